@@ -1,0 +1,87 @@
+import type { BackMessage, CallMessage } from '../../bridge/client.ts';
+import type { Events } from '../../bridge/events.ts';
+import type { Handlers } from '../../bridge/members.ts';
+import { decode, encode } from '../../bridge/wire.ts';
+import { getPlatform } from '../platform/current.ts';
+import type { PlatformWindow } from '../platform/platform.ts';
+import { errorCode, errorMessage } from './errors.ts';
+import { createLogger } from './log.ts';
+
+const log = createLogger('Bridge');
+
+type Handler = (window: PlatformWindow, args: unknown[]) => unknown;
+
+type Functions = Record<string, (...args: unknown[]) => unknown>;
+
+const handlers = new Map<string, Handler>();
+
+/**
+ * Answers requests of one group of `API`. Arguments come from a page: their types are what the
+ * page promises, and a handler checks what it relies on.
+ */
+export function serve<G extends object>(group: G, answers: Handlers<G>): void {
+  for (const [name, answer] of Object.entries(answers as Functions)) {
+    handlers.set(channelOf(group, name), (_window, args) => answer(...args));
+  }
+}
+
+/** The same for requests that act on the window they come from, which is the first argument. */
+export function serveWindow<G extends object>(
+  group: G,
+  answers: Handlers<G, [window: PlatformWindow]>,
+): void {
+  for (const [name, answer] of Object.entries(answers as Functions)) {
+    handlers.set(channelOf(group, name), (window, args) => answer(window, ...args));
+  }
+}
+
+function channelOf(group: object, name: string): string {
+  return (group as Record<string, { channel: string }>)[name]!.channel;
+}
+
+/** Sends an event to every open window. The only way a service talks to the pages. */
+export function broadcastToWindows<K extends keyof Events>(channel: K, payload: Events[K]): void {
+  const windows = getPlatform().windows.list();
+  if (windows.length === 0) return;
+  const text = encode({ type: 'event', channel, payload } satisfies BackMessage);
+  for (const window of windows) window.post(text);
+}
+
+/** Connects the pages' requests with their handlers. */
+export function connectBridge(): void {
+  const { windows } = getPlatform();
+  windows.onPost((window, text) => void answerPost(window, text));
+  windows.onPostSync((window, text) => {
+    const { channel, args } = decode(text) as CallMessage;
+    try {
+      return encode({ type: 'answer', id: 0, value: run(window, channel, args) });
+    } catch (error) {
+      return encode(failure(0, error));
+    }
+  });
+}
+
+async function answerPost(window: PlatformWindow, text: string): Promise<void> {
+  const { id, channel, args } = decode(text) as CallMessage;
+  try {
+    const value = await run(window, channel, args);
+    if (id !== undefined) window.post(encode({ type: 'answer', id, value } satisfies BackMessage));
+  } catch (error) {
+    log.debug(`${channel} failed:`, errorMessage(error));
+    if (id !== undefined) window.post(encode(failure(id, error)));
+  }
+}
+
+function run(window: PlatformWindow, channel: string, args: unknown[]): unknown {
+  const handler = handlers.get(channel);
+  if (!handler) throw notServed(channel);
+  return handler(window, args);
+}
+
+function notServed(channel: string): Error {
+  return new Error(`"${channel}" is not available in this version`);
+}
+
+function failure(id: number, error: unknown): BackMessage {
+  return { type: 'failure', id, message: errorMessage(error), code: errorCode(error) };
+}

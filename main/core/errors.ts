@@ -1,0 +1,15 @@
+/** The text of any failure. */
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** The system's code word of a failure, such as "ENOENT". */
+export function errorCode(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' ? code : undefined;
+}
+
+/** A failure that ends the start of the program with one clear line. */
+export class StartError extends Error {
+  override name = 'StartError';
+}

@@ -1,0 +1,58 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import path from 'node:path';
+import { inspect } from 'node:util';
+import { LOG_FILE } from './paths.ts';
+
+export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
+
+export type Logger = Record<LogLevel, (message: string, ...details: unknown[]) => void>;
+
+/** The previous file is kept beside the live one once it has grown past this. */
+const ROTATE_BYTES = 8 * 1024 * 1024;
+
+let fd: number | undefined;
+let silenced = false;
+
+/**
+ * The logger of one module. The scope names the area and, after a slash, the part.
+ * Never hand it a token or another secret.
+ */
+export function createLogger(scope: string): Logger {
+  const at =
+    (level: LogLevel) =>
+    (message: string, ...details: unknown[]): void =>
+      write(
+        `${new Date().toISOString()} ${level.padEnd(5)} [${scope}] ${lineOf(message, details)}\n`,
+      );
+  return { debug: at('debug'), info: at('info'), warn: at('warn'), error: at('error') };
+}
+
+/** Unit tests write no log file. */
+export function silenceLogs(): void {
+  silenced = true;
+}
+
+function lineOf(message: string, details: unknown[]): string {
+  const texts = details.map((detail) =>
+    typeof detail === 'string' ? detail : inspect(detail, { depth: 4, breakLength: Infinity }),
+  );
+  return [message, ...texts].join(' ');
+}
+
+function write(line: string): void {
+  if (silenced) return;
+  try {
+    writeSync((fd ??= open()), line);
+  } catch {
+    // A full or unwritable disk must not stop the program; start-up checks the folder itself.
+  }
+}
+
+function open(): number {
+  mkdirSync(path.dirname(LOG_FILE), { recursive: true });
+  const opened = openSync(LOG_FILE, 'a');
+  if (fstatSync(opened).size < ROTATE_BYTES) return opened;
+  closeSync(opened);
+  renameSync(LOG_FILE, `${LOG_FILE}.old`);
+  return openSync(LOG_FILE, 'a');
+}

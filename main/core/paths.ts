@@ -1,0 +1,67 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { platformInfo, type PlatformName } from './platform-info.ts';
+
+/** Where the launcher's own folder lies when the system decides. */
+export function systemUserDataDir(
+  platform: PlatformName,
+  env: NodeJS.ProcessEnv,
+  home: string,
+): string {
+  switch (platform) {
+    case 'win32':
+      return path.join(env.APPDATA || path.join(home, 'AppData', 'Roaming'), 'Tarnwick');
+    case 'darwin':
+      return path.join(home, 'Library', 'Application Support', 'Tarnwick');
+    case 'linux':
+      return path.join(env.XDG_DATA_HOME || path.join(home, '.local', 'share'), 'tarnwick');
+  }
+}
+
+/** The launcher's own folder. It never moves. */
+export const USER_DATA_DIR = process.env.TARNWICK_HOME
+  ? path.resolve(process.env.TARNWICK_HOME)
+  : systemUserDataDir(platformInfo.platform, process.env, homedir());
+
+export const LOGS_DIR = path.join(USER_DATA_DIR, 'logs');
+export const LOG_FILE = path.join(LOGS_DIR, 'tarnwick_logs.txt');
+/** Names the data folder once the player has moved it. */
+export const BOOT_FILE = path.join(USER_DATA_DIR, 'boot.json');
+export const SETTINGS_FILE = path.join(USER_DATA_DIR, 'settings.json');
+export const WINDOW_STATE_FILE = path.join(USER_DATA_DIR, 'window-state.json');
+export const MIGRATIONS_FILE = path.join(USER_DATA_DIR, 'migrations.json');
+export const LEGACY_ANALYTICS_ID_FILE = path.join(USER_DATA_DIR, 'analytics-id.json');
+export const ACCOUNTS_FILE = path.join(USER_DATA_DIR, 'accounts.json');
+export const FRIENDS_CACHE_DIR = path.join(USER_DATA_DIR, 'friends');
+export const SKIN_CACHE_DIR = path.join(USER_DATA_DIR, 'skins');
+export const SKIN_PRESET_DIR = path.join(USER_DATA_DIR, 'skin-presets');
+export const SKIN_PRESET_INDEX_FILE = path.join(SKIN_PRESET_DIR, 'presets.json');
+/** Profile of the browser that draws the windows; view preferences live in it. */
+export const WINDOW_PROFILE_DIR = path.join(USER_DATA_DIR, 'windows');
+
+export const DEFAULT_DATA_DIR = path.join(USER_DATA_DIR, 'data');
+
+/** The data folder of this run. The player can move it; a change takes effect at the next start. */
+export const DATA_DIR = storedDataDir() ?? DEFAULT_DATA_DIR;
+
+export const INSTANCES_FILE = path.join(DATA_DIR, 'instances.json');
+export const INSTANCES_DIR = path.join(DATA_DIR, 'instances');
+export const MANIFESTS_DIR = path.join(DATA_DIR, 'manifests');
+export const ICON_STORE_DIR = path.join(DATA_DIR, 'icons');
+export const REMOTE_IMAGE_CACHE_DIR = path.join(DATA_DIR, 'image-cache');
+export const CACHE_DIR = path.join(DATA_DIR, 'cache');
+export const VERSIONS_DIR = path.join(DATA_DIR, 'versions');
+export const LIBRARIES_DIR = path.join(DATA_DIR, 'libraries');
+export const ASSETS_DIR = path.join(DATA_DIR, 'assets');
+export const RUNTIME_DIR = path.join(DATA_DIR, 'runtime');
+
+function storedDataDir(): string | undefined {
+  try {
+    const { dataDir } = JSON.parse(readFileSync(BOOT_FILE, 'utf8')) as { dataDir?: unknown };
+    if (typeof dataDir === 'string' && path.isAbsolute(dataDir)) return dataDir;
+  } catch {
+    // No record: the data folder was never moved.
+  }
+  return undefined;
+}

@@ -1,0 +1,13 @@
+export type PlatformName = 'win32' | 'darwin' | 'linux';
+
+const platform: PlatformName =
+  process.platform === 'win32' || process.platform === 'darwin' ? process.platform : 'linux';
+
+/** What the running machine is. */
+export const platformInfo = {
+  platform,
+  isWindows: platform === 'win32',
+  isMacOS: platform === 'darwin',
+  isLinux: platform === 'linux',
+  isArm64: process.arch === 'arm64',
+} as const;

@@ -1,0 +1,269 @@
+/**
+ * What the program needs of a desktop. Everything else in the back end reaches windows, tray,
+ * dialogs and the rest through this, so that it runs on any of them, or on none in a test.
+ */
+export interface Platform {
+  readonly app: AppLife;
+  readonly windows: Windows;
+  readonly dialogs: Dialogs;
+  readonly shell: Shell;
+  readonly secrets: SecretStore;
+  readonly screen: Screens;
+  readonly system: SystemFacts;
+}
+
+export type Unsubscribe = () => void;
+
+/** The answer of what this system or implementation can't do; callers go on without it. */
+export type Support = 'done' | 'not-supported';
+
+export interface AppLife {
+  /**
+   * One copy per user. When another copy holds the lock, that copy receives `args` and this
+   * answers false. Otherwise the arguments of later copies reach `onSecondCopy`.
+   */
+  takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean>;
+  /** Starts what windows need. Fails with a `StartError` that names what is missing. */
+  ready(): Promise<void>;
+  /**
+   * Runs the `beforeQuit` listeners, closes every window, runs the `willQuit` listeners and ends
+   * the process with code 0.
+   */
+  quit(): void;
+  /** Ends the process with code 0 and none of that. */
+  exitNow(): never;
+  /**
+   * Starts the program again once this process has ended, with the same arguments except
+   * `--hidden` and `--launch-instance`.
+   */
+  relaunch(): void;
+  /** `activate`: the macOS dock icon was clicked. */
+  on(
+    event: 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'activate' | 'resume',
+    listener: () => void,
+  ): Unsubscribe;
+  setAppId(id: string): Support;
+  /** Opens the program at login. `legacyName`, when given, is a login item to remove. */
+  setLoginItem(item: { openAtLogin: boolean; args: string[] }): Support;
+  removeLoginItem(name: string): Support;
+  getLoginItem(): { openAtLogin: boolean; args: string[] };
+  /** macOS tells whether it opened the program as a login item; elsewhere false. */
+  readonly wasOpenedAsLoginItem: boolean;
+  /** Runs from a packaged build, not from a source tree. */
+  readonly isPackaged: boolean;
+  /** The command that starts this program: a file and its fixed first arguments. */
+  readonly executable: { file: string; args: string[] };
+}
+
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  /** A page of the program, such as "main.html". */
+  page: string;
+  query?: Record<string, string>;
+  title: string;
+  width: number;
+  height: number;
+  /** Both absent: the system chooses. */
+  x?: number;
+  y?: number;
+  minWidth: number;
+  minHeight: number;
+  backgroundColor: string;
+}
+
+export interface WindowEvents {
+  /** The page has painted for the first time. */
+  ready: () => void;
+  /** The user asks to close the window. It closes unless a listener calls `prevent`. */
+  closeRequested: (event: { prevent(): void }) => void;
+  closed: () => void;
+  resized: () => void;
+  moved: () => void;
+  focused: () => void;
+  blurred: () => void;
+}
+
+export interface PlatformWindow {
+  readonly id: number;
+  /** Windows are made hidden. */
+  show(options?: { focus: boolean }): void;
+  hide(): void;
+  focus(): void;
+  /** Asks to close, as the user's close button does. */
+  close(): void;
+  /** Closes whatever the listeners say. */
+  destroy(): void;
+  minimize(): void;
+  maximize(): void;
+  /** Back from minimised or maximised. */
+  restore(): void;
+  /** The bounds on screen; those of the normal state are kept by whoever needs them. */
+  getBounds(): Bounds;
+  setBounds(bounds: Bounds): void;
+  readonly isVisible: boolean;
+  readonly isMinimized: boolean;
+  readonly isMaximized: boolean;
+  readonly isFocused: boolean;
+  readonly isDestroyed: boolean;
+  /** 0 to 1; -1 removes it. */
+  setProgress(fraction: number): Support;
+  /** Hands a text to the page's bridge; lost when the page isn't there. Order is kept. */
+  post(text: string): void;
+  /** Where a file lies that the page holds under this token (see `bridge/client.ts`). */
+  pathOfFile(token: string): Promise<string>;
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe;
+}
+
+/** An answer to a request of a page for an address. */
+export interface SchemeResponse {
+  status: number;
+  headers?: Record<string, string>;
+  body: Uint8Array | string;
+}
+
+export interface Windows {
+  create(options: WindowOptions): PlatformWindow;
+  /** All that were not closed. */
+  list(): PlatformWindow[];
+  onCreated(listener: (window: PlatformWindow) => void): Unsubscribe;
+  /** Texts that pages post, in their order. */
+  onPost(listener: (window: PlatformWindow, text: string) => void): void;
+  /** Answers a page that waits, blocked, for it. */
+  onPostSync(listener: (window: PlatformWindow, text: string) => string): void;
+  /**
+   * Answers the addresses of a custom scheme ("quenfall-icon"), in pages and in their fetch
+   * requests. The handler gets the address as written.
+   */
+  handleScheme(scheme: string, handler: (url: string) => Promise<SchemeResponse>): void;
+  setThemeSource(source: 'system' | 'light' | 'dark'): void;
+  /** Switches off drawing by the graphics card; only before `ready`. */
+  disableHardwareAcceleration(): void;
+  /** DNS over HTTPS for what the pages load, with the system's resolver as a fallback; only before the first window. */
+  setSecureDns(resolvers: string[]): void;
+  /** Empties what the pages' network cache holds. */
+  clearCache(): Promise<void>;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface Dialogs {
+  /** Answers the chosen paths; none when the user cancelled. */
+  open(
+    options: {
+      title: string;
+      defaultPath?: string;
+      filters?: FileFilter[];
+      select: 'files' | 'folder';
+      multiple?: boolean;
+    },
+    parent?: PlatformWindow,
+  ): Promise<string[]>;
+  save(
+    options: { title: string; defaultPath?: string; filters?: FileFilter[] },
+    parent?: PlatformWindow,
+  ): Promise<string | undefined>;
+  /** Answers the index of the pressed button. */
+  message(
+    options: {
+      type: 'info' | 'warning' | 'error';
+      title: string;
+      message: string;
+      detail?: string;
+      buttons: string[];
+    },
+    parent?: PlatformWindow,
+  ): Promise<number>;
+}
+
+export type TrayMenuItem = { label: string; run: () => void } | 'separator';
+
+export interface JumpListTask {
+  title: string;
+  description: string;
+  args: string[];
+  iconFile?: string;
+}
+
+export interface Notice {
+  title: string;
+  body: string;
+  silent: boolean;
+  /** A picture: a file or a data address. */
+  icon?: string;
+  onClick?: () => void;
+}
+
+export interface Shell {
+  /** Answers whether there is now an icon that a click can reach. */
+  createTray(options: {
+    iconFile: string;
+    tooltip: string;
+    menu: TrayMenuItem[];
+    onClick: () => void;
+  }): Promise<boolean>;
+  readonly canNotify: boolean;
+  notify(notice: Notice): void;
+  /** An empty list clears it. */
+  setJumpList(category: string, tasks: JumpListTask[]): Support;
+  /** A menu bar (macOS). Standard entries are named by their role. */
+  setAppMenu(
+    menus: { label: string; items: ({ role: string } | TrayMenuItem)[] }[] | undefined,
+  ): Support;
+  /** Opens a web address in the player's browser. Fails when it can't. */
+  openExternal(url: string): Promise<void>;
+  /** Opens a folder or file with the program that the system has for it. Fails when it can't. */
+  openPath(path: string): Promise<void>;
+  showItemInFolder(path: string): Promise<void>;
+  writeClipboardText(text: string): Promise<void>;
+  writeClipboardImage(png: Uint8Array): Promise<void>;
+}
+
+/** Strings encrypted for this user on this machine. */
+export interface SecretStore {
+  readonly isAvailable: boolean;
+  encrypt(text: string): Buffer;
+  /** Fails when the text was encrypted elsewhere or is damaged. */
+  decrypt(encrypted: Uint8Array): string;
+}
+
+export interface Display {
+  bounds: Bounds;
+  /** Without panels and docks. */
+  workArea: Bounds;
+  isPrimary: boolean;
+}
+
+export interface Screens {
+  list(): Display[];
+  /** A display was removed or its measures changed. */
+  onChange(listener: () => void): Unsubscribe;
+}
+
+export interface GpuDevice {
+  vendorId: number;
+  deviceId: number;
+  vendor: string;
+  name: string;
+  active: boolean;
+}
+
+export interface SystemFacts {
+  readonly locale: string;
+  /** "Debian GNU/Linux 12", "Windows 11 ..."; fails when the system doesn't tell. */
+  readableName(): Promise<string>;
+  gpuDevices(): Promise<GpuDevice[]>;
+  /** The platform's words for features such as "gpu_compositing" and "webgl". */
+  gpuFeatures(): Promise<Record<string, string>>;
+  desktopFolder(): string;
+  /** The versions of what draws the windows, as "name version" lines of the log. */
+  componentVersions(): Promise<string[]>;
+}

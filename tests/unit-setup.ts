@@ -1,0 +1,3 @@
+import { silenceLogs } from '../main/core/log.ts';
+
+silenceLogs();
