@@ -1,0 +1,312 @@
+import type { ContentType } from './records/content.ts';
+
+/** What an instance runs: the plain game, a mod loader, OptiFine, LiteLoader or a custom client. */
+export type GameType =
+  | 'vanilla'
+  | 'forge'
+  | 'fabric'
+  | 'legacy-fabric'
+  | 'babric'
+  | 'ornithe'
+  | 'quilt'
+  | 'optifine'
+  | 'neoforge'
+  | 'liteloader'
+  | 'custom';
+
+/**
+ * Where the versions of a type come from: the game's own version list, a Fabric-style metadata
+ * service, a loader's installer, or nowhere but this machine.
+ */
+export type GameTypeFamily = 'vanilla' | 'fabric-meta' | 'installer' | 'local';
+
+export interface GameTypeInfo {
+  readonly id: GameType;
+  readonly name: string;
+  readonly description: string;
+  /** Style classes of the pages. */
+  readonly badgeColor: string;
+  readonly iconColor: string;
+  readonly family: GameTypeFamily;
+  /** Pickers show these types together, in the place of Fabric. */
+  readonly fabricSlot: boolean;
+  /** Not offered in pickers until a game version that it supports, or the type itself, is chosen. */
+  readonly hiddenUntilPicked?: boolean;
+  readonly modsInstallable: boolean;
+  /** Loader names by which the content platforms know suitable content. */
+  readonly contentLoaders: readonly string[];
+  readonly contentProjectTypes: readonly ContentType[];
+  /** The loader's name in modpack files. */
+  readonly packLoaderId?: string;
+  /** Beginnings of library coordinates, in lower case, that give the type away. */
+  readonly mavenSignatures: readonly string[];
+  /** Parts of a version id, in lower case, that give the type away. */
+  readonly idHints: readonly string[];
+}
+
+/** All game types, in the order in which pickers show them. */
+export const GAME_TYPES: readonly GameTypeInfo[] = [
+  {
+    id: 'vanilla',
+    name: 'Vanilla',
+    description: 'Standard Minecraft',
+    badgeColor: 'text-green-400',
+    iconColor: 'text-green-400',
+    family: 'vanilla',
+    fabricSlot: false,
+    modsInstallable: false,
+    contentLoaders: [],
+    contentProjectTypes: [],
+    mavenSignatures: [],
+    idHints: [],
+  },
+  {
+    id: 'fabric',
+    name: 'Fabric',
+    description: 'Lightweight mod loader',
+    badgeColor: 'text-amber-400',
+    iconColor: 'text-amber-200',
+    family: 'fabric-meta',
+    fabricSlot: true,
+    modsInstallable: true,
+    contentLoaders: ['fabric'],
+    contentProjectTypes: ['mod', 'modpack'],
+    packLoaderId: 'fabric',
+    mavenSignatures: ['net.fabricmc:fabric-loader'],
+    idHints: ['fabric'],
+  },
+  {
+    id: 'legacy-fabric',
+    name: 'Legacy Fabric',
+    description: 'Fabric for older versions',
+    badgeColor: 'text-amber-400',
+    iconColor: 'text-amber-200',
+    family: 'fabric-meta',
+    fabricSlot: true,
+    modsInstallable: true,
+    contentLoaders: ['legacy-fabric', 'fabric'],
+    contentProjectTypes: ['mod'],
+    packLoaderId: 'legacy-fabric',
+    mavenSignatures: ['net.legacyfabric:'],
+    idHints: [],
+  },
+  {
+    id: 'babric',
+    name: 'Babric',
+    description: 'Fabric for Beta 1.7.3',
+    badgeColor: 'text-amber-400',
+    iconColor: 'text-amber-200',
+    family: 'fabric-meta',
+    fabricSlot: true,
+    modsInstallable: true,
+    contentLoaders: ['babric', 'fabric'],
+    contentProjectTypes: ['mod'],
+    packLoaderId: 'babric',
+    mavenSignatures: ['babric:'],
+    idHints: [],
+  },
+  {
+    id: 'ornithe',
+    name: 'Ornithe',
+    description: 'Fabric for ancient versions',
+    badgeColor: 'text-amber-400',
+    iconColor: 'text-amber-200',
+    family: 'fabric-meta',
+    fabricSlot: false,
+    hiddenUntilPicked: true,
+    modsInstallable: true,
+    contentLoaders: ['ornithe'],
+    contentProjectTypes: ['mod'],
+    mavenSignatures: ['net.ornithemc:'],
+    idHints: ['ornithe'],
+  },
+  {
+    id: 'forge',
+    name: 'Forge',
+    description: 'Popular mod platform',
+    badgeColor: 'text-blue-600',
+    iconColor: 'text-blue-600',
+    family: 'installer',
+    fabricSlot: false,
+    modsInstallable: true,
+    contentLoaders: ['forge'],
+    contentProjectTypes: ['mod', 'modpack'],
+    packLoaderId: 'forge',
+    mavenSignatures: ['net.minecraftforge:forge'],
+    idHints: ['forge'],
+  },
+  {
+    id: 'neoforge',
+    name: 'NeoForge',
+    description: 'Modern fork of Forge',
+    badgeColor: 'text-orange-400',
+    iconColor: 'text-orange-400',
+    family: 'installer',
+    fabricSlot: false,
+    modsInstallable: true,
+    contentLoaders: ['neoforge'],
+    contentProjectTypes: ['mod', 'modpack'],
+    packLoaderId: 'neoforge',
+    mavenSignatures: [
+      'net.neoforged:neoforge',
+      'net.neoforged.fancymodloader:',
+      'net.neoforged:forge',
+    ],
+    idHints: ['neoforge'],
+  },
+  {
+    id: 'quilt',
+    name: 'Quilt',
+    description: 'Fork of Fabric',
+    badgeColor: 'text-purple-400',
+    iconColor: 'text-purple-400',
+    family: 'fabric-meta',
+    fabricSlot: false,
+    modsInstallable: true,
+    contentLoaders: ['quilt', 'fabric'],
+    contentProjectTypes: ['mod', 'modpack'],
+    packLoaderId: 'quilt',
+    mavenSignatures: ['org.quiltmc:quilt-loader'],
+    idHints: ['quilt'],
+  },
+  {
+    id: 'optifine',
+    name: 'OptiFine',
+    description: 'Standalone OptiFine client',
+    badgeColor: 'text-yellow-400',
+    iconColor: 'text-yellow-400',
+    family: 'local',
+    fabricSlot: false,
+    modsInstallable: false,
+    contentLoaders: ['optifine', 'forge'],
+    contentProjectTypes: ['shader'],
+    mavenSignatures: ['optifine:'],
+    idHints: ['optifine'],
+  },
+  {
+    id: 'liteloader',
+    name: 'LiteLoader',
+    description: 'Lightweight mod system',
+    badgeColor: 'text-cyan-400',
+    iconColor: 'text-cyan-400',
+    family: 'local',
+    fabricSlot: false,
+    modsInstallable: false,
+    contentLoaders: ['liteloader'],
+    contentProjectTypes: ['mod'],
+    packLoaderId: 'liteloader',
+    mavenSignatures: ['com.mumfrey:liteloader'],
+    idHints: ['liteloader'],
+  },
+  {
+    id: 'custom',
+    name: 'Custom',
+    description: 'Custom client',
+    badgeColor: 'text-zinc-400',
+    iconColor: 'text-zinc-400',
+    family: 'local',
+    fabricSlot: false,
+    modsInstallable: false,
+    contentLoaders: [],
+    contentProjectTypes: [],
+    mavenSignatures: [],
+    idHints: [],
+  },
+];
+
+const BY_ID: ReadonlyMap<string, GameTypeInfo> = new Map(GAME_TYPES.map((type) => [type.id, type]));
+
+/** From a loader's name in modpack files to the game type. */
+export const GAME_TYPE_BY_PACK_LOADER: ReadonlyMap<string, GameType> = new Map(
+  GAME_TYPES.flatMap((type) => (type.packLoaderId ? [[type.packLoaderId, type.id]] : [])),
+);
+
+/** The lookups take any text as id, since ids also come from stored files. */
+export function getGameType(id: string): GameTypeInfo | undefined {
+  return BY_ID.get(id);
+}
+
+export function getGameTypeFamily(id: string): GameTypeFamily | undefined {
+  return BY_ID.get(id)?.family;
+}
+
+export function hasVersionSource(id: string): boolean {
+  const family = getGameTypeFamily(id);
+  return family !== undefined && family !== 'local';
+}
+
+export function isFabricMetaGameType(id: string): boolean {
+  return getGameTypeFamily(id) === 'fabric-meta';
+}
+
+export function isHiddenUntilPicked(id: string): boolean {
+  return BY_ID.get(id)?.hiddenUntilPicked === true;
+}
+
+export function listNonLocalGameTypes(): GameTypeInfo[] {
+  return GAME_TYPES.filter((type) => type.family !== 'local');
+}
+
+export function moddedRemoteGameTypes(): GameType[] {
+  return listNonLocalGameTypes()
+    .filter((type) => type.family !== 'vanilla')
+    .map((type) => type.id);
+}
+
+export function gameTypesForProjectType(projectType: ContentType): GameTypeInfo[] {
+  return GAME_TYPES.filter((type) => type.contentProjectTypes.includes(projectType));
+}
+
+export function fabricSlotGameTypes(): GameType[] {
+  return GAME_TYPES.filter((type) => type.fabricSlot).map((type) => type.id);
+}
+
+/** With `forInstall`, a type that can't take mods has no loaders. */
+export function contentLoadersFor(id: string, { forInstall = false } = {}): string[] {
+  const type = BY_ID.get(id);
+  if (!type || (forInstall && !type.modsInstallable)) return [];
+  return [...type.contentLoaders];
+}
+
+// Versions of these types also carry Fabric's own loader library, so they are looked for first.
+const FABRIC_DERIVED: readonly GameType[] = ['legacy-fabric', 'babric', 'ornithe'];
+const BY_LIBRARY: readonly GameType[] = [
+  'fabric',
+  'quilt',
+  'forge',
+  'neoforge',
+  'optifine',
+  'liteloader',
+];
+// "neoforge" contains "forge", and OptiFine's ids may name the loader it was built for.
+const BY_VERSION_ID: readonly GameType[] = [
+  'optifine',
+  'liteloader',
+  'quilt',
+  'ornithe',
+  'fabric',
+  'neoforge',
+  'forge',
+];
+
+/** The game type that a version's library coordinates give away. */
+export function detectGameTypeFromLibraries(coordinates: readonly string[]): GameType | undefined {
+  const names = coordinates.map((coordinate) => coordinate.toLowerCase());
+  const marks = (id: GameType, name: string) =>
+    BY_ID.get(id)?.mavenSignatures.some((signature) => name.startsWith(signature));
+
+  const derived = FABRIC_DERIVED.find((id) => names.some((name) => marks(id, name)));
+  if (derived) return derived;
+
+  for (const name of names) {
+    const found = BY_LIBRARY.find((id) => marks(id, name));
+    if (found) return found;
+  }
+  return undefined;
+}
+
+/** The game type that a version id such as "fabric-loader-0.16.0-1.21" gives away. */
+export function gameTypeFromVersionId(versionId: string): GameType | undefined {
+  const id = versionId.toLowerCase();
+  return BY_VERSION_ID.find((type) => BY_ID.get(type)?.idHints.some((hint) => id.includes(hint)));
+}

@@ -1,0 +1,213 @@
+/** Where content comes from; "tarnpack" is the launcher's own pack format. */
+export type ContentSource = 'modrinth' | 'curseforge' | 'local' | 'tarnpack';
+
+/** The sources that can be searched and downloaded from. */
+export type ContentPlatform = 'modrinth' | 'curseforge';
+
+export type ContentType = 'mod' | 'modpack' | 'resourcepack' | 'shader' | 'datapack' | 'world';
+
+export type DependencyType = 'required' | 'optional' | 'incompatible' | 'embedded';
+
+export type ReleaseType = 'release' | 'beta' | 'alpha';
+
+export interface ProjectAuthor {
+  /** Empty when the platform gives none. */
+  id: string;
+  name: string;
+  url?: string;
+}
+
+/** Two addresses of one picture. */
+export interface GalleryImage {
+  thumbnail: string;
+  full: string;
+}
+
+/** One project of a content platform. Dates are the platform's own ISO 8601 texts. */
+export interface Project {
+  id: string;
+  slug: string;
+  source: ContentSource;
+  type: ContentType;
+  name: string;
+  summary: string;
+  /** Markdown from Modrinth, HTML from CurseForge; absent in search results. */
+  description?: string;
+  /** The first author's name, or empty. */
+  author: string;
+  authors: ProjectAuthor[];
+  iconUrl?: string;
+  bannerUrl?: string;
+  gallery?: GalleryImage[];
+  featuredGallery?: string;
+  downloadCount: number;
+  followerCount: number;
+  categories: string[];
+  gameVersions: string[];
+  /** In lower case. */
+  loaders: string[];
+  websiteUrl?: string;
+  sourceUrl?: string;
+  issuesUrl?: string;
+  wikiUrl?: string;
+  dateCreated: string;
+  dateModified: string;
+  /** Id of the newest version; only in search results of Modrinth. */
+  latestVersion?: string;
+  /** False when the author allows downloads from the platform's own pages only. */
+  allowDistribution: boolean;
+}
+
+export interface ProjectFile {
+  id: string;
+  /** Null when the author allows downloads from the platform's own pages only. */
+  url: string | null;
+  filename: string;
+  size: number;
+  hashes: FileHashes;
+  primary: boolean;
+}
+
+/** In lower-case hexadecimal. */
+export interface FileHashes {
+  sha1?: string;
+  sha512?: string;
+  md5?: string;
+}
+
+export interface ProjectDependency {
+  projectId?: string;
+  versionId?: string | null;
+  type: DependencyType;
+}
+
+/** One downloadable version of a project. */
+export interface ProjectVersion {
+  id: string;
+  projectId: string;
+  name: string;
+  versionNumber: string;
+  releaseType: ReleaseType;
+  gameVersions: string[];
+  loaders: string[];
+  files: ProjectFile[];
+  dependencies: ProjectDependency[];
+  downloadCount: number;
+  datePublished: string;
+}
+
+export interface SearchQuery {
+  query?: string;
+  type?: ContentType;
+  /** May hold "latest-release" and "latest-snapshot". */
+  gameVersions?: string[];
+  loaders?: string[];
+  /** Slugs for Modrinth, numeric ids for CurseForge. */
+  categories?: (string | number)[];
+  sortBy?: 'relevance' | 'downloads' | 'follows' | 'newest' | 'updated';
+  sortOrder?: 'asc' | 'desc';
+  /** 0 when left out. */
+  offset?: number;
+  /** 20 when left out. */
+  limit?: number;
+}
+
+export interface SearchResult {
+  hits: Project[];
+  offset: number;
+  limit: number;
+  totalHits: number;
+}
+
+export interface VersionQuery {
+  /** May hold "latest-release" and "latest-snapshot". */
+  gameVersions?: string[];
+  loaders?: string[];
+  /** Modrinth only. */
+  featured?: boolean;
+}
+
+export interface ModrinthCategory {
+  slug: string;
+  name: string;
+}
+
+export interface CurseforgeCategory {
+  id: number;
+  name: string;
+  slug: string;
+  iconUrl: string;
+}
+
+export type ContentCategory = ModrinthCategory | CurseforgeCategory;
+
+/** What lies in an instance's content folders, and where it came from. */
+export interface ContentManifest {
+  schemaVersion: number;
+  content: ContentItem[];
+  /** Present when the instance was built from a modpack. */
+  modpackLink?: ModpackLink;
+}
+
+/** "modpack" for what a modpack brought along, "user" for all else. */
+export type ContentOrigin = 'user' | 'modpack';
+
+/** One installed file, or one world folder. Times are ISO 8601 in UTC. */
+export interface ContentItem {
+  /** Relative to the instance folder, with "/"; ends with ".disabled" when disabled. */
+  filePath: string;
+  filename: string;
+  contentType: ContentType;
+  name: string;
+  description?: string;
+  author?: string;
+  iconUrl?: string;
+  /** "local:<filePath>" for a file that no platform knows. */
+  projectId: string;
+  /** Empty when unknown. */
+  versionId: string;
+  versionNumber?: string;
+  source: ContentSource;
+  fileHash: FileHashes;
+  /** By which CurseForge knows the file; an unsigned 32-bit number. */
+  fingerprint?: number;
+  /** In bytes. */
+  size: number;
+  enabled: boolean;
+  origin: ContentOrigin;
+  installedAt: string;
+  updatedAt: string;
+  gameVersions: string[];
+  loaders: string[];
+  releaseType: ReleaseType;
+  dependencies: ContentDependencyRef[];
+}
+
+export interface ContentDependencyRef {
+  projectId: string;
+  type: DependencyType;
+  /** As of the last time the reference was computed. */
+  installed: boolean;
+}
+
+/** The modpack that an instance was built from. */
+export interface ModpackLink {
+  /** Only a linked pack is checked for updates. */
+  status: 'linked' | 'unlinked';
+  source: ContentSource;
+  projectId: string;
+  versionId: string;
+  name: string;
+  versionNumber: string;
+  author: string;
+  summary: string;
+  iconUrl: string;
+  installedAt: string;
+  updatedAt: string;
+  unlinkedAt?: string;
+  /** Relative paths of the files that the pack placed besides its content. */
+  overrideFiles: string[];
+  versionDatePublished?: string;
+  /** The user wants no reminder of the update that is available now. */
+  locked?: boolean;
+}
