@@ -17,6 +17,13 @@ export type Unsubscribe = () => void;
 /** The answer of what this system or implementation can't do; callers go on without it. */
 export type Support = 'done' | 'not-supported';
 
+/**
+ * `activate`: the macOS dock icon was clicked. `resume`: the machine woke from sleep.
+ * `sessionEnding`: the system ends the session; `quit` follows.
+ */
+export type AppEvent =
+  'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'activate' | 'resume' | 'sessionEnding';
+
 export interface AppLife {
   /**
    * One copy per user. When another copy holds the lock, that copy receives `args` and this
@@ -37,14 +44,11 @@ export interface AppLife {
    * `--hidden` and `--launch-instance`.
    */
   relaunch(): void;
-  /** `activate`: the macOS dock icon was clicked. */
-  on(
-    event: 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'activate' | 'resume',
-    listener: () => void,
-  ): Unsubscribe;
+  on(event: AppEvent, listener: () => void): Unsubscribe;
   setAppId(id: string): Support;
-  /** Opens the program at login. `legacyName`, when given, is a login item to remove. */
+  /** Whether the system opens the program at login, and with which arguments. */
   setLoginItem(item: { openAtLogin: boolean; args: string[] }): Support;
+  /** Removes an item that an older version made under another name. */
   removeLoginItem(name: string): Support;
   getLoginItem(): { openAtLogin: boolean; args: string[] };
   /** macOS tells whether it opened the program as a login item; elsewhere false. */
@@ -115,8 +119,6 @@ export interface PlatformWindow {
   setProgress(fraction: number): Support;
   /** Hands a text to the page's bridge; lost when the page isn't there. Order is kept. */
   post(text: string): void;
-  /** Where a file lies that the page holds under this token (see `bridge/client.ts`). */
-  pathOfFile(token: string): Promise<string>;
   on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe;
 }
 

@@ -1,0 +1,20 @@
+import type { Unsubscribe } from './platform.ts';
+
+type AnyListener = (...args: never[]) => void;
+
+/** Listeners of named events, called in the order in which they came. */
+export class Emitter<Events extends Record<keyof Events, AnyListener>> {
+  readonly #listeners = new Map<keyof Events, Set<{ call: AnyListener }>>();
+
+  on<E extends keyof Events>(event: E, listener: Events[E]): Unsubscribe {
+    // A record of its own for each subscription: the same listener may come twice.
+    const entry = { call: listener as AnyListener };
+    const all = this.#listeners.get(event) ?? new Set();
+    this.#listeners.set(event, all.add(entry));
+    return () => void all.delete(entry);
+  }
+
+  emit<E extends keyof Events>(event: E, ...args: Parameters<Events[E]>): void {
+    for (const { call } of [...(this.#listeners.get(event) ?? [])]) call(...(args as never[]));
+  }
+}

@@ -1,0 +1,473 @@
+import { Emitter } from './emitter.ts';
+import type {
+  AppEvent,
+  AppLife,
+  Bounds,
+  Dialogs,
+  Display,
+  GpuDevice,
+  JumpListTask,
+  Notice,
+  Platform,
+  PlatformWindow,
+  SchemeResponse,
+  Screens,
+  SecretStore,
+  Shell,
+  Support,
+  SystemFacts,
+  TrayMenuItem,
+  Unsubscribe,
+  WindowEvents,
+  WindowOptions,
+  Windows,
+} from './platform.ts';
+
+/**
+ * A desktop in memory, for tests. It notes down what it was asked, and its parts have further
+ * members with which a test does what a player or the system would do.
+ */
+export class RecordingPlatform implements Platform {
+  readonly app = new RecordingApp();
+  readonly windows = new RecordingWindows(this.app);
+  readonly dialogs = new RecordingDialogs();
+  readonly shell = new RecordingShell();
+  readonly secrets = new RecordingSecrets();
+  readonly screen = new RecordingScreens();
+  readonly system = new RecordingSystem();
+}
+
+export class RecordingApp implements AppLife {
+  readonly #events = new Emitter<Record<AppEvent, () => void>>();
+  #onSecondCopy: ((args: string[]) => void) | undefined;
+
+  /** Set to false: another copy holds the lock. */
+  lockIsFree = true;
+  isReady = false;
+  quits = 0;
+  relaunches = 0;
+  appId: string | undefined;
+  loginItem: { openAtLogin: boolean; args: string[] } = { openAtLogin: false, args: [] };
+  removedLoginItems: string[] = [];
+  wasOpenedAsLoginItem = false;
+  isPackaged = false;
+  executable = { file: '/opt/tarnwick/node', args: ['/opt/tarnwick/main/start.ts'] };
+
+  async takeLock(_args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
+    if (this.lockIsFree) this.#onSecondCopy = onSecondCopy;
+    return this.lockIsFree;
+  }
+
+  async ready(): Promise<void> {
+    this.isReady = true;
+  }
+
+  quit(): void {
+    this.quits++;
+    this.#events.emit('beforeQuit');
+    this.#events.emit('willQuit');
+  }
+
+  exitNow(): never {
+    throw new ExitCalled();
+  }
+
+  relaunch(): void {
+    this.relaunches++;
+  }
+
+  on(event: AppEvent, listener: () => void): Unsubscribe {
+    return this.#events.on(event, listener);
+  }
+
+  setAppId(id: string): Support {
+    this.appId = id;
+    return 'done';
+  }
+
+  setLoginItem(item: { openAtLogin: boolean; args: string[] }): Support {
+    this.loginItem = item;
+    return 'done';
+  }
+
+  removeLoginItem(name: string): Support {
+    this.removedLoginItems.push(name);
+    return 'done';
+  }
+
+  getLoginItem(): { openAtLogin: boolean; args: string[] } {
+    return this.loginItem;
+  }
+
+  /** Something happens to the program, such as the machine's waking. */
+  fire(event: AppEvent): void {
+    this.#events.emit(event);
+  }
+
+  /** A second copy is started with these arguments. */
+  startSecondCopy(args: string[]): void {
+    this.#onSecondCopy?.(args);
+  }
+}
+
+/** Thrown in place of ending the process, so that nothing after `exitNow` runs. */
+export class ExitCalled extends Error {
+  override name = 'ExitCalled';
+}
+
+export class RecordingWindow implements PlatformWindow {
+  readonly id: number;
+  readonly options: WindowOptions;
+  readonly #events = new Emitter<WindowEvents>();
+  readonly #onClosed: () => void;
+  #bounds: Bounds;
+
+  isVisible = false;
+  isMinimized = false;
+  isMaximized = false;
+  isFocused = false;
+  isDestroyed = false;
+  progress = -1;
+  /** Texts that the back end handed to the page. */
+  readonly received: string[] = [];
+
+  constructor(id: number, options: WindowOptions, onClosed: () => void) {
+    this.id = id;
+    this.options = options;
+    this.#onClosed = onClosed;
+    const { x = 0, y = 0, width, height } = options;
+    this.#bounds = { x, y, width, height };
+  }
+
+  show(options = { focus: true }): void {
+    this.isVisible = true;
+    if (options.focus) this.focus();
+  }
+
+  hide(): void {
+    this.isVisible = false;
+    this.isFocused = false;
+  }
+
+  focus(): void {
+    if (this.isFocused || !this.isVisible) return;
+    this.isFocused = true;
+    this.#events.emit('focused');
+  }
+
+  /** The user or the system gives the focus to something else. */
+  blur(): void {
+    if (!this.isFocused) return;
+    this.isFocused = false;
+    this.#events.emit('blurred');
+  }
+
+  close(): void {
+    let prevented = false;
+    this.#events.emit('closeRequested', { prevent: () => (prevented = true) });
+    if (!prevented) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.isVisible = false;
+    this.isFocused = false;
+    this.#events.emit('closed');
+    this.#onClosed();
+  }
+
+  minimize(): void {
+    this.isMinimized = true;
+    this.blur();
+  }
+
+  maximize(): void {
+    this.isMaximized = true;
+    this.#events.emit('resized');
+  }
+
+  restore(): void {
+    if (this.isMinimized) this.isMinimized = false;
+    else this.isMaximized = false;
+    this.#events.emit('resized');
+  }
+
+  getBounds(): Bounds {
+    return { ...this.#bounds };
+  }
+
+  setBounds(bounds: Bounds): void {
+    const old = this.#bounds;
+    this.#bounds = { ...bounds };
+    if (old.x !== bounds.x || old.y !== bounds.y) this.#events.emit('moved');
+    if (old.width !== bounds.width || old.height !== bounds.height) this.#events.emit('resized');
+  }
+
+  setProgress(fraction: number): Support {
+    this.progress = fraction;
+    return 'done';
+  }
+
+  post(text: string): void {
+    this.received.push(text);
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
+    return this.#events.on(event, listener);
+  }
+
+  /** The page has painted for the first time. */
+  becomeReady(): void {
+    this.#events.emit('ready');
+  }
+}
+
+export class RecordingWindows implements Windows {
+  /** All windows ever made, closed ones too. */
+  readonly made: RecordingWindow[] = [];
+  readonly #app: RecordingApp;
+  readonly #events = new Emitter<{ created: (window: PlatformWindow) => void }>();
+  readonly #schemes = new Map<string, (url: string) => Promise<SchemeResponse>>();
+  #onPost: ((window: PlatformWindow, text: string) => void) | undefined;
+  #onPostSync: ((window: PlatformWindow, text: string) => string) | undefined;
+
+  themeSource: 'system' | 'light' | 'dark' = 'system';
+  hardwareAcceleration = true;
+  secureDns: string[] = [];
+  cacheClears = 0;
+
+  constructor(app: RecordingApp) {
+    this.#app = app;
+  }
+
+  create(options: WindowOptions): RecordingWindow {
+    const window = new RecordingWindow(this.made.length + 1, options, () => {
+      if (this.list().length === 0) this.#app.fire('allWindowsClosed');
+    });
+    this.made.push(window);
+    this.#events.emit('created', window);
+    return window;
+  }
+
+  list(): RecordingWindow[] {
+    return this.made.filter((window) => !window.isDestroyed);
+  }
+
+  onCreated(listener: (window: PlatformWindow) => void): Unsubscribe {
+    return this.#events.on('created', listener);
+  }
+
+  onPost(listener: (window: PlatformWindow, text: string) => void): void {
+    this.#onPost = listener;
+  }
+
+  onPostSync(listener: (window: PlatformWindow, text: string) => string): void {
+    this.#onPostSync = listener;
+  }
+
+  handleScheme(scheme: string, handler: (url: string) => Promise<SchemeResponse>): void {
+    this.#schemes.set(scheme, handler);
+  }
+
+  setThemeSource(source: 'system' | 'light' | 'dark'): void {
+    this.themeSource = source;
+  }
+
+  disableHardwareAcceleration(): void {
+    this.hardwareAcceleration = false;
+  }
+
+  setSecureDns(resolvers: string[]): void {
+    this.secureDns = resolvers;
+  }
+
+  async clearCache(): Promise<void> {
+    this.cacheClears++;
+  }
+
+  /** The window's page posts a text. */
+  postFromPage(window: RecordingWindow, text: string): void {
+    this.#onPost?.(window, text);
+  }
+
+  /** The window's page posts a text and waits, blocked, for the answer. */
+  postSyncFromPage(window: RecordingWindow, text: string): string {
+    if (!this.#onPostSync) throw new Error('Nobody answers synchronous posts');
+    return this.#onPostSync(window, text);
+  }
+
+  /** A page loads an address of a custom scheme. */
+  async request(url: string): Promise<SchemeResponse> {
+    const handler = this.#schemes.get(url.slice(0, url.indexOf(':')));
+    if (!handler) throw new Error(`Nobody answers ${url}`);
+    return handler(url);
+  }
+}
+
+type OpenOptions = Parameters<Dialogs['open']>[0];
+type SaveOptions = Parameters<Dialogs['save']>[0];
+type MessageOptions = Parameters<Dialogs['message']>[0];
+
+/** Answers with what the test has queued; with nothing queued, as if the user cancelled. */
+export class RecordingDialogs implements Dialogs {
+  readonly opened: OpenOptions[] = [];
+  readonly saved: SaveOptions[] = [];
+  readonly messages: MessageOptions[] = [];
+  readonly openAnswers: string[][] = [];
+  readonly saveAnswers: string[] = [];
+  readonly messageAnswers: number[] = [];
+
+  async open(options: OpenOptions): Promise<string[]> {
+    this.opened.push(options);
+    return this.openAnswers.shift() ?? [];
+  }
+
+  async save(options: SaveOptions): Promise<string | undefined> {
+    this.saved.push(options);
+    return this.saveAnswers.shift();
+  }
+
+  async message(options: MessageOptions): Promise<number> {
+    this.messages.push(options);
+    return this.messageAnswers.shift() ?? options.buttons.length - 1;
+  }
+}
+
+export class RecordingShell implements Shell {
+  /** Set to false: this desktop shows no tray icons. */
+  hasTray = true;
+  tray: Parameters<Shell['createTray']>[0] | undefined;
+  canNotify = true;
+  readonly notices: Notice[] = [];
+  jumpList: { category: string; tasks: JumpListTask[] } | undefined;
+  appMenu: Parameters<Shell['setAppMenu']>[0];
+  readonly openedLinks: string[] = [];
+  readonly openedPaths: string[] = [];
+  readonly shownItems: string[] = [];
+  clipboard: string | Uint8Array | undefined;
+
+  async createTray(options: Parameters<Shell['createTray']>[0]): Promise<boolean> {
+    if (this.hasTray) this.tray = options;
+    return this.hasTray;
+  }
+
+  notify(notice: Notice): void {
+    this.notices.push(notice);
+  }
+
+  setJumpList(category: string, tasks: JumpListTask[]): Support {
+    this.jumpList = { category, tasks };
+    return 'done';
+  }
+
+  setAppMenu(menus: Parameters<Shell['setAppMenu']>[0]): Support {
+    this.appMenu = menus;
+    return 'done';
+  }
+
+  async openExternal(url: string): Promise<void> {
+    this.openedLinks.push(url);
+  }
+
+  async openPath(path: string): Promise<void> {
+    this.openedPaths.push(path);
+  }
+
+  async showItemInFolder(path: string): Promise<void> {
+    this.shownItems.push(path);
+  }
+
+  async writeClipboardText(text: string): Promise<void> {
+    this.clipboard = text;
+  }
+
+  async writeClipboardImage(png: Uint8Array): Promise<void> {
+    this.clipboard = png;
+  }
+
+  /** The user clicks an entry of the tray's menu. */
+  clickTrayMenu(label: string): void {
+    const item = this.tray?.menu.find(
+      (each): each is Exclude<TrayMenuItem, 'separator'> =>
+        each !== 'separator' && each.label === label,
+    );
+    if (!item) throw new Error(`The tray has no entry "${label}"`);
+    item.run();
+  }
+}
+
+/** Keeps the texts readable for tests, and refuses what it didn't write. */
+export class RecordingSecrets implements SecretStore {
+  static readonly #mark = 'sealed:';
+
+  isAvailable = true;
+
+  encrypt(text: string): Buffer {
+    if (!this.isAvailable) throw new Error('Secure storage is not available');
+    return Buffer.from(RecordingSecrets.#mark + Buffer.from(text).toString('base64'));
+  }
+
+  decrypt(encrypted: Uint8Array): string {
+    const text = Buffer.from(encrypted).toString();
+    if (!this.isAvailable || !text.startsWith(RecordingSecrets.#mark)) {
+      throw new Error('This text was encrypted elsewhere or is damaged');
+    }
+    return Buffer.from(text.slice(RecordingSecrets.#mark.length), 'base64').toString();
+  }
+}
+
+export class RecordingScreens implements Screens {
+  readonly #events = new Emitter<{ change: () => void }>();
+  #displays: Display[] = [
+    {
+      bounds: { x: 0, y: 0, width: 1920, height: 1080 },
+      workArea: { x: 0, y: 0, width: 1920, height: 1040 },
+      isPrimary: true,
+    },
+  ];
+
+  list(): Display[] {
+    return this.#displays;
+  }
+
+  onChange(listener: () => void): Unsubscribe {
+    return this.#events.on('change', listener);
+  }
+
+  /** Displays are plugged in or removed. */
+  change(displays: Display[]): void {
+    this.#displays = displays;
+    this.#events.emit('change');
+  }
+}
+
+export class RecordingSystem implements SystemFacts {
+  locale = 'en-US';
+  /** Undefined: the system doesn't tell. */
+  name: string | undefined = 'Debian GNU/Linux 12';
+  gpus: GpuDevice[] = [];
+  features: Record<string, string> = { gpu_compositing: 'enabled', webgl: 'enabled' };
+  desktop = '/home/player/Desktop';
+
+  async readableName(): Promise<string> {
+    if (!this.name) throw new Error('The name of the system is not known');
+    return this.name;
+  }
+
+  async gpuDevices(): Promise<GpuDevice[]> {
+    return this.gpus;
+  }
+
+  async gpuFeatures(): Promise<Record<string, string>> {
+    return this.features;
+  }
+
+  desktopFolder(): string {
+    return this.desktop;
+  }
+
+  async componentVersions(): Promise<string[]> {
+    return ['Browser 1.0'];
+  }
+}
