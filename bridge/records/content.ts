@@ -211,3 +211,56 @@ export interface ModpackLink {
   /** The user wants no reminder of the update that is available now. */
   locked?: boolean;
 }
+
+/** A newer version of an installed item. */
+export interface ModUpdate {
+  mod: ContentItem;
+  latestVersion: ProjectVersion;
+  source: ContentSource;
+  contentType: ContentType;
+}
+
+export interface ModUpdateCheckResult {
+  instanceId: string;
+  updates: ModUpdate[];
+  /** Number of items that were looked at. */
+  checked: number;
+  /** Number of items whose platform could not be asked. */
+  errors: number;
+}
+
+/** A newer version of the modpack that an instance is linked to. */
+export interface ModpackUpdate {
+  currentVersionId: string;
+  latestVersion: ProjectVersion;
+  source: ContentSource;
+  projectId: string;
+  modpackName: string;
+}
+
+/** The last known updates of an instance. Times are in milliseconds since the epoch. */
+export interface CachedUpdates {
+  mods: { checkedAt: number; includePrereleases: boolean; updates: ModUpdate[] } | null;
+  modpack: { checkedAt: number; update: ModpackUpdate | null } | null;
+}
+
+export interface ModpackUpdatePreview {
+  currentVersionId: string;
+  latestVersion: ProjectVersion;
+  modpackName: string;
+  diff: ModpackUpdateDiff;
+}
+
+/** All lists are empty when the new pack can't be read. */
+export interface ModpackUpdateDiff {
+  added: (ModpackDiffItem & { newVersion?: string })[];
+  updated: (ModpackDiffItem & { oldVersion?: string; newVersion?: string })[];
+  removed: (ModpackDiffItem & { oldVersion?: string })[];
+}
+
+export interface ModpackDiffItem {
+  /** Empty when the pack names none. */
+  projectId: string;
+  name: string;
+  iconUrl?: string;
+}

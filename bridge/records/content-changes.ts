@@ -1,0 +1,171 @@
+import type {
+  ContentItem,
+  ContentManifest,
+  ContentOrigin,
+  ContentPlatform,
+  ContentSource,
+  ContentType,
+  Project,
+  ProjectDependency,
+  ProjectVersion,
+} from './content.ts';
+
+export interface InstallContentOptions {
+  /** "mod" when left out. */
+  contentType?: ContentType;
+  /** "user" when left out. */
+  origin?: ContentOrigin;
+  /** Installed in place of what a new look at the dependencies would give; may be empty. */
+  preresolvedDependencies?: ProjectWithVersion[];
+  /** False: dependencies are not looked at, unless they are given above. */
+  installDependencies?: boolean;
+}
+
+export interface ProjectWithVersion {
+  project: Project;
+  version: ProjectVersion;
+}
+
+export type InstallContentResult =
+  | { success: true; item: ContentItem; dependenciesInstalled?: ContentItem[] }
+  | {
+      success: false;
+      error: string;
+      /** The same file is installed from another project or platform. */
+      errorCode?: 'duplicate_source';
+    };
+
+/** What an install would bring along, or run into. */
+export interface DependencyResolution {
+  missingRequired: MissingDependency[];
+  alreadyInstalledRequired: { dep: ProjectDependency }[];
+  incompatibleInstalled: { dep: ProjectDependency; installed: ContentItem }[];
+  unresolvable: { dep: ProjectDependency; reason: DependencyFailure }[];
+}
+
+export interface MissingDependency extends ProjectWithVersion {
+  dep: ProjectDependency;
+}
+
+export type DependencyFailure = 'project-not-found' | 'no-compatible-version' | 'fetch-failed';
+
+/** Names one item of a manifest: by its path if that still fits, else by project and source. */
+export interface ContentSelector {
+  filePath?: string;
+  projectId: string;
+  source: ContentSource;
+}
+
+export interface BulkContentResult {
+  /** Number of items that are now as asked. */
+  ok: number;
+  failed: BulkContentFailure[];
+  /** Only when copying. */
+  skipped?: BulkContentFailure[];
+  /** The whole request was refused. */
+  errorCode?: 'instance_not_found' | 'instance_running';
+}
+
+export interface BulkContentFailure {
+  projectId: string;
+  name: string;
+  filename: string;
+  /** One of the `BulkContentError` words, or the text of the failure. */
+  error: string;
+}
+
+export type BulkContentError =
+  | 'not_found'
+  | 'unsupported_content_type'
+  | 'already_installed'
+  | 'duplicate_source'
+  | 'source_file_missing';
+
+/** Enabled mods that declare the same mod id. */
+export interface DuplicateModGroup {
+  /** In lower case. */
+  modId: string;
+  name: string;
+  files: DuplicateModFile[];
+}
+
+export interface DuplicateModFile {
+  filePath: string;
+  filename: string;
+  name: string;
+  contentType: ContentType;
+  enabled: boolean;
+  versionNumber?: string;
+  /** As the jar writes it. */
+  modId: string;
+}
+
+/** What a content platform knows about a file that was found by its hash. */
+export interface FileIdentity {
+  projectId: string;
+  versionId: string;
+  name: string;
+  author?: string;
+  iconUrl?: string;
+  description?: string;
+  source: ContentPlatform;
+  versionNumber?: string;
+}
+
+/** A file in a content folder that the manifest doesn't list. */
+export interface UnmanagedFile {
+  filename: string;
+  /** Relative to the instance folder, with "/". */
+  filePath: string;
+  size: number;
+  contentType: ContentType;
+  identified?: FileIdentity;
+}
+
+/** How the manifest and the files on disk differ. */
+export interface DiskSyncResult {
+  missingContent: { content: ContentItem; recoverable: boolean }[];
+  unmanagedContent: UnmanagedFile[];
+}
+
+/** What a reconciliation changed, and the manifest after it. */
+export interface ReconcileResult {
+  added: number;
+  addedLocal: number;
+  upgraded: number;
+  backfilled: number;
+  removed: number;
+  manifest: ContentManifest;
+}
+
+export interface ContentScanResult {
+  identified: (ScannedFile & {
+    project: { id: string; name: string };
+    source: ContentPlatform;
+  })[];
+  unidentified: ScannedFile[];
+}
+
+export interface ScannedFile {
+  filename: string;
+  filePath: string;
+  contentType: ContentType;
+}
+
+export interface ContentRepairReport {
+  /** True when nothing failed. */
+  success: boolean;
+  verified: number;
+  healthy: number;
+  repaired: number;
+  removed: number;
+  failed: number;
+  details: ContentRepairDetail[];
+}
+
+export type ContentRepairDetail = { filePath: string; name: string } & (
+  | { status: 'healthy' }
+  | { status: 'repaired'; reason: 'missing' | 'hash-mismatch' }
+  | { status: 'failed'; reason: 'download-failed' | 'distribution-restricted' }
+  | { status: 'removed'; reason: 'no-source-info' }
+);

@@ -1,0 +1,80 @@
+import type { GameType } from '../game-types.ts';
+
+/** "tarnwick3" is the previous major version of this launcher, "prism" also stands for MultiMC. */
+export type ImportSourceId = 'official' | 'tarnwick3' | 'curseforge' | 'modrinth' | 'prism';
+
+export type ImportReason =
+  | 'rolling'
+  | 'version-unreadable'
+  | 'version-not-found'
+  | 'unreadable'
+  | 'no-version'
+  | 'unknown-loader'
+  | 'not-installed'
+  | 'quarantined';
+
+export type ImportBadge = { kind: 'own-folder' } | { kind: 'mods'; count: number };
+
+/** Something of another launcher that can become an instance. */
+export interface ImportItem {
+  id: string;
+  name: string;
+  gameType: GameType;
+  minecraftVersion: string;
+  importable: boolean;
+  /** Why the item isn't importable. */
+  reason?: ImportReason;
+  icon?: string;
+  badges: ImportBadge[];
+  /** The item plays in the folder that all profiles of its launcher share. */
+  sharesGameDir: boolean;
+  /** The profile's own game folder. This and the following only for "official" and "tarnwick3". */
+  gameDir?: string | null;
+  /** Equal for profiles that play in the same folder. */
+  gameDirKey?: string | null;
+  lastUsed?: string;
+}
+
+export interface ImportList {
+  items: ImportItem[];
+  error?: string;
+}
+
+export interface ImportSelection {
+  id: string;
+  /** The item's own name when empty. */
+  name: string;
+  /** Move the game files instead of copying them. At most one selection of a run. */
+  move?: boolean;
+}
+
+export type ImportRunResult =
+  | { id: string; success: true; instanceId: string }
+  | { id: string; success: false; error: string };
+
+export type ImportPhase = 'version' | 'gamedata' | 'finalizing';
+
+export interface ImportProgress {
+  source: ImportSourceId;
+  id: string;
+  name: string;
+  /** Position of the selection, counted from 1. */
+  current: number;
+  total: number;
+  phase: ImportPhase;
+  /** The entry being copied, or a version id. */
+  detail?: string;
+}
+
+/** What an import would bring along out of a game folder that several profiles share. */
+export interface SharedGameDirAnalysis {
+  /** By item id. */
+  perItemBytes: Record<string, number>;
+  /** Top-level entries of the folder, largest first. */
+  categories: { name: string; bytes: number }[];
+  /** Where the instances lie; 0 when unknown. */
+  freeBytes: number;
+  canMove: boolean;
+}
+
+export type PreviousVersionDetection = { found: true; dir: string } | { found: false; dir: null };
