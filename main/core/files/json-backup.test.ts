@@ -1,0 +1,65 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { readJsonWithBackup, writeJsonWithBackup } from './json-backup.ts';
+
+let folder: string;
+let file: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'json-'));
+  file = path.join(folder, 'new', 'state.json');
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const isRecord = (value: unknown): value is { n: number } =>
+  typeof value === 'object' && value !== null && 'n' in value;
+
+test('keeps the content before the last write as the backup', () => {
+  writeJsonWithBackup(file, { n: 1 });
+  writeJsonWithBackup(file, { n: 2 });
+  expect(readJsonWithBackup(file, isRecord)).toEqual({ data: { n: 2 }, source: 'live' });
+  expect(JSON.parse(readFileSync(`${file}.bak`, 'utf8'))).toEqual({ n: 1 });
+});
+
+test.each([
+  ['{"n": 3', 'damaged'],
+  ['[]', 'invalid'],
+  [undefined, 'missing'],
+])('restores from the backup when the live file is %j', (content, liveState) => {
+  writeJsonWithBackup(file, { n: 1 });
+  writeJsonWithBackup(file, { n: 2 });
+  if (content === undefined) rmSync(file);
+  else writeFileSync(file, content);
+  expect(readJsonWithBackup(file, isRecord)).toEqual({
+    data: { n: 1 },
+    source: 'backup',
+    liveState,
+  });
+});
+
+test('a save over a damaged file leaves the good backup alone', () => {
+  writeJsonWithBackup(file, { n: 1 });
+  writeJsonWithBackup(file, { n: 2 });
+  writeFileSync(file, 'torn');
+  writeJsonWithBackup(file, { n: 3 });
+  writeFileSync(file, 'torn again');
+  expect(readJsonWithBackup(file, isRecord)?.data).toEqual({ n: 1 });
+});
+
+test('answers nothing when neither copy is usable', () => {
+  expect(readJsonWithBackup(file, isRecord)).toBeUndefined();
+});
+
+test.skipIf(process.platform === 'win32')('both copies get the permissions asked for', () => {
+  writeJsonWithBackup(file, { n: 1 });
+  writeJsonWithBackup(file, { n: 2 }, { mode: 0o600 });
+  expect([file, `${file}.bak`].map((name) => statSync(name).mode & 0o777)).toEqual([0o600, 0o600]);
+});
+
+test('a failed write throws and changes nothing', () => {
+  writeJsonWithBackup(file, { n: 1 });
+  expect(() => writeJsonWithBackup(path.join(file, 'below-a-file.json'), {})).toThrow();
+  expect(readJsonWithBackup(file, isRecord)?.data).toEqual({ n: 1 });
+});

@@ -1,0 +1,71 @@
+import { chmodSync, copyFileSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { errorCode, errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+import { writeJsonAtomic } from './atomic.ts';
+
+const log = createLogger('Files');
+
+export interface JsonReadResult<T> {
+  data: T;
+  source: 'live' | 'backup';
+  /** What was wrong with the live file, when the backup had to serve. */
+  liveState?: 'missing' | 'unreadable' | 'damaged' | 'invalid';
+}
+
+/** Where the previous good copy of a file lies. */
+export function backupPath(file: string): string {
+  return `${file}.bak`;
+}
+
+/**
+ * Writes a value as JSON and keeps the content before it as the backup. A damaged live file
+ * never becomes the backup: the good copy there is what it will be restored from.
+ */
+export function writeJsonWithBackup(
+  file: string,
+  value: unknown,
+  options: { mode?: number } = {},
+): void {
+  writeJsonAtomic(file, value, { ...options, beforeReplace: () => keepBackup(file, options.mode) });
+}
+
+/** Answers the first of the live file and its backup that parses and passes `validate`. */
+export function readJsonWithBackup<T>(
+  file: string,
+  validate: (value: unknown) => value is T,
+): JsonReadResult<T> | undefined {
+  const live = readJson(file);
+  if (live.state === 'read' && validate(live.value)) return { data: live.value, source: 'live' };
+  const backup = readJson(backupPath(file));
+  if (backup.state !== 'read' || !validate(backup.value)) return undefined;
+  const liveState = live.state === 'read' ? 'invalid' : live.state;
+  return { data: backup.value, source: 'backup', liveState };
+}
+
+function keepBackup(file: string, mode: number | undefined): void {
+  if (readJson(file).state !== 'read') return;
+  try {
+    copyFileSync(file, backupPath(file));
+    if (mode !== undefined) chmodSync(backupPath(file), mode);
+  } catch (error) {
+    // The new content matters more than the copy of the old one.
+    log.warn(`Failed to back up ${path.basename(file)}:`, errorMessage(error));
+  }
+}
+
+type JsonRead = { state: 'read'; value: unknown } | { state: 'missing' | 'unreadable' | 'damaged' };
+
+function readJson(file: string): JsonRead {
+  let text: string;
+  try {
+    text = readFileSync(file, 'utf8');
+  } catch (error) {
+    return { state: errorCode(error) === 'ENOENT' ? 'missing' : 'unreadable' };
+  }
+  try {
+    return { state: 'read', value: JSON.parse(text) };
+  } catch {
+    return { state: 'damaged' };
+  }
+}

@@ -1,0 +1,54 @@
+import { chmod, mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isSameFilesystem, renameReplacing } from './move.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'move-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+async function makeFolder(name: string, file: string): Promise<string> {
+  const made = path.join(folder, name);
+  await mkdir(made);
+  await writeFile(path.join(made, file), file);
+  return made;
+}
+
+test('replaces a folder that holds files', async () => {
+  const source = await makeFolder('source', 'new.txt');
+  const destination = await makeFolder('destination', 'old.txt');
+  await renameReplacing(source, destination);
+  expect(await readdir(folder)).toEqual(['destination']);
+  expect(await readdir(destination)).toEqual(['new.txt']);
+});
+
+test('a failure that replacing cannot mend passes on', async () => {
+  const destination = await makeFolder('destination', 'old.txt');
+  await expect(renameReplacing(path.join(folder, 'none'), destination)).rejects.toThrow('ENOENT');
+  expect(await readdir(destination)).toEqual(['old.txt']);
+});
+
+// Root may do everything, so nothing can be locked for it.
+test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
+  'keeps the destination when it is the source that is locked',
+  async () => {
+    const locked = await makeFolder('locked', 'new.txt');
+    const destination = path.join(folder, 'old.txt');
+    await writeFile(destination, 'old');
+    await chmod(locked, 0o500);
+    const move = renameReplacing(path.join(locked, 'new.txt'), destination);
+    await expect(move).rejects.toThrow('EACCES');
+    await chmod(locked, 0o700);
+    expect(await readFile(destination, 'utf8')).toBe('old');
+    expect((await readdir(folder)).sort()).toEqual(['locked', 'old.txt']);
+  },
+);
+
+test('folders of one volume are recognised and no probe stays', async () => {
+  const [a, b] = [await makeFolder('a', '1'), await makeFolder('b', '2')];
+  expect(await isSameFilesystem(a, b)).toBe(true);
+  expect([await readdir(a), await readdir(b)]).toEqual([['1'], ['2']]);
+});

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto';
+import { rename, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { errorCode, errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+
+const log = createLogger('Files');
+
+const OBSTRUCTED = new Set(['EEXIST', 'EPERM', 'EACCES', 'ENOTEMPTY']);
+
+/**
+ * Renames, replacing whatever stands at the destination. That is only moved aside until the
+ * rename has worked, because "access refused" may as well be about the source.
+ */
+export async function renameReplacing(source: string, destination: string): Promise<void> {
+  try {
+    await rename(source, destination);
+    return;
+  } catch (error) {
+    if (!OBSTRUCTED.has(errorCode(error) ?? '')) throw error;
+    await replaceObstruction(source, destination, error);
+  }
+}
+
+/** Whether a file can move from one folder to the other by a rename. */
+export async function isSameFilesystem(folderA: string, folderB: string): Promise<boolean> {
+  const name = `.move-probe-${process.pid}`;
+  const from = path.join(folderA, name);
+  const to = path.join(folderB, name);
+  try {
+    await writeFile(from, '');
+    await rename(from, to);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'EXDEV') return false;
+    throw error;
+  } finally {
+    // An empty probe that stays behind harms nobody.
+    await Promise.allSettled([rm(from, { force: true }), rm(to, { force: true })]);
+  }
+}
+
+async function replaceObstruction(
+  source: string,
+  destination: string,
+  refusal: unknown,
+): Promise<void> {
+  const aside = `${destination}.old-${randomUUID().slice(0, 8)}`;
+  try {
+    await rename(destination, aside);
+  } catch (error) {
+    // Nothing stood there, so the refusal was about something else.
+    throw errorCode(error) === 'ENOENT' ? refusal : error;
+  }
+  try {
+    await rename(source, destination);
+  } catch (error) {
+    await rename(aside, destination);
+    throw error;
+  }
+  await rm(aside, { recursive: true, force: true }).catch((error: unknown) => {
+    log.warn(`Failed to remove the replaced ${aside}:`, errorMessage(error));
+  });
+}

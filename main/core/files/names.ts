@@ -1,0 +1,24 @@
+const RESERVED_WINDOWS_NAME = /^(con|prn|aux|nul|com\d|lpt\d)$/i;
+
+/**
+ * The one check for ids and names that become the name of a file or folder: letters, digits,
+ * "_", "." and "-", and not made only of dots.
+ */
+export function isSafeName(name: string): boolean {
+  return /^[A-Za-z0-9_.-]+$/.test(name) && !/^\.+$/.test(name);
+}
+
+/** Windows keeps names such as "CON" and "aux.txt" for devices. */
+export function isReservedWindowsName(name: string): boolean {
+  return RESERVED_WINDOWS_NAME.test(name.split('.', 1)[0]!);
+}
+
+/** A name that every system accepts, as close to the given one as it can be. */
+export function sanitizeFileName(name: string, fallback: string): string {
+  const clean = name
+    // oxlint-disable-next-line no-control-regex -- they are what is taken out
+    .replace(/[\u0000-\u001f<>:"/\\|?*]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return clean === '' || isReservedWindowsName(clean) ? fallback : clean;
+}

@@ -1,0 +1,62 @@
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { isSafeName, sanitizeFileName } from './names.ts';
+import { assertSafeArchivePath, isInsidePath, safeJoinInside } from './safe-paths.ts';
+
+test.each([
+  ['/etc/passwd', 'Refusing unsafe absolute path: /etc/passwd'],
+  ['\\server\\x', 'Refusing unsafe absolute path: \\server\\x'],
+  ['C:\\x', 'Refusing unsafe drive or stream separator in path: C:\\x'],
+  ['mods/a.jar:hidden', 'Refusing unsafe drive or stream separator in path: mods/a.jar:hidden'],
+  ['mods/../../x', 'Refusing unsafe traversal segment in path: mods/../../x'],
+  ['mods\\..\\x', 'Refusing unsafe traversal segment in path: mods\\..\\x'],
+  ['config/aux.toml', 'Refusing unsafe reserved device name in path: config/aux.toml'],
+  ['LPT1', 'Refusing unsafe reserved device name in path: LPT1'],
+])('refuses %s', (name, message) => {
+  expect(() => assertSafeArchivePath(name)).toThrow(message);
+});
+
+test.each(['mods/a.jar', 'config/auxiliary.toml', 'a..b/...c', 'com/mojang/X.class', 'dir/'])(
+  'allows %s',
+  (name) => assertSafeArchivePath(name),
+);
+
+test('joins below the folder and refuses the folder itself', () => {
+  const base = path.resolve('/instances/one');
+  expect(safeJoinInside(base, 'mods', 'sub\\a.jar')).toBe(path.join(base, 'mods', 'sub', 'a.jar'));
+  for (const parts of [[], [''], ['.'], ['mods', '../../two']]) {
+    expect(() => safeJoinInside(base, ...parts)).toThrow(/^Refusing /);
+  }
+});
+
+test('a folder with a longer name is not inside', () => {
+  const folder = path.resolve('/data');
+  expect(isInsidePath(path.join(folder, 'x'), folder)).toBe(true);
+  expect(isInsidePath(folder, folder)).toBe(true);
+  expect(isInsidePath(path.resolve('/database'), folder)).toBe(false);
+  expect(isInsidePath(folder, path.parse(folder).root)).toBe(true);
+});
+
+test.each([
+  ['1.21.4-rc_1', true],
+  ['..a', true],
+  ['.', false],
+  ['..', false],
+  ['...', false],
+  ['', false],
+  ['a/b', false],
+  ['a b', false],
+  ['a\n', false],
+])('isSafeName(%j) is %s', (name, safe) => {
+  expect(isSafeName(name)).toBe(safe);
+});
+
+test.each([
+  ['My: Pack', 'My Pack'],
+  ['  a\t<b>  c ', 'a b c'],
+  ['CON', 'fallback'],
+  ['nul.txt', 'fallback'],
+  ['???', 'fallback'],
+])('sanitizeFileName(%j) gives %j', (name, clean) => {
+  expect(sanitizeFileName(name, 'fallback')).toBe(clean);
+});

@@ -1,0 +1,53 @@
+import path from 'node:path';
+import { platformInfo } from '../platform-info.ts';
+import { isReservedWindowsName } from './names.ts';
+
+export function toForwardSlashes(name: string): string {
+  return name.replaceAll('\\', '/');
+}
+
+/** Fails when a relative path from an archive or a document could leave its folder. */
+export function assertSafeArchivePath(name: string): void {
+  const slashed = toForwardSlashes(name);
+  if (slashed.startsWith('/')) throw new Error(`Refusing unsafe absolute path: ${name}`);
+  if (slashed.includes(':')) {
+    throw new Error(`Refusing unsafe drive or stream separator in path: ${name}`);
+  }
+  const segments = slashed.split('/');
+  if (segments.includes('..')) {
+    throw new Error(`Refusing unsafe traversal segment in path: ${name}`);
+  }
+  if (segments.some(isReservedWindowsName)) {
+    throw new Error(`Refusing unsafe reserved device name in path: ${name}`);
+  }
+}
+
+/**
+ * The one way to join a folder with path parts that come from outside. The result lies below
+ * the folder, or the call fails.
+ */
+export function safeJoinInside(base: string, ...parts: string[]): string {
+  parts.forEach(assertSafeArchivePath);
+  const joined = path.resolve(base, ...parts.map(toForwardSlashes));
+  const relative = path.relative(path.resolve(base), joined);
+  const leaves = relative === '..' || relative.startsWith(`..${path.sep}`);
+  if (relative === '' || leaves || path.isAbsolute(relative)) {
+    throw new Error(`Refusing modpack path outside instance directory: ${parts.join('/')}`);
+  }
+  return joined;
+}
+
+/** Whether two absolute paths are equal by the letter-case rule of the system. */
+export function isSamePath(a: string, b: string): boolean {
+  return foldCase(a) === foldCase(b);
+}
+
+/** Whether a path is the folder or lies below it. */
+export function isInsidePath(target: string, folder: string): boolean {
+  const prefix = folder.endsWith(path.sep) ? folder : folder + path.sep;
+  return isSamePath(target, folder) || foldCase(target).startsWith(foldCase(prefix));
+}
+
+function foldCase(target: string): string {
+  return platformInfo.isLinux ? target : target.toLowerCase();
+}
