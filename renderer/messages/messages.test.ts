@@ -1,0 +1,75 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { detectInitialLocale, localeStore } from './locale.svelte.ts';
+import { findMessage, m, messageByKey, messageModule } from './messages.ts';
+
+beforeEach(() => {
+  localStorage.clear();
+  localeStore.setLocale('en');
+});
+
+describe('a message', () => {
+  test('comes in the current language, or in that of the call', () => {
+    localeStore.setLocale('pl');
+    expect(m.common_cancel()).toBe('Anuluj');
+    expect(m.common_cancel({}, { locale: 'es' })).toBe('Cancelar');
+    for (const locale of ['en', 'PL', 'pt-BR', 'de', '']) {
+      expect(m.common_cancel({}, { locale })).toBe('Cancel');
+    }
+  });
+
+  test('takes its values as they are', () => {
+    expect(m.a11y_icon_select({ name: "$& {count} {name} <b> $'" })).toBe(
+      "Select icon: $& {count} {name} <b> $'",
+    );
+    expect(m.java_memory_gb({ value: 2.5 }, { locale: 'pl' })).toBe('2.5 GB');
+    expect(m.content_bulk_partial_toast({ ok: 3, failed: 1 })).toBe('3 succeeded, 1 failed');
+  });
+
+  test('only compiles with its own parameters', () => {
+    // @ts-expect-error: the name is missing
+    expect(m.a11y_icon_select({})).toBe('Select icon: ');
+    // @ts-expect-error: a fixed text has no parameters
+    expect(m.common_cancel({ name: 'x' })).toBe('Cancel');
+    // @ts-expect-error: no such message
+    expect(m.common_cancle).toBeUndefined();
+  });
+});
+
+test('keys that are data find their message, or nothing', () => {
+  expect(messageByKey('settings_section_general')).toBe('General');
+  expect(messageByKey('a11y_server_join', { name: 'Hub' })).toBe('Join Hub');
+  for (const key of ['Developer', 'm', 'constructor', '__proto__', '']) {
+    expect(messageByKey(key)).toBe(key);
+    expect(findMessage(key)).toBeUndefined();
+  }
+});
+
+test('the tables are in key order, with `m` among the messages', () => {
+  const keys = Object.keys(messageModule);
+  expect(keys).toEqual([...keys].sort());
+  expect(keys.filter((key) => key !== 'm')).toEqual(Object.keys(m));
+});
+
+describe('the language', () => {
+  test.each([
+    ['the stored choice', 'es', ['pl'], 'es'],
+    ['the first language we speak', null, ['de-DE', 'pt-BR', 'pl'], 'pt'],
+    ['not an unknown stored one', 'fr', ['pl'], 'pl'],
+    ['English for want of a better one', null, ['PT-BR', 'de'], 'en'],
+  ])('at start is %s', (_, stored, languages, expected) => {
+    if (stored) localStorage.setItem('preferred-locale', stored);
+    else localStorage.removeItem('preferred-locale');
+    Object.defineProperty(navigator, 'languages', { value: languages, configurable: true });
+    expect(detectInitialLocale()).toBe(expected);
+    localeStore.init();
+    expect(localStorage.getItem('preferred-locale')).toBe(expected);
+    expect(document.documentElement.lang).toBe(expected);
+  });
+
+  test('follows a change that another window made', () => {
+    localStorage.setItem('preferred-locale', 'pt');
+    window.dispatchEvent(new StorageEvent('storage', { key: 'preferred-locale' }));
+    expect(localeStore.current).toBe('pt');
+    expect(m.common_download()).toBe('Download');
+  });
+});

@@ -1,0 +1,87 @@
+import { LOG_PASTE_HOST, WEBSITE_HOST } from '../../bridge/public-hosts.ts';
+import en from './en.json';
+import es from './es.json';
+import { localeStore } from './locale.svelte.ts';
+import type { PARAMETERS } from './parameters.ts';
+import pl from './pl.json';
+import pt from './pt.json';
+
+export type MessageKey = keyof typeof en;
+
+export type MessageParams = Readonly<Record<string, string | number>>;
+
+export interface MessageOptions {
+  /** The language of this one call, in place of the current one. */
+  locale?: string;
+}
+
+/** A text of the catalog. `Message` alone is one without parameters, `Message<'name'>` needs a name. */
+export type Message<Parameter extends string = never> = [Parameter] extends [never]
+  ? (params?: Readonly<Record<string, never>>, options?: MessageOptions) => string
+  : (params: Readonly<Record<Parameter, string | number>>, options?: MessageOptions) => string;
+
+type ParameterOf<Key> = Key extends keyof typeof PARAMETERS
+  ? (typeof PARAMETERS)[Key][number]
+  : never;
+
+type Messages = { readonly [Key in MessageKey]: Message<ParameterOf<Key>> };
+
+type AnyMessage = (params?: MessageParams, options?: MessageOptions) => string;
+
+type Texts = Partial<Record<MessageKey, string>>;
+
+/** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */
+export const m = table<Messages>(Object.keys(en).map((key) => [key, message(key as MessageKey)]));
+
+/** The same messages and `m` itself, for keys that are data; `findMessage` looks them up safely. */
+export const messageModule = table<Messages & { readonly m: Messages }>(
+  [...Object.entries(m), ['m', m] as const].sort(([a], [b]) => (a < b ? -1 : 1)),
+);
+
+/** The text under a key that is data or was built at run time, or nothing without such a message. */
+export function findMessage(key: string, params?: MessageParams): string | undefined {
+  const entry = (messageModule as Readonly<Record<string, unknown>>)[key];
+  return typeof entry === 'function' ? (entry as AnyMessage)(params) : undefined;
+}
+
+/** Like `findMessage`, but a key without a message stands for itself. */
+export function messageByKey(key: string, params?: MessageParams): string {
+  return findMessage(key, params) ?? key;
+}
+
+/** Without a prototype, so that a key such as "constructor" finds nothing. */
+function table<Table>(entries: Iterable<readonly [string, unknown]>): Table {
+  return Object.freeze(Object.assign(Object.create(null), Object.fromEntries(entries)));
+}
+
+function message(key: MessageKey): AnyMessage {
+  const english = split(en[key]);
+  const translated = (texts: Texts) => {
+    const text = texts[key];
+    return text === undefined ? english : split(text);
+  };
+  const polish = translated(pl);
+  const spanish = translated(es);
+  const portuguese = translated(pt);
+
+  return (params, options) => {
+    const locale = options?.locale ?? localeStore.current;
+    if (locale === 'pl') return fill(polish, params);
+    if (locale === 'es') return fill(spanish, params);
+    if (locale === 'pt') return fill(portuguese, params);
+    return fill(english, params);
+  };
+}
+
+/** Literal text at the even places, names of parameters at the odd ones. */
+function split(text: string): readonly string[] {
+  return text
+    .replace('{logPasteHost}', LOG_PASTE_HOST)
+    .replace('{websiteHost}', WEBSITE_HOST)
+    .split(/\{(\w+)\}/);
+}
+
+function fill(pieces: readonly string[], params: MessageParams | undefined): string {
+  if (pieces.length === 1) return pieces[0]!;
+  return pieces.map((piece, index) => (index % 2 ? (params?.[piece] ?? '') : piece)).join('');
+}
