@@ -65,7 +65,10 @@ export function local<T>(): LocalMember<T> {
 /** What the page sees of a member, or of a group of members. */
 export type PageSide<M> =
   M extends RequestMember<infer F>
-    ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
+    ? // Taken as it stands, a function that answers a promise keeps its type parameters.
+      ReturnType<F> extends Promise<unknown>
+      ? F
+      : (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
     : M extends SyncRequestMember<infer F>
       ? F
       : M extends MessageMember<infer F>
@@ -85,7 +88,9 @@ export type Handlers<G, First extends unknown[] = []> = {
 
 type HandlerOf<M, First extends unknown[]> =
   M extends RequestMember<infer F>
-    ? (...args: [...First, ...Parameters<F>]) => ReturnType<F> | Promise<Awaited<ReturnType<F>>>
+    ? (
+        ...args: [...First, ...Parameters<F>]
+      ) => Awaited<ReturnType<F>> | Promise<Awaited<ReturnType<F>>>
     : M extends SyncRequestMember<infer F>
       ? (...args: [...First, ...Parameters<F>]) => ReturnType<F>
       : M extends MessageMember<infer F>

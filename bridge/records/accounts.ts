@@ -1,0 +1,46 @@
+import type { SkinVariant } from './skins.ts';
+
+export type AccountType = 'microsoft' | 'offline';
+
+/** An account without its tokens. */
+export interface AccountSummary {
+  /** The launcher's own id, kept when the same player signs in again. */
+  id: string;
+  type: AccountType;
+  username: string;
+  /** Without dashes for Microsoft accounts, with dashes for offline ones. */
+  uuid: string;
+  /** Microsoft accounts only. */
+  profile?: MinecraftProfile;
+}
+
+export interface MinecraftProfile {
+  uuid: string;
+  username: string;
+  skin?: { url: string; variant: SkinVariant };
+}
+
+export interface AuthState {
+  accounts: AccountSummary[];
+  activeAccount: AccountSummary | null;
+}
+
+export type AuthFailureReason =
+  | 'unknown'
+  | 'cancelled'
+  | 'ports_unavailable'
+  | 'timeout'
+  | 'network'
+  | 'rate_limited'
+  | 'service_unavailable'
+  | 'account'
+  | 'no_game';
+
+export type LoginResult =
+  | { ok: true; account: AccountSummary }
+  | {
+      ok: false;
+      reason: AuthFailureReason;
+      /** Xbox Live's error number, with the reason "account". */
+      xErr?: number;
+    };

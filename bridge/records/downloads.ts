@@ -1,0 +1,48 @@
+export type FileFailureReason = 'timeout' | 'http' | 'hash_mismatch' | 'network' | 'other';
+
+export interface FailedFile {
+  path: string;
+  /** The error's own text. */
+  raw: string;
+  reason: FileFailureReason;
+  /** With the reason "http". */
+  status?: number;
+}
+
+export interface FailureReasonCount {
+  reason: FileFailureReason;
+  status?: number;
+  count: number;
+}
+
+/** What a batch of downloads gave up on. */
+export interface DownloadFailureReport {
+  scope: 'game' | 'mod' | 'java';
+  /** Files. */
+  failed: number;
+  /** Most frequent first. */
+  reasons: FailureReasonCount[];
+  files: FailedFile[];
+}
+
+export type InstallFailureReason =
+  | 'manual_download'
+  | 'duplicate_source'
+  | 'cancelled'
+  | 'timeout'
+  | 'offline'
+  | 'rate_limited'
+  | 'http'
+  | 'io'
+  | 'hash_mismatch'
+  | 'unknown';
+
+/** Why an installation failed, when it wasn't for files that could not be downloaded. */
+export interface InstallFailure {
+  reason: InstallFailureReason;
+  retryable: boolean;
+  /** Of the HTTP answer. */
+  status?: number;
+  /** With "manual_download" the names of the mods to fetch by hand, joined by ", ". */
+  detail: string;
+}

@@ -1,0 +1,42 @@
+/** Profile ids are without dashes and in lower case. The service's further fields pass through. */
+export interface FriendEntry {
+  profileId: string;
+  name: string;
+}
+
+export interface FriendsList {
+  friends: FriendEntry[];
+  incomingRequests: FriendEntry[];
+  outgoingRequests: FriendEntry[];
+}
+
+export type PresenceStatus =
+  | 'OFFLINE'
+  | 'ONLINE'
+  | 'PLAYING_OFFLINE'
+  | 'PLAYING_SERVER'
+  | 'PLAYING_REALMS'
+  | 'PLAYING_HOSTED_SERVER';
+
+export interface PresenceEntry {
+  profileId: string;
+  status: PresenceStatus;
+  /** `value` is the server's address with "PLAYING_SERVER". */
+  joinInfo?: { invited: boolean; value: string };
+}
+
+export interface PresenceList {
+  presence: PresenceEntry[];
+}
+
+export type FriendsSwitch = 'ENABLED' | 'DISABLED';
+
+export interface FriendsAttributes {
+  friends: FriendsSwitch;
+  acceptInvites: FriendsSwitch;
+}
+
+/** Asks for, accepts, refuses or ends a friendship. */
+export type FriendMutation = ({ name: string } | { profileId: string }) & {
+  updateType: 'ADD' | 'REMOVE';
+};

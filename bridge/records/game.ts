@@ -1,0 +1,89 @@
+import type { ContentRepairReport } from './content-changes.ts';
+import type { CrashFinding } from './crash.ts';
+import type { SuccessResult } from './success-result.ts';
+import type { RemovedMod } from './security.ts';
+
+export type GameSessionState =
+  'idle' | 'scanning' | 'preparing' | 'launching' | 'running' | 'stopped' | 'crashed';
+
+export type LaunchErrorCode =
+  | 'INSTANCE_NOT_FOUND'
+  | 'INSTANCE_ALREADY_RUNNING'
+  | 'VERSION_NOT_RESOLVED'
+  | 'JAVA_NOT_FOUND'
+  | 'ACCOUNT_NOT_FOUND'
+  | 'LAUNCH_FAILED'
+  | 'LAUNCH_BLOCKED'
+  | 'LAUNCH_FILES_BROKEN'
+  | 'LAUNCH_NO_SPACE'
+  | 'LAUNCH_RESOURCES'
+  | 'DOWNLOAD_INCOMPLETE'
+  | 'DOWNLOAD_UNRECOVERABLE';
+
+export type LaunchResult = SuccessResult<
+  unknown,
+  {
+    code?: LaunchErrorCode;
+    /** The underlying error's own text. */
+    details?: string;
+  }
+>;
+
+/** An instance's current or last run. */
+export interface GameSession {
+  state: GameSessionState;
+  /** The last 5000 lines of output. */
+  lines: string[];
+  exitCode?: number;
+  crashHint?: string;
+  findings?: CrashFinding[];
+}
+
+export interface GameStateChanged {
+  instanceId: string;
+  state: GameSessionState;
+  /** -1 when the game could not be started. */
+  exitCode?: number;
+  /**
+   * While preparing, what is being done; after a failed launch, the message; after a run, the
+   * path of the crash report that the game named.
+   */
+  crashHint?: string;
+  findings?: CrashFinding[];
+}
+
+export interface GameOutput {
+  instanceId: string;
+  lines: string[];
+  /** Milliseconds since 1970. */
+  timestamp: number;
+}
+
+export interface ModsRemoved {
+  instanceId: string;
+  removed: RemovedMod[];
+}
+
+export interface InstalledAnswer {
+  installed: boolean;
+  /** "install_incomplete" or a text. */
+  reason?: string;
+}
+
+export interface GameInstallResult {
+  success: boolean;
+  /** Also with `success`, when a repair left something undone. */
+  error?: string;
+  /** The outcome was already announced as an event of the installation. */
+  surfaced?: boolean;
+  runtimeRepairFailed?: boolean;
+  contentRepairResult?: ContentRepairReport;
+}
+
+export interface DefaultJvmArgs {
+  success: boolean;
+  args: string[];
+  /** "fallback": the game version names none. */
+  source?: 'manifest' | 'fallback';
+  error?: string;
+}

@@ -1,0 +1,138 @@
+import type { GameType } from '../game-types.ts';
+import type { ContentSource } from './content.ts';
+import type { SuccessResult } from './success-result.ts';
+import type { ModdedVersionEntry, VersionEntry } from './versions.ts';
+
+/** The last two are the built-in instances, which always play the newest version. */
+export type InstanceType = 'custom' | 'modpack' | 'latest-release' | 'latest-snapshot';
+
+/** What becomes of the launcher's windows while the game runs. */
+export type LauncherVisibility = 'hide' | 'close' | 'keep';
+
+/** One instance. Times are ISO 8601 in UTC. */
+export interface InstanceRecord {
+  /** Also the name of its folder; never changes. */
+  id: string;
+  name: string;
+  type: InstanceType;
+  /** For a built-in instance its own id. */
+  versionId: string;
+  gameType: GameType;
+  minecraftVersion: string;
+  directory: string;
+  createdAt: string;
+  /** Seconds. */
+  playTime: number;
+  /** A built-in icon's name, a web address, a stored icon's address, or briefly a data address. */
+  icon?: string;
+  /** Only false means that the installation isn't complete. */
+  installComplete?: boolean;
+  sessionCount?: number;
+  lastPlayed?: string;
+  /** OptiFine's edition for the game type "optifine". */
+  loaderVersion?: string;
+  /** MiB. */
+  memoryMax?: number;
+  jvmArgs?: string[];
+  gameArgs?: string[];
+  /** Replace the game type's own loaders when content is looked up. */
+  modLoaders?: string[];
+  resolution?: InstanceResolution;
+  javaComponent?: string;
+  /** An executable that the user chose. */
+  javaPath?: string;
+  launcherVisibility?: LauncherVisibility;
+  /** The modpack that the instance is linked to. */
+  modpackInfo?: ModpackInfo;
+  pinned?: boolean;
+  /** Launches without the skin agent. */
+  compatibilityMode?: boolean;
+  dns?: boolean;
+  lan?: boolean;
+  disableDiscordRpc?: boolean;
+  useDedicatedGpu?: boolean;
+  allowModpackModUpdates?: boolean;
+  /** Lines of the form "KEY=value". */
+  envVars?: string;
+  /** Pages show the three commands. */
+  customLaunchHooks?: boolean;
+  preLaunchCommand?: string;
+  wrapperCommand?: string;
+  postExitCommand?: string;
+}
+
+export interface InstanceResolution {
+  width?: number;
+  height?: number;
+  fullscreen?: boolean;
+}
+
+export interface ModpackInfo {
+  projectId: string;
+  versionId: string;
+  source: ContentSource;
+}
+
+/** A field that is present without a value removes the stored one. */
+export type InstancePatch = Partial<
+  Omit<InstanceRecord, 'id' | 'type' | 'directory' | 'createdAt'>
+>;
+
+export interface CreateInstanceRequest {
+  name: string;
+  icon?: string;
+  versionEntry: VersionEntry | ModdedVersionEntry;
+  memoryMax?: number;
+  jvmArgs?: string[];
+  modLoaders?: string[];
+  resolution?: InstanceResolution;
+}
+
+export interface ChangeVersionRequest {
+  versionEntry: VersionEntry | ModdedVersionEntry;
+}
+
+/** Groups of an instance's files that a copy may take along. */
+export type DuplicateGroup =
+  'mods' | 'resourcepacks' | 'worlds' | 'screenshots' | 'servers' | 'options';
+
+export interface DuplicateOptions {
+  name: string;
+  include: Partial<Record<DuplicateGroup, boolean>>;
+}
+
+export type VersionManagerErrorCode =
+  | 'MANIFEST_FETCH_FAILED'
+  | 'VERSION_JSON_FETCH_FAILED'
+  | 'VERSION_NOT_FOUND'
+  | 'CIRCULAR_DEPENDENCY'
+  | 'INVALID_VERSION_JSON'
+  | 'INSTANCE_NOT_FOUND'
+  | 'FORGE_INSTALLER_FAILED'
+  | 'NATIVE_EXTRACTION_FAILED'
+  | 'IO_ERROR'
+  | 'GAME_RUNNING'
+  | 'INSTALL_IN_PROGRESS';
+
+/** `error` is a text; `code` is absent for unexpected errors. */
+export type InstanceResult<Data = unknown> = SuccessResult<
+  Data,
+  { code?: VersionManagerErrorCode }
+>;
+
+export interface InstancesChanged {
+  /** All of them, in the library's order. */
+  instances: InstanceRecord[];
+}
+
+export interface InstanceInstallFailed {
+  instanceId: string;
+  instanceName: string;
+  error: string;
+}
+
+/**
+ * `iconFallback`: the instance has an icon, but the launcher's had to stand in. `error` is
+ * "unsupported-platform", "dev-mode-disabled", "instance-not-found", "write-failed" or a text.
+ */
+export type CreateShortcutResult = SuccessResult<{ path: string; iconFallback: boolean }>;

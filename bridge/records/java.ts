@@ -1,0 +1,63 @@
+import type { DownloadFailureReport } from './downloads.ts';
+import type { SuccessResult } from './success-result.ts';
+
+export type ThirdPartyJavaProvider = 'temurin' | 'zulu';
+
+export type JavaProvider = 'mojang' | ThirdPartyJavaProvider;
+
+/** Where a runtime should come from; "auto" leaves the choice to the launcher. */
+export type JavaSource = 'auto' | JavaProvider;
+
+/** One runtime as Mojang's list of runtimes describes it. */
+export interface JavaRuntimeInfo {
+  /** The list of its files. */
+  manifest: { sha1: string; size: number; url: string };
+  version: { name: string; released: string };
+}
+
+export type JavaInstallResult = SuccessResult<
+  unknown,
+  {
+    /** A failed file is one that antivirus programs like to take away. */
+    antivirusSuspected?: boolean;
+    failure?: DownloadFailureReport;
+  }
+>;
+
+/** Paths are relative to the runtime's folder. */
+export interface JavaVerifyResult {
+  valid: boolean;
+  missing: string[];
+  mismatched: string[];
+  extra: string[];
+  /** "cancelled" when the runtime was deleted meanwhile. */
+  error?: string;
+}
+
+/** `instanceId` of these three is the runtime's component name. */
+export interface JavaDownloadProgress {
+  instanceId: string;
+  phase: 'installing_java';
+  currentFile: string;
+  /** Files done. */
+  current: number;
+  /** Files. */
+  total: number;
+  /** Bytes per second. */
+  speed: number;
+  /** 0 to 100. */
+  percentage: number;
+  bytesDownloaded: number;
+  bytesTotal: number;
+}
+
+export interface JavaDownloadComplete {
+  instanceId: string;
+}
+
+export interface JavaDownloadError {
+  instanceId: string;
+  error: string;
+  antivirusSuspected?: boolean;
+  failure?: DownloadFailureReport;
+}

@@ -1,0 +1,45 @@
+/** Traces that a known family of malware left on this machine. */
+export interface ThreatReport {
+  id: 'fractureiser' | 'weedhack';
+  foundPaths: string[];
+  /** A public page about the family and how to get rid of it. */
+  infoUrl: string;
+}
+
+export type ModRemovalReason = 'incompatible-name' | 'malicious-hash' | 'malicious-weedhack';
+
+/** A mod file that the malware scan deleted. */
+export interface RemovedMod {
+  path: string;
+  filename: string;
+  reason: ModRemovalReason;
+  hash?: string;
+}
+
+export interface ManualScanResult {
+  threats: ThreatReport[];
+  removed: { instanceId: string; filename: string; reason: ModRemovalReason }[];
+}
+
+export interface HostsScanResult {
+  /** Only Windows is. */
+  supported: boolean;
+  path: string;
+  entries: HostsEntry[];
+}
+
+/** A line of the hosts file that sends one of the launcher's hosts elsewhere. */
+export interface HostsEntry {
+  /** From 1. A line with two of our hosts gives two entries. */
+  line: number;
+  ip: string;
+  hostname: string;
+  raw: string;
+}
+
+export type HostsRepairResult =
+  | { ok: true; backupPath: string; /** Lines. */ commented: number }
+  | {
+      ok: false;
+      reason: 'unsupported' | 'nothing-to-do' | 'cancelled' | 'write-failed' | 'verify-failed';
+    };

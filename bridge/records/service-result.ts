@@ -1,0 +1,25 @@
+export type ServiceResultCode =
+  | 'SUCCESS'
+  | 'FORBIDDEN'
+  | 'CONNECTION_ISSUE'
+  | 'TOO_MANY_REQUESTS'
+  | 'SERVICE_NOT_AVAILABLE'
+  | 'UNKNOWN_PROFILE'
+  | 'PAYLOAD_TOO_LARGE'
+  | 'INVALID_IMAGE'
+  | 'NOT_FOUND'
+  | 'LIMIT_REACHED'
+  | 'ERROR';
+
+/** The reply of requests that pass through the game's account services. */
+export interface ServiceResult<Data> {
+  code: ServiceResultCode;
+  data?: Data;
+  /** Answered from the back end's cache. */
+  notModified?: boolean;
+  retryAfterMs?: number;
+  /** The friends service's own reason for a refusal, such as "CANNOT_ADD_SELF". */
+  detailsStatus?: string;
+  /** The skin was changed, the cape was not. */
+  partial?: 'cape';
+}

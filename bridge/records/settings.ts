@@ -1,0 +1,72 @@
+import type { ThirdPartyJavaProvider } from './java.ts';
+
+/** The launcher's settings. The back end keeps keys that it doesn't know. */
+export interface AppSettings {
+  /** Takes effect at the next start. */
+  hardwareAcceleration: boolean;
+  alwaysOpenConsoleAsPopout: boolean;
+  minimizeToTray: boolean;
+  /** Hides the launcher while a game runs, unless the instance says otherwise. */
+  minimizeOnLaunch: boolean;
+  autoLaunch: boolean;
+  autoLaunchMinimized: boolean;
+  disableQuickplay: boolean;
+  disablePlaytimeTracking: boolean;
+  disableModSuggestions: boolean;
+  /** Offers betas and alphas among content updates. */
+  allowUnstableModUpdates: boolean;
+  disableModrinthBlockedModFallback: boolean;
+  /** Empty: the launcher's own key is used. */
+  curseforgeApiKey: string;
+  disableDiscordRpc: boolean;
+  /** Takes effect at the next start. */
+  secureDns: boolean;
+  disableAnalytics: boolean;
+  analyticsConsentChosen: boolean;
+  preferDedicatedGpu: boolean;
+  preferThirdPartyJava: boolean;
+  /** By Java major version, in digits. No entry: the source is chosen automatically. */
+  javaSourceOverrides: Record<string, 'mojang' | ThirdPartyJavaProvider>;
+  jvmArgsTextMode: boolean;
+  defaultOptions: DefaultLaunchOptions;
+  notificationsEnabled: boolean;
+  notificationSound: boolean;
+  notifyDownloadComplete: boolean;
+  /** Covers crashed games too. */
+  notifyInstallFailed: boolean;
+  notifyFriendActivity: boolean;
+  notifyGameRelease: boolean;
+  notifyGameSnapshot: boolean;
+  /** The last release that the pages announced. */
+  lastNotifiedRelease: string;
+  lastNotifiedSnapshot: string;
+  disableFriendsList: boolean;
+  disableDeleteNameConfirmation: boolean;
+  disableOfflineAccounts: boolean;
+  lowEndDefaultsApplied: boolean;
+  disableLibraryPatches: boolean;
+  dedicatedGpuLinuxDefaultApplied: boolean;
+  welcomeCompleted: boolean;
+  welcomeScreenEnabled: boolean;
+  /** Only flags that differ from their default. */
+  featureFlags: Record<string, boolean>;
+}
+
+/** Used where an instance sets nothing of its own. */
+export interface DefaultLaunchOptions {
+  jvmArgs?: string[];
+  /** Lines of the form "KEY=value". */
+  envVars?: string;
+  preLaunchCommand?: string;
+  wrapperCommand?: string;
+  postExitCommand?: string;
+}
+
+/**
+ * Changes to the settings. `defaultOptions` is merged by field, where a field that is present
+ * without a value removes the stored one; `featureFlags` is merged by id, where null returns a
+ * flag to its default.
+ */
+export type SettingsChange = Partial<Omit<AppSettings, 'featureFlags'>> & {
+  featureFlags?: Record<string, boolean | null>;
+};

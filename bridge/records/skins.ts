@@ -1,0 +1,67 @@
+import type { AccountType } from './accounts.ts';
+
+/** The arms of the player model: "slim" ones are three pixels wide. */
+export type SkinVariant = 'classic' | 'slim';
+
+/** What the active Microsoft account wears and owns. */
+export interface Appearance {
+  /** Without dashes. */
+  uuid: string;
+  username: string;
+  skin?: { url: string; variant: SkinVariant };
+  capes: CapeInfo[];
+  activeCapeId: string | null;
+}
+
+export interface CapeInfo {
+  id: string;
+  url: string;
+  alias: string;
+  active: boolean;
+}
+
+/** A whole look to put on. The `current...` fields spare requests that would change nothing. */
+export interface AppearanceRequest {
+  texture:
+    { kind: 'bytes'; bytes: Uint8Array } | { kind: 'preset'; id: string } | { kind: 'current' };
+  variant: SkinVariant;
+  currentVariant: SkinVariant;
+  /** Null: no cape. */
+  capeId: string | null;
+  currentCapeId: string | null;
+}
+
+/** "keep" leaves whatever cape is worn. */
+export type PresetCape = { mode: 'keep' } | { mode: 'none' } | { mode: 'id'; id: string };
+
+/** A saved look. Times are milliseconds since 1970. */
+export interface SkinPreset {
+  id: string;
+  /** Without dashes. */
+  accountUuid: string;
+  /** May be empty. */
+  name: string;
+  /** SHA-1 of the picture, in lower-case hexadecimal. */
+  textureId: string;
+  file: string;
+  variant: SkinVariant;
+  cape: PresetCape;
+  createdAt: number;
+  updatedAt: number;
+  /** Sorts the account's presets. */
+  order: number;
+}
+
+export interface NewSkinPreset {
+  /** A PNG. */
+  bytes: Uint8Array;
+  name?: string;
+  variant: SkinVariant;
+  cape: PresetCape;
+}
+
+/** A cached skin changed or was removed. */
+export interface SkinUpdated {
+  uuid: string;
+  accountType: AccountType;
+}

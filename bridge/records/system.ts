@@ -1,0 +1,26 @@
+/** The operating system, as Node.js names it. */
+export type PlatformName = 'win32' | 'darwin' | 'linux';
+
+export interface OsInfo {
+  /** "Unknown" when the system doesn't tell. */
+  osName: string;
+  osVersion: string;
+  /** This and the next two are empty on a platform that the game doesn't support. */
+  os: 'windows' | 'osx' | 'linux' | '';
+  arch: 'x86' | 'x64' | 'arm64' | '';
+  /** As Mojang's list of Java runtimes names the platform, such as "mac-os-arm64". */
+  mojangPlatform: string;
+}
+
+/** In MiB. */
+export interface MemoryInfo {
+  totalMB: number;
+  /** What a game gets unless the user chooses. */
+  autoMB: number;
+  minMB: number;
+}
+
+export interface GpuStatus {
+  /** The pages are drawn without the graphics card. */
+  softwareRendering: boolean;
+}
