@@ -30,7 +30,12 @@ import type {
   SearchResult,
   VersionQuery,
 } from './records/content.ts';
-import type { SavedServerEntry, ServerPingStatus } from './records/game-servers.ts';
+import type {
+  SavedServerEntry,
+  ServerModpackRequest,
+  ServerModpackResult,
+  ServerPingStatus,
+} from './records/game-servers.ts';
 import type { InstallJob, InstallResult, ModpackInstallRequest } from './records/installation.ts';
 import type {
   ImportList,
@@ -48,7 +53,6 @@ import type {
   PackFilePreview,
 } from './records/pack-files.ts';
 import type { SuccessResult } from './records/success-result.ts';
-import type { ServerModpackRequest, ServerModpackResult } from './records/servers.ts';
 import type { WorldInfo, WorldOperationResult } from './records/worlds.ts';
 
 type HashAlgorithm = 'sha1' | 'sha512';

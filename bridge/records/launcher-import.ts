@@ -49,8 +49,7 @@ export interface ImportSelection {
 }
 
 export type ImportRunResult =
-  | { id: string; success: true; instanceId: string }
-  | { id: string; success: false; error: string };
+  { id: string; success: true; instanceId: string } | { id: string; success: false; error: string };
 
 export type ImportPhase = 'version' | 'gamedata' | 'finalizing';
 

@@ -3,5 +3,4 @@
  * Unexpected failures reject the request instead.
  */
 export type SuccessResult<Data = unknown, Failure = unknown> =
-  | ({ success: true } & Data)
-  | ({ success: false; error: string } & Failure);
+  ({ success: true } & Data) | ({ success: false; error: string } & Failure);
