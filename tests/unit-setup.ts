@@ -1,3 +1,5 @@
 import { silenceLogs } from '../main/core/log.ts';
+import { openNetwork } from '../main/core/network/net-fetch.ts';
 
 silenceLogs();
+openNetwork({ secureDns: false });

@@ -1,0 +1,123 @@
+import { buildSettings } from './build-settings.ts';
+import { StartError } from './errors.ts';
+import { isLoopbackHost } from './network/hosts.ts';
+import { readAtLoad, readTextRecord } from './start-files.ts';
+
+/** The reverse-domain identifier by which the system knows the program. */
+export const APP_USER_MODEL_ID = buildSettings.applicationId || 'app.tarnwick.launcher';
+
+/** The generation of Ornithe's mappings whose versions are offered. */
+export const ORNITHE_INTERMEDIARY_GENERATION = 2;
+
+/** An identifier that Xbox Live compares; nothing is fetched from it. */
+export const XBOX_RELYING_PARTY = 'http://auth.xboxlive.com';
+
+const PUBLIC_ENDPOINTS = {
+  ANALYTICS_ENDPOINT: 'https://www.google-analytics.com/mp/collect',
+  BABRIC_META_BASE_URL: 'https://meta.babric.glass-launcher.net/v2',
+  CLOUDFLARE_DNS_URL: 'https://cloudflare-dns.com/dns-query',
+  CURSEFORGE_API_BASE: 'https://api.curseforge.com/v1',
+  DISCO_API_BASE: 'https://api.foojay.io/disco/v3.0',
+  FABRIC_META_BASE_URL: 'https://meta.fabricmc.net/v2',
+  FORGE_FILES_BASE: 'https://files.minecraftforge.net/net/minecraftforge/forge',
+  FORGE_MAVEN_BASE: 'https://maven.minecraftforge.net/net/minecraftforge/forge',
+  FRACTUREISER_INFO_URL: 'https://github.com/fractureiser-investigation/fractureiser',
+  GOOGLE_DNS_URL: 'https://dns.google/dns-query',
+  JAVA_RUNTIME_MANIFEST_URL:
+    'https://launchermeta.mojang.com/v1/products/java-runtime/2ec0cc96c44e5a76b9c8b7c39df7210883d12871/all.json',
+  LEGACY_FABRIC_META_BASE_URL: 'https://meta.legacyfabric.net/v2',
+  LOG_PASTE_BASE: 'https://api.mclo.gs',
+  MAVEN_CENTRAL_URL: 'https://repo1.maven.org/maven2/',
+  MICROSOFT_AUTH_URL: 'https://login.live.com/oauth20_authorize.srf',
+  MICROSOFT_TOKEN_URL: 'https://login.live.com/oauth20_token.srf',
+  MINECRAFT_ACTIVE_CAPE_URL: 'https://api.minecraftservices.com/minecraft/profile/capes/active',
+  MINECRAFT_ACTIVE_SKIN_URL: 'https://api.minecraftservices.com/minecraft/profile/skins/active',
+  MINECRAFT_AUTH_URL: 'https://api.minecraftservices.com/authentication/login_with_xbox',
+  MINECRAFT_LIBRARIES_URL: 'https://libraries.minecraft.net/',
+  MINECRAFT_OWNERSHIP_URL: 'https://api.minecraftservices.com/entitlements/mcstore',
+  MINECRAFT_PROFILE_URL: 'https://api.minecraftservices.com/minecraft/profile',
+  MINECRAFT_RESOURCES_BASE: 'https://resources.download.minecraft.net',
+  MINECRAFT_SERVICES_BASE: 'https://api.minecraftservices.com',
+  MINECRAFT_SKINS_URL: 'https://api.minecraftservices.com/minecraft/profile/skins',
+  /** Pictures of skins and capes; no other host is asked for them. */
+  MINECRAFT_TEXTURES_BASE: 'https://textures.minecraft.net',
+  MODRINTH_API_BASE: 'https://api.modrinth.com/v2',
+  MODRINTH_CDN_BASE: 'https://cdn.modrinth.com',
+  MOJANG_SESSION_PROFILE_BASE: 'https://sessionserver.mojang.com/session/minecraft/profile',
+  NEOFORGE_MAVEN_BASE: 'https://maven.neoforged.net/releases/net/neoforged',
+  NEWS_IMAGE_BASE_URL: 'https://launchercontent.mojang.com/',
+  ORNITHE_MC_VERSIONS_BASE_URL: 'https://ornithemc.net/mc-versions',
+  ORNITHE_META_BASE_URL: 'https://meta.ornithemc.net/v3',
+  /** Serves the head of a player at "/helm/<uuid>/64.png". */
+  PLAYER_HEAD_BASE: 'https://minotar.net',
+  QUILT_META_BASE_URL: 'https://meta.quiltmc.org/v3',
+  VANILLA_MANIFEST_URL: 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
+  XBOX_AUTH_URL: 'https://user.auth.xboxlive.com/user/authenticate',
+  XSTS_AUTH_URL: 'https://xsts.auth.xboxlive.com/xsts/authorize',
+} as const;
+
+/**
+ * Without an address: the maker's own services, its sister service, and a public page that has no
+ * lasting place. The features that need one are off until an endpoint file names it.
+ */
+const UNSET_ENDPOINTS = [
+  'DEFAULT_NEWS_API_URL',
+  'LIBRARY_PATCHES_URL',
+  'MAKER_MAVEN_URL',
+  'REMOTE_CONFIG_API_URL',
+  'SERVERS_API_URL',
+  'SERVER_API_BASE',
+  'SKIN_AGENT_MIRROR_URL',
+  'SKIN_AGENT_SECOND_MIRROR_URL',
+  'UPDATER_FEED_BASE_URL',
+  'UPDATER_MANIFEST_BASE_URL',
+  /** The page that lists the releases; files lie below it at "/download/v<version>/". */
+  'UPDATER_RELEASES_URL',
+  'VEXMOOR_SESSION_PROFILE_BASE',
+  'WEBSITE_DOWNLOADS_URL',
+  'WEEDHACK_INFO_URL',
+] as const;
+
+export type EndpointTable = Record<keyof typeof PUBLIC_ENDPOINTS, string> &
+  Partial<Record<(typeof UNSET_ENDPOINTS)[number], string>>;
+
+export type EndpointName = keyof EndpointTable;
+
+const NAMES = [
+  ...Object.keys(PUBLIC_ENDPOINTS),
+  ...UNSET_ENDPOINTS,
+] as readonly string[] as readonly EndpointName[];
+
+const table: EndpointTable = { ...PUBLIC_ENDPOINTS };
+
+/**
+ * The address of every remote service. Read an entry when it is used, not while a module loads:
+ * tests put their own services in place with `replaceEndpoints`.
+ */
+export const endpointTable: Readonly<EndpointTable> = table;
+
+/** Puts other addresses in place; `undefined` takes one away. */
+export function replaceEndpoints(addresses: Partial<EndpointTable>): void {
+  Object.assign(table, addresses);
+}
+
+/** The entries of an endpoint file, a JSON object from endpoint name to address. */
+export function readEndpointFile(file: string): Partial<EndpointTable> {
+  const addresses = readTextRecord(file, NAMES);
+  for (const [name, address] of Object.entries(addresses)) {
+    const problem = problemOf(address);
+    if (problem) throw new StartError(`${file}: the address of "${name}" ${problem}`);
+  }
+  return addresses;
+}
+
+function problemOf(address: string): string | undefined {
+  const url = URL.parse(address);
+  if (!url) return 'is not a web address';
+  if (url.protocol === 'https:') return undefined;
+  if (url.protocol !== 'http:') return 'must begin with https';
+  return isLoopbackHost(url.hostname) ? undefined : 'must use https, as it is not on this machine';
+}
+
+const file = process.env.TARNWICK_ENDPOINTS;
+if (file) replaceEndpoints(readAtLoad(() => readEndpointFile(file), {}));

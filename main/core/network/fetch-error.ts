@@ -1,0 +1,138 @@
+import { errorCode, errorMessage } from '../errors.ts';
+
+/**
+ * - `offline`: no connection, or one that broke
+ * - `timeout`: the attempt took too long, or nothing more arrived
+ * - `rate-limited`: the server wants to be left alone for a while
+ * - `aborted`: the caller cancelled
+ */
+export type FetchErrorKind =
+  'offline' | 'timeout' | 'http-5xx' | 'rate-limited' | 'http-4xx' | 'aborted' | 'unknown';
+
+const RETRIED: ReadonlySet<FetchErrorKind> = new Set([
+  'offline',
+  'timeout',
+  'http-5xx',
+  'rate-limited',
+]);
+
+export interface FetchErrorDetails {
+  status?: number | undefined;
+  attempts?: number | undefined;
+  retryAfterMs?: number | undefined;
+  cause?: unknown;
+}
+
+/** The failure of a request, with what the caller needs to tell the player what is wrong. */
+export class FetchError extends Error {
+  override name = 'FetchError';
+  readonly kind: FetchErrorKind;
+  /** The HTTP status, when an answer arrived. */
+  readonly status: number | undefined;
+  readonly attempts: number;
+  /** The wait that the server asked for. */
+  readonly retryAfterMs: number | undefined;
+
+  constructor(kind: FetchErrorKind, message: string, details: FetchErrorDetails = {}) {
+    super(message, details.cause === undefined ? undefined : { cause: details.cause });
+    this.kind = kind;
+    this.status = details.status;
+    this.attempts = details.attempts ?? 1;
+    this.retryAfterMs = details.retryAfterMs;
+  }
+
+  get isRetryable(): boolean {
+    return RETRIED.has(this.kind);
+  }
+
+  afterAttempts(attempts: number): FetchError {
+    const { kind, message, status, retryAfterMs, cause } = this;
+    return new FetchError(kind, message, { status, attempts, retryAfterMs, cause });
+  }
+}
+
+export function abortedByCaller(attempts?: number, cause?: unknown): FetchError {
+  return new FetchError('aborted', 'Request aborted by caller', { attempts, cause });
+}
+
+const OFFLINE_TEXTS = [
+  'ENOTFOUND',
+  'ECONNREFUSED',
+  'ETIMEDOUT',
+  'EAI_AGAIN',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'ENETDOWN',
+  // Connections that broke on the way, in the words of the HTTP client.
+  'ECONNRESET',
+  'ECONNABORTED',
+  'EPIPE',
+  'UND_ERR_SOCKET',
+  'UND_ERR_CONNECT_TIMEOUT',
+  'other side closed',
+  'socket hang up',
+  'terminated',
+  'net::ERR_NAME_NOT_RESOLVED',
+  'net::ERR_INTERNET_DISCONNECTED',
+  'net::ERR_NETWORK_CHANGED',
+  'net::ERR_CONNECTION_TIMED_OUT',
+  'net::ERR_CONNECTION_RESET',
+  'net::ERR_CONNECTION_CLOSED',
+  'net::ERR_CONNECTION_REFUSED',
+  'net::ERR_TIMED_OUT',
+  'net::ERR_SOCKET_NOT_CONNECTED',
+  'net::ERR_ADDRESS_UNREACHABLE',
+  'net::ERR_TEMPORARILY_THROTTLED',
+  'net::ERR_EMPTY_RESPONSE',
+].map((text) => text.toLowerCase());
+
+/** Classifies what the HTTP client threw. */
+export function toFetchError(
+  error: unknown,
+  fired: { callerAborted: boolean; timedOut: boolean },
+): FetchError {
+  if (fired.callerAborted) return abortedByCaller(undefined, error);
+  if (fired.timedOut) return new FetchError('timeout', 'Request timed out', { cause: error });
+  const kind = error instanceof Error && isConnectionFailure(error) ? 'offline' : 'unknown';
+  return new FetchError(kind, errorMessage(error), { cause: error });
+}
+
+function isConnectionFailure(error: Error): boolean {
+  if (error instanceof TypeError && /fetch failed/i.test(error.message)) return true;
+  const text = [error.name, error.message, errorCode(error), errorCode(error.cause)]
+    .join(' ')
+    .toLowerCase();
+  return OFFLINE_TEXTS.some((known) => text.includes(known));
+}
+
+/** The error of an answer outside 200 to 299. */
+export function httpStatusToFetchError(status: number, retryAfterMs?: number): FetchError {
+  const message = `HTTP ${status}`;
+  if (status === 429) return new FetchError('rate-limited', message, { status, retryAfterMs });
+  if (status === 408) return new FetchError('timeout', message, { status });
+  if (status >= 500 && status < 600) {
+    return new FetchError('http-5xx', message, { status, retryAfterMs });
+  }
+  return new FetchError(status >= 400 && status < 500 ? 'http-4xx' : 'unknown', message, {
+    status,
+  });
+}
+
+/** Milliseconds to wait by a Retry-After header: seconds, or a date. */
+export function parseRetryAfter(
+  value: string | null | undefined,
+  now: number = Date.now(),
+): number | undefined {
+  const text = value?.trim();
+  if (!text) return undefined;
+  const seconds = Number(text);
+  if (Number.isFinite(seconds) && seconds >= 0) return Math.floor(seconds * 1000);
+  const date = Date.parse(text);
+  return Number.isNaN(date) ? undefined : Math.max(0, date - now);
+}
+
+/** The error that a request handler throws: pages read the kind off its beginning. */
+export function toRendererError(error: unknown, fallback: string): Error {
+  if (error instanceof FetchError) return new Error(`${error.kind}: ${error.message}`);
+  return error instanceof Error ? error : new Error(fallback);
+}

@@ -1,0 +1,150 @@
+import { pipeline, type Readable } from 'node:stream';
+import { createBrotliDecompress, createGunzip } from 'node:zlib';
+import { Agent, interceptors, request, type Dispatcher } from 'undici';
+import { SecureDns } from './secure-dns.ts';
+
+export interface RequestOptions {
+  method?: string | undefined;
+  headers?: Record<string, string> | undefined;
+  body?: string | Uint8Array | URLSearchParams | FormData | undefined;
+  /** `no-store` and `no-cache` ask every cache on the way for a fresh answer. */
+  cache?: 'default' | 'no-store' | 'no-cache' | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+const MAX_REDIRECTS = 10;
+
+function createDispatcher(lookup?: SecureDns['lookup']): Dispatcher {
+  const agent = new Agent(lookup && { connect: { lookup } });
+  return agent.compose(interceptors.redirect({ maxRedirections: MAX_REDIRECTS }));
+}
+
+let dispatcher = createDispatcher();
+let isOpen = false;
+
+/**
+ * Lets requests through from now on. With secure DNS, host names are looked up over HTTPS where
+ * that works, and by the system where it doesn't.
+ */
+export function openNetwork({ secureDns }: { secureDns: boolean }): void {
+  if (secureDns) {
+    const resolver = new SecureDns();
+    dispatcher = createDispatcher(resolver.lookup);
+  }
+  isOpen = true;
+}
+
+/** One request, as it is: no time-out, no second attempt. Failures are the HTTP client's own. */
+export async function netFetch(
+  address: string | URL,
+  options: RequestOptions = {},
+): Promise<NetResponse> {
+  if (!isOpen) throw new Error('netFetch called before app is ready');
+  return plainFetch(address, options);
+}
+
+/** The same for services that classify every answer themselves, at any time. */
+export async function plainFetch(
+  address: string | URL,
+  options: RequestOptions = {},
+): Promise<NetResponse> {
+  const { method = 'GET', signal } = options;
+  const headers = requestHeaders(options);
+  const body = options.body instanceof URLSearchParams ? options.body.toString() : options.body;
+  const answer = await request(address, {
+    dispatcher,
+    method: method as Dispatcher.HttpMethod,
+    headers,
+    ...(body !== undefined && { body }),
+    ...(signal && { signal }),
+  });
+  return new NetResponse(answer);
+}
+
+function requestHeaders({ headers = {}, body, cache }: RequestOptions): Record<string, string> {
+  const all: Record<string, string> = { 'accept-encoding': 'gzip, br' };
+  if (body instanceof URLSearchParams) {
+    all['content-type'] = 'application/x-www-form-urlencoded;charset=UTF-8';
+  }
+  if (cache === 'no-store') all['cache-control'] = all.pragma = 'no-cache';
+  if (cache === 'no-cache') all['cache-control'] = 'max-age=0';
+  for (const [name, value] of Object.entries(headers)) all[name.toLowerCase()] = value;
+  return all;
+}
+
+/** An answer whose body is still to be read, or to be given up with `discard`. */
+export class NetResponse {
+  readonly status: number;
+  readonly statusText: string;
+  /** The content without its transport encoding; null where an answer has none by its status. */
+  readonly body: Readable | null;
+  readonly #raw: Dispatcher.ResponseData;
+  #headers: Headers | undefined;
+
+  constructor(raw: Dispatcher.ResponseData) {
+    this.#raw = raw;
+    this.status = raw.statusCode;
+    this.statusText = raw.statusText;
+    const isEmpty = raw.statusCode === 204 || raw.statusCode === 205;
+    this.body = isEmpty ? null : decoded(raw);
+    if (isEmpty) void this.discard();
+  }
+
+  get ok(): boolean {
+    return this.status >= 200 && this.status < 300;
+  }
+
+  get headers(): Headers {
+    return (this.#headers ??= toHeaders(this.#raw.headers));
+  }
+
+  async bytes(): Promise<Buffer> {
+    const chunks: Buffer[] = [];
+    for await (const chunk of this.body ?? []) chunks.push(chunk as Buffer);
+    return Buffer.concat(chunks);
+  }
+
+  async text(): Promise<string> {
+    return new TextDecoder().decode(await this.bytes());
+  }
+
+  async json(): Promise<unknown> {
+    return JSON.parse(await this.text());
+  }
+
+  /** Lets go of the body, so that the connection is free for the next request. */
+  async discard(): Promise<void> {
+    try {
+      await this.#raw.body.dump();
+    } catch {
+      // Nobody wants this body: it doesn't matter how it ended.
+    }
+  }
+}
+
+function toHeaders(record: Dispatcher.ResponseData['headers']): Headers {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(record)) {
+    for (const one of [value ?? []].flat()) headers.append(name, one);
+  }
+  return headers;
+}
+
+function decoded({ headers, body }: Dispatcher.ResponseData): Readable {
+  const decoder = decoderFor(headers['content-encoding']);
+  if (!decoder) return body;
+  // The reader sees a failure on the decoder's side.
+  return pipeline(body, decoder, () => {});
+}
+
+function decoderFor(encoding: string | string[] | undefined) {
+  switch (String(encoding ?? '').toLowerCase()) {
+    case 'gzip':
+    case 'x-gzip':
+      return createGunzip();
+    case 'br':
+      return createBrotliDecompress();
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,48 @@
+import { readFileSync } from 'node:fs';
+import { errorMessage, StartError } from './errors.ts';
+
+const problems: StartError[] = [];
+
+/**
+ * Fails with the first problem of a file that was read while the modules loaded: at that time
+ * nobody could have shown it as one clear line.
+ */
+export function checkStartFiles(): void {
+  if (problems[0]) throw problems[0];
+}
+
+/** Reads at load time. A problem gives the fallback now and ends the start later. */
+export function readAtLoad<T>(read: () => T, fallback: T): T {
+  try {
+    return read();
+  } catch (error) {
+    if (!(error instanceof StartError)) throw error;
+    problems.push(error);
+    return fallback;
+  }
+}
+
+/** A JSON file that holds one object of texts, with no other names than the known ones. */
+export function readTextRecord<K extends string>(
+  file: string,
+  known: readonly K[],
+): Partial<Record<K, string>> {
+  const value = parse(file);
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+    throw new StartError(`${file} must hold one JSON object`);
+  }
+  for (const [name, text] of Object.entries(value)) {
+    if (!known.includes(name as K)) throw new StartError(`${file}: "${name}" is not known`);
+    if (typeof text !== 'string') throw new StartError(`${file}: "${name}" must be a text`);
+  }
+  return value;
+}
+
+function parse(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch (error) {
+    const reason = errorMessage(error).replaceAll(/\s+/g, ' ');
+    throw new StartError(`${file} can't be read: ${reason}`);
+  }
+}
