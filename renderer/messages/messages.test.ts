@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import en from './en.json';
 import { detectInitialLocale, localeStore } from './locale.svelte.ts';
-import { findMessage, m, messageByKey, messageModule } from './messages.ts';
+import { findMessage, m, messageByKey, messageModule, type MessageKey } from './messages.ts';
+import { PARAMETERS } from './parameters.ts';
 
 beforeEach(() => {
   localStorage.clear();
@@ -71,5 +73,19 @@ describe('the language', () => {
     window.dispatchEvent(new StorageEvent('storage', { key: 'preferred-locale' }));
     expect(localeStore.current).toBe('pt');
     expect(m.common_download()).toBe('Download');
+  });
+});
+
+describe('the catalog', () => {
+  const keys = Object.keys(en) as MessageKey[];
+  const parameters: Partial<Record<MessageKey, readonly string[]>> = PARAMETERS;
+
+  test.each(['en', 'pl', 'es', 'pt'])('fills every place of every text in %s', (locale) => {
+    const broken = keys.filter((key) => {
+      const values = Object.fromEntries((parameters[key] ?? []).map((name) => [name, `<${name}>`]));
+      const text = (m[key] as (...args: unknown[]) => string)(values, { locale });
+      return /[{}]/.test(text) || Object.values(values).some((v) => text.split(v).length !== 2);
+    });
+    expect(broken).toEqual([]);
   });
 });
