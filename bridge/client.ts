@@ -48,7 +48,10 @@ export function createApi(transport: Transport, locals: Record<string, unknown>)
   transport.onText((text) => {
     const message = decode(text) as BackMessage;
     if (message.type === 'event') {
-      for (const listener of [...(listeners.get(message.channel) ?? [])]) {
+      const all = listeners.get(message.channel) ?? new Set();
+      // A listener may end its own or another subscription, or begin one.
+      for (const listener of Array.from(all)) {
+        if (!all.has(listener)) continue;
         try {
           listener.call(message.payload);
         } catch (error) {
