@@ -43,6 +43,11 @@ export function readJsonWithBackup<T>(
   return { data: backup.value, source: 'backup', liveState };
 }
 
+/** Whether parsed JSON is an object, and not a list or null. */
+export function isJsonObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
 function keepBackup(file: string, mode: number | undefined): void {
   if (readJson(file).state !== 'read') return;
   try {

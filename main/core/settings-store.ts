@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
+import { errorMessage } from './errors.ts';
+import {
+  backupPath,
+  isJsonObject,
+  readJsonWithBackup,
+  writeJsonWithBackup,
+} from './files/json-backup.ts';
+import { createLogger } from './log.ts';
+import { platformInfo, type PlatformName } from './platform-info.ts';
+import { SealedText, type TextCipher } from './sealed-text.ts';
+import { changedFlags, defaultSettings, settingsFromFile } from './settings-values.ts';
+
+const log = createLogger('Settings');
+
+export type SettingsListener = (change: SettingsChange) => void;
+
+/** The settings file and the one live record made from it. */
+export class SettingsStore {
+  /** Read directly by whoever needs a value. Who changes one here calls `save`. */
+  readonly values: AppSettings;
+  /** The keys that the file had when it was loaded: what an older version did not write. */
+  readonly storedKeys: ReadonlySet<string>;
+
+  readonly #file: string;
+  readonly #curseforgeApiKey: SealedText;
+  readonly #listeners = new Set<SettingsListener>();
+  #analyticsClientId: string | undefined;
+
+  constructor(options: { file: string; cipher: () => TextCipher; platform?: PlatformName }) {
+    this.#file = options.file;
+    const stored = this.#load();
+    const { clientId, encryptedCurseforgeApiKey, ...settings } = stored ?? {};
+    this.storedKeys = new Set(Object.keys(settings));
+    if (typeof clientId === 'string' && clientId !== '') this.#analyticsClientId = clientId;
+    this.#curseforgeApiKey = new SealedText(
+      'CurseForge API key',
+      options.cipher,
+      typeof encryptedCurseforgeApiKey === 'string' ? encryptedCurseforgeApiKey : undefined,
+    );
+
+    const defaults = defaultSettings(options.platform ?? platformInfo.platform);
+    this.values = stored ? settingsFromFile(settings, defaults) : defaults;
+    this.#sealCurseforgeApiKey();
+  }
+
+  /** A failure is logged; the live record keeps the change and the next save may work. */
+  save(): void {
+    try {
+      writeJsonWithBackup(this.#file, {
+        ...this.values,
+        curseforgeApiKey: undefined,
+        encryptedCurseforgeApiKey: this.#curseforgeApiKey.sealed,
+        clientId: this.#analyticsClientId,
+      });
+    } catch (error) {
+      log.warn('Failed to save settings:', errorMessage(error));
+    }
+  }
+
+  /** Merges a change that a page asks for, and saves. */
+  change({ defaultOptions, featureFlags, ...others }: SettingsChange): void {
+    const { values } = this;
+    Object.assign(values, others);
+    if (defaultOptions) values.defaultOptions = { ...values.defaultOptions, ...defaultOptions };
+    if (featureFlags) values.featureFlags = changedFlags(values.featureFlags, featureFlags);
+    this.save();
+  }
+
+  onChange(listener: SettingsListener): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  announce(change: SettingsChange): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(change);
+      } catch (error) {
+        log.debug('Settings change listener failed', error);
+      }
+    }
+  }
+
+  /** The anonymous id of this installation, made on first use. */
+  getAnalyticsClientId(): string {
+    if (!this.#analyticsClientId) {
+      this.#analyticsClientId = randomUUID();
+      this.save();
+    }
+    return this.#analyticsClientId;
+  }
+
+  adoptAnalyticsClientId(id: string): void {
+    if (this.#analyticsClientId || id === '') return;
+    this.#analyticsClientId = id;
+    this.save();
+  }
+
+  /** Earlier versions wrote the key in clear. It must not stay so, in the backup either. */
+  removeClearSecrets(): void {
+    const isClear = (file: string): boolean =>
+      existsSync(file) && /"curseforgeApiKey"\s*:\s*"[^"]/.test(readFileSync(file, 'utf8'));
+    if (![this.#file, backupPath(this.#file)].some(isClear)) return;
+    // The first save makes the old file the backup, the second replaces that too.
+    this.save();
+    this.save();
+  }
+
+  #load(): Record<string, unknown> | undefined {
+    const name = path.basename(this.#file);
+    try {
+      const result = readJsonWithBackup(this.#file, isJsonObject);
+      if (result?.source === 'backup') {
+        log.warn(`${name} was ${result.liveState}; restored from .bak backup`);
+      }
+      if (!result && existsSync(this.#file)) {
+        log.error(`${name} was unreadable and no usable backup existed; using defaults`);
+      }
+      return result?.data;
+    } catch (error) {
+      log.warn('Failed to load settings, using defaults:', errorMessage(error));
+      return undefined;
+    }
+  }
+
+  /** Readers see a plain text in `values`; behind it lies the encrypted one. */
+  #sealCurseforgeApiKey(): void {
+    const key = this.#curseforgeApiKey;
+    const { curseforgeApiKey: stored } = this.values;
+    if (stored) key.clear = stored;
+    Object.defineProperty(this.values, 'curseforgeApiKey', {
+      enumerable: true,
+      get: () => key.clear,
+      set: (text: unknown) => {
+        key.clear = typeof text === 'string' ? text : '';
+      },
+    });
+  }
+}

@@ -1,0 +1,94 @@
+import { FEATURE_FLAGS } from '../../bridge/feature-flags.ts';
+import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
+import { isJsonObject } from './files/json-backup.ts';
+import type { PlatformName } from './platform-info.ts';
+
+export function defaultSettings(platform: PlatformName): AppSettings {
+  return {
+    hardwareAcceleration: true,
+    alwaysOpenConsoleAsPopout: false,
+    minimizeToTray: true,
+    minimizeOnLaunch: true,
+    autoLaunch: false,
+    autoLaunchMinimized: false,
+    disableQuickplay: false,
+    disablePlaytimeTracking: false,
+    disableModSuggestions: false,
+    allowUnstableModUpdates: false,
+    disableModrinthBlockedModFallback: false,
+    curseforgeApiKey: '',
+    disableDiscordRpc: false,
+    secureDns: true,
+    disableAnalytics: false,
+    analyticsConsentChosen: false,
+    preferDedicatedGpu: platform !== 'darwin',
+    preferThirdPartyJava: true,
+    javaSourceOverrides: {},
+    jvmArgsTextMode: false,
+    defaultOptions: {},
+    notificationsEnabled: true,
+    notificationSound: true,
+    notifyDownloadComplete: true,
+    notifyInstallFailed: true,
+    notifyFriendActivity: true,
+    notifyGameRelease: true,
+    notifyGameSnapshot: false,
+    lastNotifiedRelease: '',
+    lastNotifiedSnapshot: '',
+    disableFriendsList: false,
+    disableDeleteNameConfirmation: false,
+    disableOfflineAccounts: false,
+    lowEndDefaultsApplied: false,
+    disableLibraryPatches: false,
+    dedicatedGpuLinuxDefaultApplied: false,
+    welcomeCompleted: false,
+    welcomeScreenEnabled: true,
+    featureFlags: {},
+  };
+}
+
+/** Settings from a file. Keys that nobody knows are kept; a newer version may know them. */
+export function settingsFromFile(
+  stored: Record<string, unknown>,
+  defaults: AppSettings,
+): AppSettings {
+  return {
+    ...defaults,
+    // A file from before this key existed belongs to someone who knows the launcher.
+    welcomeCompleted: true,
+    ...stored,
+    defaultOptions: { ...defaults.defaultOptions, ...recordOf(stored.defaultOptions) },
+    featureFlags: knownFlags(stored.featureFlags),
+    javaSourceOverrides: knownSources(stored.javaSourceOverrides),
+  };
+}
+
+/** The flags after a change by flag: a boolean is stored, anything else returns it to its default. */
+export function changedFlags(
+  flags: AppSettings['featureFlags'],
+  change: SettingsChange['featureFlags'],
+): AppSettings['featureFlags'] {
+  return knownFlags({ ...flags, ...recordOf(change) });
+}
+
+function recordOf(value: unknown): Record<string, unknown> {
+  return isJsonObject(value) ? value : {};
+}
+
+function knownFlags(stored: unknown): AppSettings['featureFlags'] {
+  const flags = recordOf(stored);
+  return Object.fromEntries(
+    FEATURE_FLAGS.flatMap(({ id }) => {
+      const value = flags[id];
+      return typeof value === 'boolean' ? [[id, value]] : [];
+    }),
+  );
+}
+
+function knownSources(stored: unknown): AppSettings['javaSourceOverrides'] {
+  const isKnown = ([major, source]: [string, unknown]): boolean =>
+    /^\d+$/.test(major) && (source === 'mojang' || source === 'temurin' || source === 'zulu');
+  return Object.fromEntries(
+    Object.entries(recordOf(stored)).filter(isKnown),
+  ) as AppSettings['javaSourceOverrides'];
+}

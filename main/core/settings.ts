@@ -1,0 +1,54 @@
+import type { AppSettings } from '../../bridge/records/settings.ts';
+import { getPlatform } from '../platform/current.ts';
+import { buildSettings } from './build-settings.ts';
+import { SETTINGS_FILE } from './paths.ts';
+import { SettingsStore, type SettingsListener } from './settings-store.ts';
+
+export const settingsStore = new SettingsStore({
+  file: SETTINGS_FILE,
+  cipher: () => ({
+    encrypt: (plain) => getPlatform().secrets.encrypt(plain).toString('base64'),
+    decrypt: (encrypted) => getPlatform().secrets.decrypt(Buffer.from(encrypted, 'base64')),
+  }),
+});
+
+/** The live settings. They are loaded while the program's modules load. */
+export const appSettings: AppSettings = settingsStore.values;
+
+export function saveSettings(): void {
+  settingsStore.save();
+}
+
+/** The listener gets each change as the page sent it. */
+export function onSettingsChanged(listener: SettingsListener): () => void {
+  return settingsStore.onChange(listener);
+}
+
+/** The player's own key, else the build's; empty switches CurseForge off. */
+export function getCurseforgeApiKey(): string {
+  return appSettings.curseforgeApiKey || buildSettings.curseforgeApiKey;
+}
+
+export function setCurseforgeApiKey(key: string): void {
+  appSettings.curseforgeApiKey = key;
+  saveSettings();
+}
+
+export type JavaSource = AppSettings['javaSourceOverrides'][string];
+
+export function setJavaSourceOverride(majorVersion: number, source: JavaSource | 'auto'): void {
+  const overrides = { ...appSettings.javaSourceOverrides };
+  if (source === 'auto') delete overrides[majorVersion];
+  else overrides[majorVersion] = source;
+  appSettings.javaSourceOverrides = overrides;
+  saveSettings();
+}
+
+export function getAnalyticsClientId(): string {
+  return settingsStore.getAnalyticsClientId();
+}
+
+/** As a Flatpak the program offers none, whatever the setting says. */
+export function areOfflineAccountsDisabled(): boolean {
+  return appSettings.disableOfflineAccounts || Boolean(process.env.FLATPAK_ID);
+}
