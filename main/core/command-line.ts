@@ -1,0 +1,19 @@
+const LAUNCH_ARGUMENT = '--launch-instance';
+
+/** Instance ids as the command line, shortcuts and the jump list may name them. */
+export function isCommandLineInstanceId(id: string): boolean {
+  return /^[A-Za-z0-9_-]{1,128}$/.test(id);
+}
+
+/** The instance that an argument list asks to start; later acceptable ones win over refused ones. */
+export function parseLaunchInstanceArg(args: readonly string[]): string | null {
+  for (const [at, arg] of args.entries()) {
+    const candidate = arg.startsWith(`${LAUNCH_ARGUMENT}=`)
+      ? arg.slice(LAUNCH_ARGUMENT.length + 1)
+      : arg === LAUNCH_ARGUMENT
+        ? args[at + 1]
+        : undefined;
+    if (candidate && isCommandLineInstanceId(candidate)) return candidate;
+  }
+  return null;
+}

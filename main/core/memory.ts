@@ -1,0 +1,16 @@
+import { totalmem } from 'node:os';
+
+const STEP_MB = 512;
+
+/** The smallest game memory that the settings offer. */
+export const MIN_GAME_MEMORY_MB = 512;
+
+export function totalMemoryMb(bytes: number = totalmem()): number {
+  return Math.floor(bytes / 1024 / 1024);
+}
+
+/** Half of the machine's memory, between 2 and 8 GiB, and never more than there is. */
+export function recommendedMaxMemoryMb(totalMb: number = totalMemoryMb()): number {
+  const half = Math.floor(totalMb / 2 / STEP_MB) * STEP_MB;
+  return Math.min(Math.max(half, 2048), 8192, totalMb);
+}

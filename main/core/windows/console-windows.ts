@@ -1,0 +1,34 @@
+import { getPlatform } from '../../platform/current.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
+import { createLogger } from '../log.ts';
+import { BACKGROUND_COLOR, smallestSize } from './main-window.ts';
+
+const log = createLogger('Windows/Console');
+
+const windows = new Map<string, PlatformWindow>();
+
+/** One game console for each instance; asking again brings it forward. */
+export function showConsoleWindow(instanceId: string): PlatformWindow {
+  log.debug(`Creating console window for instance: ${instanceId}`);
+  const open = windows.get(instanceId);
+  if (open && !open.isDestroyed) {
+    log.debug(`Console window already exists for instance: ${instanceId}, focusing`);
+    open.focus();
+    return open;
+  }
+  const window = getPlatform().windows.create({
+    page: 'console.html',
+    query: { instanceId },
+    title: 'Tarnwick',
+    width: 900,
+    height: 600,
+    ...smallestSize(600, 400),
+    backgroundColor: BACKGROUND_COLOR,
+  });
+  windows.set(instanceId, window);
+  window.on('closed', () => {
+    if (windows.get(instanceId) === window) windows.delete(instanceId);
+  });
+  window.show();
+  return window;
+}

@@ -1,0 +1,111 @@
+import { getPlatform } from '../../platform/current.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
+import { createLogger } from '../log.ts';
+import { WINDOW_STATE_FILE } from '../paths.ts';
+import { isQuitting } from '../quitting.ts';
+import { appSettings } from '../settings.ts';
+import { wasOpenedAtLogin } from '../login-item.ts';
+import { hasTray } from './tray.ts';
+import { WindowStateKeeper } from './window-state.ts';
+
+const log = createLogger('Windows/Main');
+
+export const BACKGROUND_COLOR = '#18181b';
+
+const WIDTH = 1280;
+const HEIGHT = 720;
+
+let mainWindow: PlatformWindow | undefined;
+
+export function createMainWindow(): PlatformWindow {
+  log.info('Creating main window');
+  const { screen, windows } = getPlatform();
+  const keeper = new WindowStateKeeper({
+    file: WINDOW_STATE_FILE,
+    screens: screen,
+    width: WIDTH,
+    height: HEIGHT,
+  });
+  const window = windows.create({
+    page: 'main.html',
+    title: 'Tarnwick',
+    width: keeper.width,
+    height: keeper.height,
+    ...(keeper.x !== undefined && keeper.y !== undefined ? { x: keeper.x, y: keeper.y } : {}),
+    ...smallestSize(WIDTH, HEIGHT),
+    backgroundColor: BACKGROUND_COLOR,
+  });
+  keeper.manage(window);
+  setMainWindow(window);
+
+  window.on('closeRequested', (event) => {
+    // Without a tray icon nothing could bring a hidden window back.
+    if (!appSettings.minimizeToTray || isQuitting() || !hasTray()) return;
+    event.prevent();
+    window.hide();
+  });
+
+  if (appSettings.autoLaunch && appSettings.autoLaunchMinimized && wasOpenedAtLogin()) {
+    log.info('Main window ready, staying in tray (start minimized)');
+  } else {
+    window.on('ready', () => log.info('Main window ready to show'));
+    window.show();
+  }
+  return window;
+}
+
+/** The size that a window may not go below; on a smaller screen it gives way. */
+export function smallestSize(
+  width: number,
+  height: number,
+): { minWidth: number; minHeight: number } {
+  const areas = getPlatform()
+    .screen.list()
+    .map((display) => display.workArea);
+  if (areas.length === 0) return { minWidth: width, minHeight: height };
+  return {
+    minWidth: Math.min(width, Math.max(...areas.map((area) => area.width))),
+    minHeight: Math.min(height, Math.max(...areas.map((area) => area.height))),
+  };
+}
+
+/** Remembers the main window until it closes; the end of a replaced one changes nothing. */
+export function setMainWindow(window: PlatformWindow): void {
+  mainWindow = window;
+  window.on('closed', () => {
+    if (mainWindow === window) mainWindow = undefined;
+  });
+}
+
+/** Shows the main window, and makes it anew when it was closed for good. */
+export function showMainWindow(): void {
+  if (mainWindow) focusMainWindow();
+  else createMainWindow();
+}
+
+export function focusMainWindow(): void {
+  if (!mainWindow) return;
+  if (!mainWindow.isVisible) mainWindow.show();
+  if (mainWindow.isMinimized) mainWindow.restore();
+  mainWindow.focus();
+}
+
+export function isMainWindowFocused(): boolean {
+  return (
+    mainWindow !== undefined &&
+    mainWindow.isVisible &&
+    !mainWindow.isMinimized &&
+    mainWindow.isFocused
+  );
+}
+
+export function isAnyWindowVisible(): boolean {
+  return getPlatform()
+    .windows.list()
+    .some((window) => window.isVisible);
+}
+
+/** 0 to 1 on every window's taskbar button; -1 removes it. */
+export function setTaskbarProgress(fraction: number): void {
+  for (const window of getPlatform().windows.list()) window.setProgress(fraction);
+}

@@ -1,0 +1,42 @@
+import path from 'node:path';
+import { getPlatform } from '../../platform/current.ts';
+import { createLogger } from '../log.ts';
+import { RESOURCES_DIR } from '../paths.ts';
+import { platformInfo } from '../platform-info.ts';
+
+const log = createLogger('Windows/Tray');
+
+let present = false;
+
+/** Whether an icon can bring a hidden window back. */
+export function hasTray(): boolean {
+  return present;
+}
+
+export class TrayManager {
+  readonly #actions: { show: () => void; quit: () => void };
+  #creation: Promise<void> | undefined;
+
+  constructor(actions: { show: () => void; quit: () => void }) {
+    this.#actions = actions;
+  }
+
+  create(): Promise<void> {
+    return (this.#creation ??= this.#create());
+  }
+
+  async #create(): Promise<void> {
+    log.info('Creating system tray');
+    const { show, quit } = this.#actions;
+    present = await getPlatform().shell.createTray({
+      iconFile: path.join(
+        RESOURCES_DIR,
+        platformInfo.isMacOS ? path.join('tray', 'trayTemplate.png') : 'icon.png',
+      ),
+      tooltip: 'Tarnwick',
+      menu: [{ label: 'Show Tarnwick', run: show }, 'separator', { label: 'Quit', run: quit }],
+      onClick: show,
+    });
+    if (!present) log.info('This desktop has no tray; closing the window ends the program');
+  }
+}

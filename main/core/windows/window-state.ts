@@ -1,0 +1,135 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Bounds, Display, PlatformWindow, Screens } from '../../platform/platform.ts';
+import { createLogger } from '../log.ts';
+
+const log = createLogger('Windows/State');
+
+/** So much of a window must lie in a work area, in each direction, for it to be found. */
+const VISIBLE_PIXELS = 100;
+const SAVE_DELAY_MS = 500;
+
+export interface WindowState {
+  width: number;
+  height: number;
+  x?: number;
+  y?: number;
+  maximized: boolean;
+}
+
+/** Remembers where a window was and brings it back there. */
+export class WindowStateKeeper {
+  readonly #file: string;
+  readonly #screens: Screens;
+  #state: WindowState;
+
+  constructor(options: { file: string; screens: Screens; width: number; height: number }) {
+    this.#file = options.file;
+    this.#screens = options.screens;
+    this.#state = this.#load({ width: options.width, height: options.height, maximized: false });
+  }
+
+  get x(): number | undefined {
+    return this.#state.x;
+  }
+  get y(): number | undefined {
+    return this.#state.y;
+  }
+  get width(): number {
+    return this.#state.width;
+  }
+  get height(): number {
+    return this.#state.height;
+  }
+  get isMaximized(): boolean {
+    return this.#state.maximized;
+  }
+
+  /** Keeps the state in step with the window until the window closes. */
+  manage(window: PlatformWindow): void {
+    if (this.#state.maximized) window.maximize();
+
+    let timer: NodeJS.Timeout | undefined;
+    const saveSoon = (): void => {
+      clearTimeout(timer);
+      timer = setTimeout(() => this.#save(window), SAVE_DELAY_MS);
+    };
+    window.on('resized', saveSoon);
+    window.on('moved', saveSoon);
+    window.on('closeRequested', () => this.#save(window));
+    const stopWatching = this.#screens.onChange(() => this.#bringBack(window));
+    window.on('closed', () => {
+      clearTimeout(timer);
+      stopWatching();
+    });
+  }
+
+  #load(defaults: WindowState): WindowState {
+    let stored: Partial<WindowState>;
+    try {
+      stored = JSON.parse(readFileSync(this.#file, 'utf8')) ?? {};
+    } catch {
+      return defaults;
+    }
+    const { x, y, width, height, maximized } = stored;
+    if (typeof width !== 'number' || typeof height !== 'number' || typeof maximized !== 'boolean') {
+      return defaults;
+    }
+    if (typeof x !== 'number' || typeof y !== 'number') return { width, height, maximized };
+    return isFindable({ x, y, width, height }, this.#screens.list())
+      ? { x, y, width, height, maximized }
+      : { width, height, maximized };
+  }
+
+  #save(window: PlatformWindow): void {
+    // A hidden window has no bounds of its own, and what was last seen of it is saved already.
+    if (window.isDestroyed || !window.isVisible || window.isMinimized) return;
+    this.#state = window.isMaximized
+      ? { ...this.#state, maximized: true }
+      : { ...window.getBounds(), maximized: false };
+    try {
+      mkdirSync(path.dirname(this.#file), { recursive: true });
+      writeFileSync(this.#file, JSON.stringify(this.#state));
+    } catch (error) {
+      log.error('Error saving window state:', error);
+    }
+  }
+
+  #bringBack(window: PlatformWindow): void {
+    if (window.isDestroyed || !window.isVisible || window.isMaximized) return;
+    const displays = this.#screens.list();
+    const bounds = window.getBounds();
+    if (isFindable(bounds, displays)) return;
+    const primary = displays.find((display) => display.isPrimary) ?? displays[0];
+    if (!primary) return;
+    log.info('Display layout changed, repositioning window into work area');
+    window.setBounds(centred(bounds, primary.workArea));
+  }
+}
+
+function isFindable(bounds: Bounds, displays: Display[]): boolean {
+  // Without a known display there is nothing to lose the window on.
+  if (displays.length === 0) return true;
+  return displays.some(({ workArea }) => {
+    const { horizontal, vertical } = overlap(bounds, workArea);
+    return horizontal >= VISIBLE_PIXELS && vertical >= VISIBLE_PIXELS;
+  });
+}
+
+function overlap(a: Bounds, b: Bounds): { horizontal: number; vertical: number } {
+  return {
+    horizontal: Math.max(0, Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x)),
+    vertical: Math.max(0, Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y)),
+  };
+}
+
+function centred(bounds: Bounds, area: Bounds): Bounds {
+  const width = Math.min(bounds.width, area.width);
+  const height = Math.min(bounds.height, area.height);
+  return {
+    width,
+    height,
+    x: area.x + Math.floor((area.width - width) / 2),
+    y: area.y + Math.floor((area.height - height) / 2),
+  };
+}

@@ -1,0 +1,110 @@
+// Runs on the Node.js of the machine, which may be older than the one the program needs:
+// plain JavaScript, no packages.
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+
+/** The Node.js that the packages brought along; the back end needs it. */
+export const node = path.join(
+  root,
+  'node_modules/node/bin',
+  process.platform === 'win32' ? 'node.exe' : 'node',
+);
+
+/** Ends with one clear line. */
+export function fail(line) {
+  console.error(line);
+  process.exit(1);
+}
+
+/** What must be there before anything else runs; names what is missing. */
+export function prepare() {
+  if (!existsSync(node)) fail('Some packages are missing. Install them with: npm ci');
+  if (!findBrowser()) installBrowser();
+}
+
+/** Answers the exit code; a signal counts as a failure. */
+export function run(command, args, env = {}) {
+  const { status, error } = spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ...env },
+  });
+  if (error) fail(error.message);
+  return status ?? 1;
+}
+
+/** Runs the program in this process's place: signals reach it and its exit code is answered. */
+export function become(command, args, env = {}) {
+  const child = spawn(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ...env },
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => child.kill(signal));
+  child.on('error', (error) => fail(error.message));
+  child.on('exit', (code) => process.exit(code ?? 1));
+}
+
+/** The pages are built anew only when a source is newer than the last build. */
+export function buildPages() {
+  const built = path.join(root, 'dist/renderer/main.html');
+  const sources = ['renderer', 'bridge', 'vite.config.ts', 'package-lock.json'];
+  if (
+    existsSync(built) &&
+    sources.every((source) => newest(path.join(root, source)) < statSync(built).mtimeMs)
+  ) {
+    return;
+  }
+  const code = run(node, [
+    path.join(root, 'node_modules/vite/bin/vite.js'),
+    'build',
+    '--logLevel',
+    'warn',
+  ]);
+  if (code !== 0) fail('The pages could not be built.');
+}
+
+function newest(file) {
+  const stat = statSync(file);
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  return Math.max(stat.mtimeMs, ...readdirSync(file).map((name) => newest(path.join(file, name))));
+}
+
+function findBrowser() {
+  // The same search as the program's own, which needs the newer Node.js.
+  const { status } = spawnSync(node, [path.join(root, 'tools/find-browser.ts')], {
+    stdio: 'ignore',
+  });
+  return status === 0;
+}
+
+function installBrowser() {
+  const command = 'apt-get install -y chromium';
+  if (process.platform !== 'linux') {
+    fail('No browser was found. Install Chromium, Google Chrome or Microsoft Edge.');
+  }
+  if (process.getuid() !== 0 || !isDebian()) {
+    fail(`No browser was found. Install Chromium, for example with: sudo ${command}`);
+  }
+  console.log('Installing Chromium, which draws the windows...');
+  const quiet = {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  };
+  spawnSync('apt-get', ['update', '-q'], quiet);
+  const { status } = spawnSync('apt-get', ['install', '-y', '-q', 'chromium'], quiet);
+  if (status !== 0 || !findBrowser()) fail(`Chromium could not be installed. Try: ${command}`);
+}
+
+function isDebian() {
+  try {
+    return /^ID(_LIKE)?=.*debian/m.test(readFileSync('/etc/os-release', 'utf8'));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,14 @@
+import path from 'node:path';
+import { become, buildPages, node, prepare, root } from './prepare.mjs';
+
+prepare();
+buildPages();
+
+const args = process.argv.slice(2);
+const isDemo = args[0] === '--demo';
+become(node, [
+  // The runtime's own notices are no business of a player.
+  '--disable-warning=ExperimentalWarning',
+  path.join(root, isDemo ? 'tools/demo.ts' : 'main/entry.ts'),
+  ...(isDemo ? args.slice(1) : args),
+]);
