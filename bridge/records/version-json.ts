@@ -98,7 +98,8 @@ export interface LibraryEntry {
 }
 
 export interface LibraryArtifact extends RemoteFile {
-  path: string;
+  /** Below the libraries folder; when absent, where Maven keeps the coordinate. */
+  path?: string;
 }
 
 export interface AssetIndexReference extends RemoteFile {

@@ -1,0 +1,31 @@
+import { release } from 'node:os';
+import { service } from '../../core/service.ts';
+
+/** A system, in the words of the game's version files. */
+export interface Platform {
+  os: 'windows' | 'osx' | 'linux';
+  /** "x86", "x64" or "arm64". */
+  arch: string;
+  /** The system's release, such as "10.0.19045". */
+  version: string;
+}
+
+const SYSTEMS: Record<string, Platform['os']> = { win32: 'windows', darwin: 'osx', linux: 'linux' };
+const PROCESSORS: Record<string, string> = { ia32: 'x86', x64: 'x64', arm64: 'arm64' };
+
+/** The platform for the identifiers by which Node.js knows a system and a processor. */
+export function platformOf(system: string, processor: string, version: string): Platform {
+  const os = SYSTEMS[system];
+  const arch = PROCESSORS[processor];
+  if (!os || !arch) throw new Error(`Unsupported platform: ${system} ${processor}`);
+  return { os, arch, version };
+}
+
+/** This machine. */
+export const hostPlatform = service(() => platformOf(process.platform, process.arch, release()));
+
+/** This machine, for a version that asks to run as another architecture. */
+export function platformForArch(arch: string | undefined): Platform {
+  const host = hostPlatform();
+  return arch && arch !== host.arch ? { ...host, arch } : host;
+}

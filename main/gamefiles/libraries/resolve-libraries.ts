@@ -1,0 +1,170 @@
+import type { LibraryEntry, RemoteFile } from '../../../bridge/records/version-json.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { createLogger } from '../../core/log.ts';
+import { joinRepositoryUrl, mavenClassifier, mavenGroupArtifact, mavenToPath } from './maven.ts';
+import type { Platform } from './platform.ts';
+import { rulesAllow } from './rules.ts';
+
+const log = createLogger('Version/Library');
+
+export interface ResolvedLibrary {
+  /** A Maven coordinate. */
+  name: string;
+  /** Below the libraries folder, as the document or the coordinate says: not checked yet. */
+  path: string;
+  /** Absent when the version doesn't say what hash the file must have. */
+  artifact?: RemoteFile;
+  url: string;
+}
+
+/** An archive of native libraries, to be unpacked before the game starts. */
+export interface ResolvedNative {
+  name: string;
+  /** Like that of a library. */
+  path: string;
+  /** Its hash may be empty and its size 0. */
+  artifact: RemoteFile;
+  extractRules?: { exclude?: string[] };
+}
+
+export interface ResolveOptions {
+  /** Leaves out what must not be on the class path. True when left out. */
+  forClasspath?: boolean;
+  /** Leaves out what no repository serves. */
+  skipNonDownloadable?: boolean;
+}
+
+export interface ResolvedLibraries {
+  libraries: ResolvedLibrary[];
+  natives: ResolvedNative[];
+}
+
+export function resolveAll(
+  libraries: readonly LibraryEntry[],
+  platform: Platform,
+  options?: ResolveOptions,
+): ResolvedLibraries {
+  return {
+    libraries: resolveLibraries(libraries, platform, options),
+    natives: resolveNatives(libraries, platform),
+  };
+}
+
+/** The jars that a version needs on a platform. */
+export function resolveLibraries(
+  libraries: readonly LibraryEntry[],
+  platform: Platform,
+  { forClasspath = true, skipNonDownloadable = false }: ResolveOptions = {},
+): ResolvedLibrary[] {
+  const kept = libraries.filter(
+    (library) =>
+      !library.natives &&
+      rulesAllow(library.rules, platform) &&
+      (!forClasspath || library.includeInClasspath !== false) &&
+      (!skipNonDownloadable || isDownloadable(library)),
+  );
+  const foreign = foreignArchNativeJars(kept, platform.arch);
+  const resolved = kept.filter((library) => !foreign.has(library)).map(resolveLibrary);
+  for (const { name } of foreign) {
+    log.debug(`Skipping ${name}: native jar for another arch than ${platform.arch}`);
+  }
+  log.debug(`Resolved ${resolved.length} libraries`);
+  return resolved;
+}
+
+/** The archives of native libraries that a version needs on a platform. */
+export function resolveNatives(
+  libraries: readonly LibraryEntry[],
+  platform: Platform,
+): ResolvedNative[] {
+  const resolved = new Map<string, ResolvedNative>();
+  for (const library of libraries) {
+    if (!library.natives) continue;
+    const { name } = library;
+    const key = mavenGroupArtifact(name);
+    const template = library.natives[platform.os];
+    const classifier = template?.replace('${arch}', platform.arch === 'x86' ? '32' : '64');
+
+    const skip = (reason: string) => log.debug(`Skipping native ${name}: ${reason}`);
+    if (!rulesAllow(library.rules, platform)) skip("rules don't match");
+    else if (resolved.has(key)) skip(`${key} already resolved from an earlier entry`);
+    else if (!classifier) skip(`no classifier for ${platform.os}`);
+    else {
+      const native = resolveNative(library, classifier);
+      if (native) resolved.set(key, native);
+      else skip(`no artifact for classifier ${classifier}`);
+    }
+  }
+  log.debug(`Resolved ${resolved.size} natives for ${platform.os}-${platform.arch}`);
+  return [...resolved.values()];
+}
+
+/** The class path of the game, its own jar at the end. */
+export function getClasspath(
+  libraries: readonly ResolvedLibrary[],
+  librariesDir: string,
+  clientJar: string,
+): string[] {
+  const jars = libraries.map((library) => safeJoinInside(librariesDir, library.path));
+  return [...new Set(jars), clientJar];
+}
+
+function isDownloadable(library: LibraryEntry): boolean {
+  return library.downloadable !== false && library.downloads?.artifact?.url !== '';
+}
+
+function resolveLibrary(library: LibraryEntry): ResolvedLibrary {
+  const { name, downloads, url: repository = endpointTable.MINECRAFT_LIBRARIES_URL } = library;
+  const artifact = downloads?.artifact;
+  const path = artifact?.path ?? mavenToPath(name);
+  const url = artifact?.url || joinRepositoryUrl(repository, path);
+  // Without a hash the record proves nothing; the download then asks the repository for one.
+  return artifact?.sha1 ? { name, path, url, artifact } : { name, path, url };
+}
+
+function resolveNative(library: LibraryEntry, classifier: string): ResolvedNative | undefined {
+  const { name, downloads, extract, url: repository } = library;
+  const path = mavenToPath(name, classifier);
+  const artifact =
+    downloads?.classifiers?.[classifier] ??
+    (repository && { path, url: joinRepositoryUrl(repository, path), sha1: '', size: 0 });
+  if (!artifact) return undefined;
+  return {
+    name,
+    path: artifact.path ?? path,
+    artifact,
+    ...(extract && { extractRules: extract }),
+  };
+}
+
+/**
+ * Newer versions list natives as plain jars, one for each architecture, with rules that only tell
+ * the systems apart. Of each library the jar for this architecture stays, or else the x64 one.
+ */
+function foreignArchNativeJars(
+  libraries: readonly LibraryEntry[],
+  arch: string,
+): Set<LibraryEntry> {
+  const jars = libraries.flatMap((library) => {
+    const jarArch = nativeClassifierArch(library.name);
+    return jarArch ? [{ library, jarArch }] : [];
+  });
+  const foreign = new Set<LibraryEntry>();
+  const groups = Map.groupBy(jars, ({ library }) => mavenGroupArtifact(library.name));
+  for (const group of groups.values()) {
+    const keeper =
+      group.find((jar) => jar.jarArch === arch) ?? group.find((jar) => jar.jarArch === 'x64');
+    if (!keeper) continue;
+    for (const jar of group) if (jar !== keeper) foreign.add(jar.library);
+  }
+  return foreign;
+}
+
+const NATIVE_JAR = /^natives-(?:windows|macos|osx|linux)(?:-(x86|x64|arm64|arm32|arm))?$/;
+
+/** The architecture of a jar of natives, by its name; none for other jars. */
+function nativeClassifierArch(coordinate: string): string | undefined {
+  const match = NATIVE_JAR.exec(mavenClassifier(coordinate) ?? '');
+  return match ? (match[1] ?? 'x64') : undefined;
+}

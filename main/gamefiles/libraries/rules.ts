@@ -1,0 +1,47 @@
+import type { Rule } from '../../../bridge/records/version-json.ts';
+import type { Platform } from './platform.ts';
+
+/** The last rule that matches decides; where there are rules and none matches, the answer is no. */
+export function rulesAllow(
+  rules: readonly Rule[] | undefined,
+  platform: Platform,
+  features: Readonly<Record<string, boolean>> = {},
+): boolean {
+  if (!rules?.length) return true;
+  const last = rules.findLast((rule) => matches(rule, platform, features));
+  return last?.action === 'allow';
+}
+
+/** Compares releases such as "10.0.19045" part by part: -1, 0 or 1. */
+export function compareOsVersions(a: string, b: string): number {
+  const left = a.split('.');
+  const right = b.split('.');
+  for (let at = 0; at < Math.max(left.length, right.length); at++) {
+    const difference = leadingNumber(left[at]) - leadingNumber(right[at]);
+    if (difference !== 0) return Math.sign(difference);
+  }
+  return 0;
+}
+
+function matches(
+  { os, features: wanted = {} }: Rule,
+  platform: Platform,
+  features: Readonly<Record<string, boolean>>,
+): boolean {
+  if (os && !matchesSystem(os, platform)) return false;
+  // A feature that nobody stated matches neither true nor false.
+  return Object.entries(wanted).every(([name, value]) => features[name] === value);
+}
+
+function matchesSystem(os: NonNullable<Rule['os']>, platform: Platform): boolean {
+  if (os.name !== undefined && os.name !== platform.os) return false;
+  if (os.arch !== undefined && os.arch !== platform.arch) return false;
+  if (os.version !== undefined && !new RegExp(os.version).test(platform.version)) return false;
+  const { min, max } = os.versionRange ?? {};
+  if (min !== undefined && compareOsVersions(platform.version, min) < 0) return false;
+  return max === undefined || compareOsVersions(platform.version, max) < 0;
+}
+
+function leadingNumber(part = ''): number {
+  return Number(/^\d+/.exec(part)?.[0] ?? 0);
+}
