@@ -85,12 +85,16 @@ export async function fetchJson<T = unknown>(
   options: FetchOptions = {},
 ): Promise<T> {
   const response = await fetchWithRetry(address, options);
+  const attempts = options.maxAttempts ?? DEFAULT_ATTEMPTS;
   try {
     return (await response.json()) as T;
   } catch (error) {
+    const callerAborted = options.signal?.aborted ?? false;
+    const failure = toFetchError(error, { callerAborted, timedOut: false });
+    if (failure.kind !== 'unknown') throw failure.afterAttempts(attempts);
     throw new FetchError('unknown', 'Failed to parse JSON response', {
       status: response.status,
-      attempts: options.maxAttempts ?? DEFAULT_ATTEMPTS,
+      attempts,
       cause: error,
     });
   }

@@ -49,23 +49,32 @@ export async function plainFetch(
   options: RequestOptions = {},
 ): Promise<NetResponse> {
   const { method = 'GET', signal } = options;
-  const headers = requestHeaders(options);
-  const body = options.body instanceof URLSearchParams ? options.body.toString() : options.body;
+  const { body, type } = await packForm(options.body);
   const answer = await request(address, {
     dispatcher,
     method: method as Dispatcher.HttpMethod,
-    headers,
+    headers: requestHeaders(options, type),
     ...(body !== undefined && { body }),
     ...(signal && { signal }),
   });
   return new NetResponse(answer);
 }
 
-function requestHeaders({ headers = {}, body, cache }: RequestOptions): Record<string, string> {
+/** The HTTP client doesn't know the runtime's forms, which can pack themselves. */
+async function packForm(
+  body: RequestOptions['body'],
+): Promise<{ body?: string | Uint8Array | undefined; type?: string | null }> {
+  if (!(body instanceof URLSearchParams) && !(body instanceof FormData)) return { body };
+  const packed = new Response(body);
+  return { body: await packed.bytes(), type: packed.headers.get('content-type') };
+}
+
+function requestHeaders(
+  { headers = {}, cache }: RequestOptions,
+  bodyType: string | null | undefined,
+): Record<string, string> {
   const all: Record<string, string> = { 'accept-encoding': 'gzip, br' };
-  if (body instanceof URLSearchParams) {
-    all['content-type'] = 'application/x-www-form-urlencoded;charset=UTF-8';
-  }
+  if (bodyType) all['content-type'] = bodyType;
   if (cache === 'no-store') all['cache-control'] = all.pragma = 'no-cache';
   if (cache === 'no-cache') all['cache-control'] = 'max-age=0';
   for (const [name, value] of Object.entries(headers)) all[name.toLowerCase()] = value;

@@ -1,0 +1,99 @@
+import { gzipSync } from 'node:zlib';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { StandIn, type Trouble } from '../../../tests/services/server.ts';
+import { backoffDelay } from './backoff.ts';
+import { parseRetryAfter, toFetchError, toRendererError } from './fetch-error.ts';
+import { fetchJson, fetchWithRetry } from './fetch-with-retry.ts';
+
+const QUICK = { baseDelayMs: 1, maxDelayMs: 1 };
+
+let service: StandIn;
+
+beforeEach(async () => {
+  service = await new StandIn('documents').start();
+  service.get('/document', { title: 'A' });
+});
+
+afterEach(() => service.stop());
+
+test.each<[string, Trouble, object]>([
+  ['a missing page', { status: 404 }, { kind: 'http-4xx', status: 404, attempts: 1 }],
+  ['an unchanged page', { status: 304 }, { kind: 'unknown', status: 304, attempts: 1 }],
+  ['a broken server', { status: 500 }, { kind: 'http-5xx', status: 500, attempts: 3 }],
+  ['a server that gave up', { status: 408 }, { kind: 'timeout', attempts: 3 }],
+  ['a connection that breaks', { cutAfterBytes: 3 }, { kind: 'offline' }],
+  ['a page instead of data', { body: '<html>' }, { kind: 'unknown', status: 200, attempts: 3 }],
+])('%s fails with its kind', async (_name, trouble, expected) => {
+  service.trouble('/document', trouble);
+  await expect(fetchJson(`${service.url}/document`, QUICK)).rejects.toMatchObject(expected);
+});
+
+test('a server that never answers is asked again after the time-out', async () => {
+  service.trouble('/document', 'hang', 1);
+  const document = await fetchJson(`${service.url}/document`, { ...QUICK, timeoutMs: 100 });
+  expect(document).toEqual({ title: 'A' });
+  expect(service.requests).toHaveLength(2);
+});
+
+test('without a connection the kind is offline, also for the pages', async () => {
+  await service.stop();
+  const error = await fetchJson(`${service.url}/document`, QUICK).catch((e: unknown) => e);
+  expect(error).toMatchObject({ kind: 'offline', attempts: 3 });
+  expect(toRendererError(error, 'Failed').message).toMatch(/^offline: /);
+});
+
+test('cancelling ends the wait between two attempts', async () => {
+  service.trouble('/document', { status: 503, headers: { 'retry-after': '60' } });
+  const caller = new AbortController();
+  const pending = fetchWithRetry(`${service.url}/document`, { signal: caller.signal });
+  await expect.poll(() => service.requests.length).toBe(1);
+  setTimeout(() => caller.abort(), 50);
+  await expect(pending).rejects.toMatchObject({ kind: 'aborted', attempts: 1 });
+  const again = fetchWithRetry(`${service.url}/document`, { signal: caller.signal });
+  await expect(again).rejects.toMatchObject({ kind: 'aborted', attempts: 0 });
+});
+
+test('follows redirects and unpacks what the server packed', async () => {
+  service.on('GET', '/old', () => ({ status: 302, headers: { location: '/packed' } }));
+  service.on('GET', '/packed', () => ({
+    headers: { 'content-encoding': 'gzip' },
+    body: gzipSync('{"title":"B"}'),
+  }));
+  expect(await fetchJson(`${service.url}/old`)).toEqual({ title: 'B' });
+});
+
+test.each([
+  [undefined, undefined],
+  [' ', undefined],
+  ['soon', undefined],
+  ['1.5', 1500],
+  ['120', 120_000],
+  ['Thu, 01 Jan 2026 00:00:30 GMT', 30_000],
+  ['Thu, 01 Jan 2026 00:00:00 GMT', 0],
+])('Retry-After %s', (header, ms) => {
+  const now = header?.endsWith('00:00:00 GMT') ? Date.UTC(2027, 0) : Date.UTC(2026, 0);
+  expect(parseRetryAfter(header, now)).toBe(ms);
+});
+
+test('the wait grows to its ceiling, and the server may ask for twice as much', () => {
+  const limits = { baseDelayMs: 400, maxDelayMs: 6000 };
+  expect(backoffDelay(1, limits, 120_000)).toBe(12_000);
+  expect(backoffDelay(1, limits, 0)).toBe(0);
+  for (let i = 0; i < 100; i++) {
+    expect(backoffDelay(1, limits)).toBeLessThanOrEqual(400);
+    expect(backoffDelay(1, limits)).toBeGreaterThanOrEqual(50);
+    expect(backoffDelay(30, limits)).toBeLessThanOrEqual(6000);
+  }
+});
+
+test.each([
+  [Object.assign(new Error('read'), { code: 'ECONNRESET' }), 'offline'],
+  [new Error('request failed', { cause: { code: 'ENOTFOUND' } }), 'offline'],
+  [new Error('net::ERR_NETWORK_CHANGED'), 'offline'],
+  [new TypeError('Fetch failed'), 'offline'],
+  [new SyntaxError('Unterminated string in JSON'), 'unknown'],
+  [new Error('certificate has expired'), 'unknown'],
+  ['a text', 'unknown'],
+])('%s is %s', (error, kind) => {
+  expect(toFetchError(error, { callerAborted: false, timedOut: false }).kind).toBe(kind);
+});

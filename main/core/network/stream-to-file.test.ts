@@ -1,0 +1,71 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { StandIn, type Trouble } from '../../../tests/services/server.ts';
+import { streamToFileWithRetry } from './stream-to-file.ts';
+
+const QUICK = { baseDelayMs: 1, maxDelayMs: 1 };
+const CONTENT = Buffer.alloc(300_000, 'tarnwick');
+
+let service: StandIn;
+let folder: string;
+
+beforeEach(async () => {
+  service = await new StandIn('files').start();
+  service.get('/file.jar', CONTENT);
+  folder = mkdtempSync(path.join(tmpdir(), 'download-'));
+  writeFileSync(path.join(folder, 'file.jar'), 'old');
+});
+
+afterEach(async () => {
+  await service.stop();
+  rmSync(folder, { recursive: true });
+});
+
+function download(options: Parameters<typeof streamToFileWithRetry>[2] = {}) {
+  const destination = path.join(folder, 'file.jar');
+  return streamToFileWithRetry(`${service.url}/file.jar`, destination, { ...QUICK, ...options });
+}
+
+test('replaces the file when all has arrived, and tells how far it is', async () => {
+  const reports: [number, number][] = [];
+  const { bytes } = await download({ onProgress: (...report) => reports.push(report) });
+  expect(bytes).toBe(CONTENT.length);
+  expect(reports.at(-1)).toEqual([CONTENT.length, CONTENT.length]);
+  expect(readFileSync(path.join(folder, 'file.jar')).equals(CONTENT)).toBe(true);
+  expect(readdirSync(folder)).toEqual(['file.jar']);
+});
+
+test.each<[string, Trouble, object]>([
+  [
+    'a broken connection',
+    { cutAfterBytes: 1000 },
+    { kind: 'offline', message: `Incomplete download: 1000/${CONTENT.length} bytes`, attempts: 2 },
+  ],
+  ['no content', { body: '' }, { kind: 'offline', message: 'Incomplete download: 0/? bytes' }],
+  [
+    'a silent connection',
+    { stallAfterBytes: 1000 },
+    { kind: 'timeout', message: 'Stalled - no data received', attempts: 2 },
+  ],
+  ['a silent server', 'hang', { kind: 'timeout', message: 'Stalled - no data received' }],
+  ['a missing file', { status: 404 }, { kind: 'http-4xx', attempts: 1 }],
+])(
+  '%s is retried where that helps, and leaves the old file alone',
+  async (_name, trouble, error) => {
+    service.trouble('/file.jar', trouble);
+    const pending = download({ maxAttempts: 2, idleTimeoutMs: 100, headersTimeoutMs: 100 });
+    await expect(pending).rejects.toMatchObject(error);
+    expect(readdirSync(folder)).toEqual(['file.jar']);
+    expect(readFileSync(path.join(folder, 'file.jar'), 'utf8')).toBe('old');
+  },
+);
+
+test('can be cancelled while it streams', async () => {
+  service.trouble('/file.jar', { stallAfterBytes: 1000 });
+  const caller = new AbortController();
+  const pending = download({ signal: caller.signal, onProgress: () => caller.abort() });
+  await expect(pending).rejects.toMatchObject({ kind: 'aborted', attempts: 1 });
+  expect(readdirSync(folder)).toEqual(['file.jar']);
+});

@@ -1,0 +1,205 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export interface StandInRequest {
+  method: string;
+  /** With its leading slash, decoded, without the query. */
+  path: string;
+  /** The parts of the path that the route names with a colon. */
+  params: Record<string, string>;
+  query: URLSearchParams;
+  headers: IncomingMessage['headers'];
+  body: Buffer;
+}
+
+export interface StandInAnswer {
+  status?: number;
+  headers?: Record<string, string>;
+  /** Bytes and texts go out as they are, anything else as JSON. */
+  body?: unknown;
+}
+
+type Answerer = (request: StandInRequest) => StandInAnswer | Promise<StandInAnswer>;
+
+/** What can go wrong with a service. */
+export type Trouble =
+  | StandInAnswer
+  | { delayMs: number }
+  /** Takes the request and never answers. */
+  | 'hang'
+  /** The right head and this many bytes of the body; then the connection breaks, or falls silent. */
+  | { cutAfterBytes: number }
+  | { stallAfterBytes: number };
+
+/**
+ * A remote service as the program sees it: real HTTP on loopback. Each service has a file here that
+ * adds routes with small but complete data.
+ */
+export class StandIn {
+  readonly name: string;
+  /** Every request that arrived, oldest first. */
+  readonly requests: StandInRequest[] = [];
+  readonly #server: Server;
+  #port = 0;
+  #routes: { method: string; pattern: RegExp; answer: Answerer }[] = [];
+  #troubles: { prefix: string; trouble: Trouble; left: number }[] = [];
+
+  constructor(name: string) {
+    this.name = name;
+    this.#server = createServer((request, response) => {
+      this.#handle(request, response).catch((error: unknown) => {
+        response.destroy();
+        // A fault of the stand-in itself must not look like one of the program.
+        console.error(`Stand-in ${this.name}: ${request.method} ${request.url}:`, error);
+      });
+    });
+  }
+
+  async start(port = 0): Promise<this> {
+    this.#server.listen(port, '127.0.0.1');
+    await once(this.#server, 'listening');
+    this.#port = (this.#server.address() as AddressInfo).port;
+    return this;
+  }
+
+  /** Ends the service as a lost network would: open connections break. */
+  async stop(): Promise<void> {
+    if (!this.#server.listening) return;
+    const closed = once(this.#server, 'close');
+    this.#server.close();
+    this.#server.closeAllConnections();
+    await closed;
+  }
+
+  /** Without a slash at its end. */
+  get url(): string {
+    return `http://127.0.0.1:${this.#port}`;
+  }
+
+  /**
+   * Answers GET requests with fixed content. `:name` in the path stands for one part and `*` at its
+   * end for all the rest. A later route wins over an earlier one.
+   */
+  get(path: string, content: unknown): void {
+    this.on('GET', path, () => ({ body: content }));
+  }
+
+  on(method: string, path: string, answer: Answerer): void {
+    this.#routes.unshift({ method, pattern: toPattern(path), answer });
+  }
+
+  /** From now on requests below the path meet trouble, as often as told. */
+  trouble(prefix: string, trouble: Trouble, times = Infinity): void {
+    this.#troubles.push({ prefix, trouble, left: times });
+  }
+
+  /** Ends all trouble. */
+  recover(): void {
+    this.#troubles = [];
+  }
+
+  requestsTo(prefix: string): StandInRequest[] {
+    return this.requests.filter((request) => request.path.startsWith(prefix));
+  }
+
+  async #handle(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(incoming.url ?? '/', this.url);
+    const chunks: Buffer[] = [];
+    for await (const chunk of incoming) chunks.push(chunk as Buffer);
+    const request: StandInRequest = {
+      method: incoming.method ?? 'GET',
+      path: decodeURIComponent(url.pathname),
+      params: {},
+      query: url.searchParams,
+      headers: incoming.headers,
+      body: Buffer.concat(chunks),
+    };
+    this.requests.push(request);
+
+    const trouble = this.#takeTrouble(request.path);
+    if (trouble === 'hang') return;
+    if (trouble && 'delayMs' in trouble) await sleep(trouble.delayMs);
+    else if (trouble && 'cutAfterBytes' in trouble) {
+      return sendPart(response, await this.#answer(request), trouble.cutAfterBytes, () =>
+        response.destroy(),
+      );
+    } else if (trouble && 'stallAfterBytes' in trouble) {
+      return sendPart(response, await this.#answer(request), trouble.stallAfterBytes);
+    } else if (trouble) return send(response, trouble, undefined);
+    send(response, await this.#answer(request), incoming.headers.range);
+  }
+
+  #takeTrouble(path: string): Trouble | undefined {
+    const found = this.#troubles.find(({ prefix, left }) => left > 0 && path.startsWith(prefix));
+    if (found) found.left--;
+    return found?.trouble;
+  }
+
+  async #answer(request: StandInRequest): Promise<StandInAnswer> {
+    for (const { method, pattern, answer } of this.#routes) {
+      const match = method === request.method && pattern.exec(request.path);
+      if (match) return answer({ ...request, params: { ...match.groups } });
+    }
+    return { status: 404, body: `${this.name} has no ${request.method} ${request.path}` };
+  }
+}
+
+function toPattern(path: string): RegExp {
+  const source = path
+    .replace(/[.+^$()[\]{}|\\]/g, '\\$&')
+    .replace(/:(\w+)/g, '(?<$1>[^/]+)')
+    .replace(/\*$/, '.*');
+  return new RegExp(`^${source}$`);
+}
+
+function toBytes(body: unknown): { bytes: Buffer; type: string } {
+  if (Buffer.isBuffer(body)) return { bytes: body, type: 'application/octet-stream' };
+  if (typeof body === 'string') return { bytes: Buffer.from(body), type: 'text/plain' };
+  if (body === undefined) return { bytes: Buffer.alloc(0), type: 'text/plain' };
+  return { bytes: Buffer.from(JSON.stringify(body)), type: 'application/json' };
+}
+
+function send(response: ServerResponse, answer: StandInAnswer, range: string | undefined): void {
+  const { status = 200, headers = {} } = answer;
+  const { bytes, type } = toBytes(answer.body);
+  const start = Number(/^bytes=(\d+)-$/.exec(range ?? '')?.[1] ?? 0);
+  if (status === 200 && start > 0) {
+    if (start >= bytes.length) {
+      response.writeHead(416, { 'content-range': `bytes */${bytes.length}` }).end();
+      return;
+    }
+    response.writeHead(206, {
+      'content-type': type,
+      'content-length': bytes.length - start,
+      'content-range': `bytes ${start}-${bytes.length - 1}/${bytes.length}`,
+      ...headers,
+    });
+    response.end(bytes.subarray(start));
+    return;
+  }
+  const isEmpty = status === 204 || status === 304;
+  response.writeHead(status, {
+    ...(!isEmpty && { 'content-type': type, 'content-length': bytes.length }),
+    ...headers,
+  });
+  response.end(isEmpty ? undefined : bytes);
+}
+
+function sendPart(
+  response: ServerResponse,
+  answer: StandInAnswer,
+  length: number,
+  then?: () => void,
+): void {
+  const { bytes, type } = toBytes(answer.body);
+  response.writeHead(answer.status ?? 200, {
+    'content-type': type,
+    'content-length': bytes.length,
+    ...answer.headers,
+  });
+  response.flushHeaders();
+  if (length > 0) response.write(bytes.subarray(0, length), then);
+  else then?.();
+}
