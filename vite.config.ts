@@ -1,6 +1,9 @@
 import { svelte } from '@sveltejs/vite-plugin-svelte';
 import tailwindcss from '@tailwindcss/vite';
+import path from 'node:path';
 import { defineConfig } from 'vite';
+
+const page = (name: string) => path.join(import.meta.dirname, 'renderer', name);
 
 export default defineConfig({
   root: 'renderer',
@@ -10,6 +13,6 @@ export default defineConfig({
     outDir: '../dist/renderer',
     emptyOutDir: true,
     target: 'chrome120',
-    rolldownOptions: { input: { main: 'renderer/main.html', console: 'renderer/console.html' } },
+    rolldownOptions: { input: { main: page('main.html'), console: page('console.html') } },
   },
 });

@@ -1,0 +1,5 @@
+import { mount } from 'svelte';
+import ConsoleApp from './shell/ConsoleApp.svelte';
+import './shell/theme/theme.css';
+
+mount(ConsoleApp, { target: document.getElementById('app')! });

@@ -1,0 +1,24 @@
+// First, so that the stores find a back end when they are made.
+import '../shell/testing/fake-api.ts';
+import { mount } from 'svelte';
+import { localeStore, type Locale } from '../messages/locale.svelte.ts';
+import { themeStore, type ColorMode } from '../shell/theme/theme-store.svelte.ts';
+import '../shell/theme/theme.css';
+import Gallery from './Gallery.svelte';
+
+/**
+ * Components on a page of their own, in a plain browser and without a back end:
+ * `npx vite`, then /gallery.html?show=buttons&theme=light&color=nether&locale=pl&performance=true
+ */
+const query = new URLSearchParams(location.search);
+const theme = query.get('theme');
+if (theme) themeStore.setTheme(theme as ColorMode);
+const color = query.get('color');
+if (color) themeStore.setColorTheme(color as typeof themeStore.colorTheme);
+themeStore.setPerformanceMode(query.get('performance') === 'true');
+localeStore.setLocale((query.get('locale') ?? 'en') as Locale);
+
+mount(Gallery, {
+  target: document.getElementById('app')!,
+  props: { shown: query.get('show') ?? '' },
+});

@@ -1,0 +1,8 @@
+import { mount } from 'svelte';
+import { localeStore } from './messages/locale.svelte.ts';
+import App from './shell/App.svelte';
+import './shell/theme/theme.css';
+
+localeStore.init();
+
+mount(App, { target: document.getElementById('app')! });

@@ -1,0 +1,59 @@
+/**
+ * How high things lie above the page. Native popovers (lists, menus, tooltips) are above all of
+ * these, in the browser's own top layer.
+ */
+export const LAYER_HEIGHTS = {
+  base: 50,
+  /** A dialog opened from another dialog. */
+  elevated: 60,
+  /** Dialogs of the whole program, such as the alert. */
+  overlay: 100,
+  toasts: 105,
+  /** What must not be covered. */
+  critical: 110,
+} as const;
+
+export type ModalLayer = Exclude<keyof typeof LAYER_HEIGHTS, 'toasts'>;
+
+export interface Layer {
+  element: HTMLElement;
+  height: number;
+  onEscape: () => void;
+}
+
+let layers: Layer[] = [];
+
+/**
+ * Puts a layer above the page: Escape reaches only the topmost one, and what lies below can't
+ * take the focus. Answers the function that takes the layer away.
+ */
+export function openLayer(layer: Layer): () => void {
+  if (layers.length === 0) window.addEventListener('keydown', handleKey);
+  // Of two at the same height the later one is above.
+  layers = [...layers, layer].sort((a, b) => a.height - b.height);
+  shieldLowerLayers();
+  return () => {
+    layers = layers.filter((other) => other !== layer);
+    layer.element.inert = false;
+    if (layers.length === 0) window.removeEventListener('keydown', handleKey);
+    shieldLowerLayers();
+  };
+}
+
+function handleKey(event: KeyboardEvent): void {
+  // Whoever handled the key before, such as a field that ends its editing, was the topmost.
+  if (event.key !== 'Escape' || event.repeat || event.defaultPrevented) return;
+  if (isPopoverOpen()) return;
+  layers.at(-1)?.onEscape();
+}
+
+/** The browser itself closes the topmost popover on this key press, after the page has seen it. */
+function isPopoverOpen(): boolean {
+  return document.querySelector('[popover]:not([popover="manual"]):popover-open') !== null;
+}
+
+function shieldLowerLayers(): void {
+  const page = document.getElementById('app');
+  if (page) page.inert = layers.length > 0;
+  for (const layer of layers) layer.element.inert = layer !== layers.at(-1);
+}

@@ -1,0 +1,44 @@
+const EDGE = 8;
+const RELEASE_WAIT_MS = 100;
+
+/**
+ * Shows a context menu (an element with `popover`) once the press that asked for it is over: the
+ * release would close it again. `onPlace` gets the pointer's place, moved so that the menu lies
+ * within the window. The function answered calls the showing off.
+ */
+export function openPopoverAtPointer(
+  element: HTMLElement,
+  onPlace?: (x: number, y: number) => void,
+  x = 0,
+  y = 0,
+): () => void {
+  let frame = 0;
+  let isDone = false;
+
+  const stopWaiting = () => {
+    window.removeEventListener('pointerup', onRelease, true);
+    clearTimeout(timer);
+    cancelAnimationFrame(frame);
+  };
+  const show = () => {
+    if (isDone || !element.isConnected) return;
+    isDone = true;
+    stopWaiting();
+    element.showPopover();
+    onPlace?.(
+      clamp(x, window.innerWidth - element.offsetWidth),
+      clamp(y, window.innerHeight - element.offsetHeight),
+    );
+  };
+  const onRelease = () => {
+    frame = requestAnimationFrame(show);
+  };
+
+  const timer = setTimeout(show, RELEASE_WAIT_MS);
+  window.addEventListener('pointerup', onRelease, { capture: true, once: true });
+  return stopWaiting;
+}
+
+function clamp(position: number, room: number): number {
+  return Math.min(Math.max(position, EDGE), Math.max(EDGE, room - EDGE));
+}

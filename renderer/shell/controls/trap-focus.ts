@@ -1,0 +1,50 @@
+const FOCUSABLE = [
+  'a[href]',
+  'button:not([disabled])',
+  'input:not([disabled])',
+  'select:not([disabled])',
+  'textarea:not([disabled])',
+  '[tabindex]:not([tabindex="-1"])',
+].join(',');
+
+/**
+ * Keeps the keyboard focus inside a dialog. It starts at the element marked `data-autofocus`, else
+ * at the first that can take it. The function answered gives the focus back to where it was.
+ */
+export function trapFocus(dialog: HTMLElement): () => void {
+  const before = document.activeElement;
+
+  const focusable = () =>
+    [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+      (element) => element.tabIndex >= 0 && element.checkVisibility(),
+    );
+
+  const keepInside = (event: KeyboardEvent) => {
+    if (event.key !== 'Tab') return;
+    const elements = focusable();
+    const first = elements[0];
+    const last = elements.at(-1);
+    const { activeElement } = document;
+    if (!first || !last) event.preventDefault();
+    else if (event.shiftKey && (activeElement === first || activeElement === dialog)) {
+      event.preventDefault();
+      last.focus();
+    } else if (!event.shiftKey && activeElement === last) {
+      event.preventDefault();
+      first.focus();
+    }
+  };
+
+  dialog.addEventListener('keydown', keepInside);
+  // The content is there only once the current update has ended.
+  queueMicrotask(() => {
+    if (!dialog.isConnected) return;
+    const marked = dialog.querySelector<HTMLElement>('[data-autofocus]');
+    (marked ?? focusable()[0] ?? dialog).focus({ preventScroll: true });
+  });
+
+  return () => {
+    dialog.removeEventListener('keydown', keepInside);
+    if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+  };
+}

@@ -1,0 +1,77 @@
+/**
+ * Named lists of style classes for the surfaces, texts and borders of every screen. A member that
+ * colours a border leaves its width to the element: `class="border {theme.cardBg}"`.
+ *
+ * Light, dark and OLED need no lists of their own: the tokens behind the classes follow the mode.
+ */
+export interface ThemeClasses {
+  /** A dialog. */
+  readonly modalBg: string;
+  /** Side panels inside pages and dialogs. */
+  readonly sidebarBg: string;
+  /** The content area, and content panes of pages and dialogs. */
+  readonly mainBg: string;
+  /** A card that can be pressed. */
+  readonly cardBg: string;
+  /** A card that can't. */
+  readonly cardBgStatic: string;
+  readonly inputBg: string;
+  readonly borderColor: string;
+  readonly borderColorSecondary: string;
+  readonly textPrimary: string;
+  readonly textSecondary: string;
+  readonly textTertiary: string;
+  readonly textMuted: string;
+  readonly inputText: string;
+  /** The hover background of plain buttons and rows. */
+  readonly buttonHover: string;
+  readonly buttonSecondary: string;
+  /** The accent ring of a focused field. */
+  readonly accentFocusRing: string;
+  readonly navButtonHover: string;
+  /** Blocks that stand for content while it loads. */
+  readonly skeletonBg: string;
+  /** Behind pictures that are not there yet. */
+  readonly placeholderBg: string;
+  /** The line under a row of tabs. */
+  readonly tabBorderBg: string;
+  /** The whole window. */
+  readonly body: string;
+  /** The navigation of both layouts. */
+  readonly sidebar: string;
+  /** The right-hand panel of the modern layout, and the friends drawer. */
+  readonly rightSidebar: string;
+  readonly titleBar: string;
+}
+
+/** `translucent`: panels let the window's background through. */
+export function buildThemeClasses({ translucent }: { translucent: boolean }): ThemeClasses {
+  const panel = translucent ? 'bg-panel/85 backdrop-blur-2xl' : 'bg-panel';
+  return {
+    modalBg: 'bg-modal',
+    sidebarBg: panel,
+    mainBg: panel,
+    cardBg: 'bg-card border-line hover:bg-card-hover',
+    cardBgStatic: 'bg-card border-line',
+    inputBg: 'bg-field border-line-strong',
+    borderColor: 'border-line',
+    borderColorSecondary: 'border-line-soft',
+    textPrimary: 'text-primary',
+    textSecondary: 'text-secondary',
+    textTertiary: 'text-tertiary',
+    textMuted: 'text-muted',
+    inputText: 'text-primary placeholder:text-muted',
+    buttonHover: 'hover:bg-hover',
+    buttonSecondary: 'text-primary bg-control hover:bg-control-hover',
+    accentFocusRing:
+      'focus:outline-none focus:border-accent focus:ring-3 focus:ring-accent/40 light:focus:ring-accent/30',
+    navButtonHover: 'hover:bg-hover',
+    skeletonBg: 'bg-skeleton',
+    placeholderBg: 'bg-skeleton',
+    tabBorderBg: 'bg-line',
+    body: 'bg-app text-primary',
+    sidebar: `${panel} border-line`,
+    rightSidebar: `${panel} border-line`,
+    titleBar: translucent ? 'bg-app/85 backdrop-blur-xl' : 'bg-app',
+  };
+}
