@@ -24,6 +24,11 @@ export const USER_DATA_DIR = process.env.TARNWICK_HOME
   ? path.resolve(process.env.TARNWICK_HOME)
   : systemUserDataDir(platformInfo.platform, process.env, homedir());
 
+/** Pictures that come with the program. */
+export const RESOURCES_DIR = path.join(import.meta.dirname, '..', '..', 'resources');
+/** The built pages of the windows. */
+export const PAGES_DIR = path.join(import.meta.dirname, '..', '..', 'dist', 'renderer');
+
 export const LOGS_DIR = path.join(USER_DATA_DIR, 'logs');
 export const LOG_FILE = path.join(LOGS_DIR, 'tarnwick_logs.txt');
 /** Names the data folder once the player has moved it. */
@@ -37,6 +42,7 @@ export const FRIENDS_CACHE_DIR = path.join(USER_DATA_DIR, 'friends');
 export const SKIN_CACHE_DIR = path.join(USER_DATA_DIR, 'skins');
 export const SKIN_PRESET_DIR = path.join(USER_DATA_DIR, 'skin-presets');
 export const SKIN_PRESET_INDEX_FILE = path.join(SKIN_PRESET_DIR, 'presets.json');
+export const SHORTCUT_ICON_DIR = path.join(USER_DATA_DIR, 'shortcut-icons');
 /** Profile of the browser that draws the windows; view preferences live in it. */
 export const WINDOW_PROFILE_DIR = path.join(USER_DATA_DIR, 'windows');
 
@@ -48,6 +54,7 @@ export const DATA_DIR = storedDataDir() ?? DEFAULT_DATA_DIR;
 export const INSTANCES_FILE = path.join(DATA_DIR, 'instances.json');
 export const INSTANCES_DIR = path.join(DATA_DIR, 'instances');
 export const MANIFESTS_DIR = path.join(DATA_DIR, 'manifests');
+export const LIBRARY_PATCHES_FILE = path.join(MANIFESTS_DIR, 'library-patches.json');
 export const ICON_STORE_DIR = path.join(DATA_DIR, 'icons');
 export const REMOTE_IMAGE_CACHE_DIR = path.join(DATA_DIR, 'image-cache');
 export const CACHE_DIR = path.join(DATA_DIR, 'cache');

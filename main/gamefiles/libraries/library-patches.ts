@@ -1,0 +1,140 @@
+import type { LibraryEntry, RemoteFile, Rule } from '../../../bridge/records/version-json.ts';
+import { mavenGroupArtifact, mavenVersion, withMavenVersion } from './maven.ts';
+import type { Platform } from './platform.ts';
+import { rulesAllow } from './rules.ts';
+
+/** Changes to the libraries of old versions, so that they run on newer machines. */
+export interface LibraryPatchSet {
+  formatVersion: number;
+  /** ISO 8601. */
+  updatedAt: string;
+  patches: LibraryPatch[];
+}
+
+export interface LibraryPatch {
+  id: string;
+  rules: Rule[];
+  skipIf?: { anyLibrary: LibraryCondition }[];
+  libraryOverrides?: { match: LibraryMatch; override: LibraryOverride }[];
+  additionalLibraries?: AdditionalLibrary[];
+}
+
+export interface LibraryCondition {
+  /** A regular expression over the coordinate. */
+  nameMatches: string;
+  hasNativeClassifier?: string;
+}
+
+export interface LibraryMatch {
+  /** Group and artifact. */
+  name: string;
+  /** A regular expression over the library's version. */
+  versionMatches?: string;
+}
+
+export interface LibraryOverride {
+  version?: string;
+  /** Takes the place of the main jar's record, where there is one. */
+  artifact?: RemoteFile;
+  /** These two are laid over the library's own; null removes them. */
+  natives?: Record<string, string> | null;
+  classifiers?: Record<string, RemoteFile> | null;
+}
+
+/** The conditions name group and artifact of another library. */
+export interface AdditionalLibrary {
+  onlyIfPresent?: string;
+  onlyIfMissing?: string;
+  library: LibraryEntry;
+}
+
+/** Answers a new list with all patches that apply to a game of the given architecture. */
+export function patchLibraryList(
+  libraries: readonly LibraryEntry[],
+  { patches }: LibraryPatchSet,
+  host: Platform,
+  gameArch: string,
+): LibraryEntry[] {
+  const platform = { ...host, arch: gameArch };
+  let patched = [...libraries];
+  for (const patch of patches) {
+    if (!rulesAllow(patch.rules, platform)) continue;
+    if (patch.skipIf?.some(({ anyLibrary }) => holdsForAny(anyLibrary, patched))) continue;
+    patched = applyPatch(patched, patch);
+  }
+  return patched;
+}
+
+function holdsForAny(condition: LibraryCondition, libraries: LibraryEntry[]): boolean {
+  const expression = new RegExp(condition.nameMatches);
+  const { hasNativeClassifier: classifier } = condition;
+  return libraries.some(
+    (library) =>
+      expression.test(library.name) &&
+      (classifier === undefined || hasNativeClassifier(library, classifier)),
+  );
+}
+
+function hasNativeClassifier(library: LibraryEntry, classifier: string): boolean {
+  return (
+    Object.hasOwn(library.downloads?.classifiers ?? {}, classifier) ||
+    Object.values(library.natives ?? {}).includes(classifier) ||
+    library.name.endsWith(`:${classifier}`)
+  );
+}
+
+function applyPatch(
+  libraries: LibraryEntry[],
+  { libraryOverrides = [], additionalLibraries = [] }: LibraryPatch,
+): LibraryEntry[] {
+  const result = libraries.map((library) => {
+    const found = libraryOverrides.find(({ match }) => fits(match, library));
+    return found ? overrideLibrary(library, found.override) : library;
+  });
+  const has = (key: string) => result.some(({ name }) => mavenGroupArtifact(name) === key);
+  // One after the other: a condition also sees what was added just before.
+  for (const { onlyIfPresent, onlyIfMissing, library } of additionalLibraries) {
+    if (onlyIfPresent !== undefined && !has(onlyIfPresent)) continue;
+    if (onlyIfMissing !== undefined && has(onlyIfMissing)) continue;
+    result.push(structuredClone(library));
+  }
+  return result;
+}
+
+function fits({ name, versionMatches }: LibraryMatch, library: LibraryEntry): boolean {
+  if (mavenGroupArtifact(library.name) !== name) return false;
+  return (
+    versionMatches === undefined || new RegExp(versionMatches).test(mavenVersion(library.name))
+  );
+}
+
+function overrideLibrary(library: LibraryEntry, override: LibraryOverride): LibraryEntry {
+  const { name, natives, downloads = {}, ...rest } = library;
+  const { artifact, classifiers, ...otherDownloads } = downloads;
+  const newArtifact = artifact && (override.artifact ?? artifact);
+  const newNatives = overlay(natives, override.natives);
+  const newClassifiers = overlay(classifiers, override.classifiers, {
+    allowed: Boolean(natives ?? classifiers),
+  });
+  const newDownloads = {
+    ...otherDownloads,
+    ...(newArtifact && { artifact: newArtifact }),
+    ...(newClassifiers && { classifiers: newClassifiers }),
+  };
+  return {
+    ...rest,
+    name: override.version === undefined ? name : withMavenVersion(name, override.version),
+    ...(newNatives && { natives: newNatives }),
+    ...(Object.keys(newDownloads).length > 0 && { downloads: newDownloads }),
+  };
+}
+
+/** Where a library has no natives, changes to them don't give it any. */
+function overlay<T>(
+  own: Record<string, T> | undefined,
+  changes: Record<string, T> | null | undefined,
+  { allowed = own !== undefined } = {},
+): Record<string, T> | undefined {
+  if (changes === null) return undefined;
+  return changes && allowed ? { ...own, ...changes } : own;
+}
