@@ -3,12 +3,29 @@
  * here; each service's own module hands over its factory when it loads, and `main/start.ts`
  * loads them all.
  */
+import type { AccountManager } from '../accounts/signin/account-manager.ts';
 import { registeredService } from './service.ts';
+import type { UpdateManager } from './updater/update-manager.ts';
 
 /** What others ask of the game runner. */
 export interface GameActivity {
   isRunning(instanceId: string): boolean;
 }
 
+/** What others ask of the Discord presence. */
+export interface DiscordFollower {
+  /** Follows a change of its setting. */
+  reload(): void;
+}
+
 export const [getGameRunner, registerGameRunner] =
   registeredService<GameActivity>('The game runner');
+
+export const [getUpdateManager, registerUpdateManager] =
+  registeredService<UpdateManager>('The updater');
+
+export const [getAccountManager, registerAccountManager] =
+  registeredService<AccountManager>('The account manager');
+
+export const [getDiscordPresence, registerDiscordPresence] =
+  registeredService<DiscordFollower>('The Discord presence');

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { EndpointTable } from '../../main/core/endpoints.ts';
-import { StandIn, type StandInAnswer, type StandInRequest } from './server.ts';
+import type { StandIn, StandInAnswer, StandInRequest } from './server.ts';
 
 /** A person with a Microsoft account. Change the fields to change what the services say. */
 export interface Player {

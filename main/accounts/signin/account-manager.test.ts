@@ -1,0 +1,259 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { API } from '../../../bridge/api.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
+import { MicrosoftServices, type Player } from '../../../tests/services/microsoft.ts';
+import { StandIn } from '../../../tests/services/server.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import { setPlatform } from '../../platform/current.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { AccountManager } from './account-manager.ts';
+import { AccountStore } from './account-store.ts';
+import { MicrosoftAuth } from './microsoft-auth.ts';
+import { chooseTokenCipher } from './token-cipher.ts';
+
+let folder: string;
+let platform: RecordingPlatform;
+let services: MicrosoftServices;
+let alex: Player;
+let clock: ManualClock;
+let accounts: AccountManager;
+
+beforeEach(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), 'accounts-'));
+  setPlatform((platform = new RecordingPlatform()));
+  services = new MicrosoftServices(await new StandIn('Microsoft').start());
+  replaceEndpoints(services.endpoints);
+  alex = services.addPlayer('Alex');
+  clock = new ManualClock();
+  accounts = start();
+});
+afterEach(async () => {
+  await services.server.stop();
+  rmSync(folder, { recursive: true });
+});
+
+/** The launcher starts, with what earlier runs have left. */
+function start(): AccountManager {
+  const manager = new AccountManager({
+    store: new AccountStore(
+      path.join(folder, 'accounts.json'),
+      chooseTokenCipher(platform.secrets),
+    ),
+    auth: new MicrosoftAuth({
+      clientId: services.clientId,
+      openBrowser: async (url) => void fetch(url),
+      clock,
+      redirectPorts: [0],
+    }),
+    clock,
+  });
+  manager.initialize();
+  return manager;
+}
+
+const names = (manager = accounts): string[] =>
+  manager.getAccounts().map((account) => account.username);
+const refreshCount = (): number =>
+  services.server
+    .requestsTo('/oauth20_token.srf')
+    .filter(({ body }) => body.includes('grant_type=refresh_token')).length;
+
+it('keeps several accounts across runs', async () => {
+  await accounts.loginMicrosoft();
+  accounts.loginOffline('Steve');
+  services.addPlayer('Robin');
+  const robin = await accounts.loginMicrosoft();
+  accounts.switchAccount(robin.id);
+
+  const next = start();
+  expect(names(next)).toEqual(['Alex', 'Steve', 'Robin']);
+  expect(next.getActiveAccount()).toEqual(robin);
+  expect(next.getAccessToken()).toBe(accounts.getAccessToken());
+
+  expect(next.switchAccount('nobody')).toBeNull();
+  next.logout();
+  expect(next.getActiveAccount()?.username).toBe('Alex');
+  expect(names(start())).toEqual(['Alex', 'Steve']);
+});
+
+it('leaves no token readable in a file', async () => {
+  await accounts.loginMicrosoft();
+  await accounts.refreshToken(accounts.getActiveAccount()!.id, { force: true });
+  const files = readdirSync(folder).map((name) => readFileSync(path.join(folder, name), 'utf8'));
+  expect(files).toHaveLength(2);
+  for (const token of [accounts.getAccessToken(), accounts.getRefreshToken()]) {
+    expect(token).toMatch(/-token-/);
+    for (const text of files) expect(text).not.toContain(token);
+  }
+});
+
+it('puts a player who signs in again in the old place, with new tokens', async () => {
+  const first = await accounts.loginMicrosoft();
+  const oldToken = accounts.getAccessToken();
+  accounts.loginOffline('Steve');
+  alex.name = 'Alexa';
+  expect(await accounts.loginMicrosoft()).toMatchObject({ id: first.id, username: 'Alexa' });
+  expect(names()).toEqual(['Alexa', 'Steve']);
+  expect(accounts.getAccessToken()).not.toBe(oldToken);
+});
+
+describe('an offline account', () => {
+  it('has the id that the game gives its name', () => {
+    expect(accounts.loginOffline(' Notch ')).toMatchObject({
+      username: 'Notch',
+      uuid: 'b50ad385-829d-3141-a216-7e7d7539ba7f',
+    });
+    expect(accounts.loginOffline('x'.repeat(20)).username).toBe('x'.repeat(16));
+    expect(() => accounts.loginOffline(' ab ')).toThrow('Username must be at least 3 characters');
+  });
+
+  it('is replaced by another spelling of its name', () => {
+    const first = accounts.loginOffline('Steve');
+    const second = accounts.loginOffline('STEVE');
+    expect(second.id).toBe(first.id);
+    expect(second.uuid).not.toBe(first.uuid);
+    expect(names()).toEqual(['STEVE']);
+  });
+
+  it('needs no tokens', async () => {
+    const { id } = accounts.loginOffline('Steve');
+    await accounts.ensureValidToken(id);
+    expect(accounts.isTokenExpired()).toBe(true);
+    await expect(accounts.refreshToken(id)).rejects.toThrow('Cannot refresh non-Microsoft account');
+    await expect(accounts.refreshToken('x')).rejects.toThrow('Account not found');
+    expect(services.server.requests).toEqual([]);
+  });
+});
+
+it('tells windows and listeners of every change, never with a token', async () => {
+  const window = platform.windows.create({} as never);
+  const heard: (string | undefined)[] = [];
+  accounts.onUpdate((account) => heard.push(account?.username));
+  accounts.onUpdate(() => {
+    throw new Error('a listener that fails');
+  });
+  await accounts.loginMicrosoft();
+  accounts.loginOffline('Steve');
+  accounts.logout();
+  accounts.logout();
+  accounts.logout();
+  expect(heard).toEqual(['Alex', 'Steve', 'Alex', undefined]);
+  const events = window.received.map((text) => JSON.parse(text));
+  expect(events.map((event) => event.payload.accounts.length)).toEqual([1, 2, 1, 0]);
+  expect(events[0].channel).toBe(API.auth.onStateChange.channel);
+  expect(window.received.join()).not.toMatch(/-token-/);
+});
+
+describe('refreshing tokens', () => {
+  let id: string;
+  beforeEach(async () => {
+    ({ id } = await accounts.loginMicrosoft());
+  });
+
+  it('happens once for all who ask at the same time, and not again at once', async () => {
+    expect(await accounts.refreshToken(id)).toMatchObject({ username: 'Alex' });
+    expect(refreshCount()).toBe(0);
+    clock.advance(300_000);
+    const [one, other] = await Promise.all([
+      accounts.refreshToken(id),
+      accounts.refreshToken(id, { force: true }),
+    ]);
+    expect(one).toEqual(other);
+    expect(refreshCount()).toBe(1);
+    expect(start().getRefreshToken()).toBe(services.tokens('refresh')[0]);
+  });
+
+  it('ends in the record that the account has by then', async () => {
+    const refresh = accounts.refreshToken(id, { force: true });
+    accounts.initialize();
+    await refresh;
+    expect(accounts.getRefreshToken()).toBe(services.tokens('refresh')[0]);
+
+    const late = accounts.refreshToken(id, { force: true });
+    accounts.logout(id);
+    await expect(late).rejects.toThrow('Account not found');
+    expect(accounts.getAccounts()).toEqual([]);
+  });
+
+  it('says so when the new token cannot be kept, and uses it in this run', async () => {
+    rmSync(folder, { recursive: true });
+    writeFileSync(folder, 'in the way');
+    await expect(accounts.refreshToken(id, { force: true })).rejects.toThrow();
+    expect(accounts.getRefreshToken()).toBe(services.tokens('refresh')[0]);
+  });
+
+  it.each([
+    ['is good', () => {}, 0],
+    ['has expired', () => clock.advance(3_600_000 - 60_000), 1],
+    ['was revoked', () => services.revoke('minecraft'), 1],
+  ])('before a launch when the token %s', async (_, happen, refreshes) => {
+    // The check at that time is the launch's own, not the periodic one.
+    accounts.loginOffline('Steve');
+    happen();
+    await accounts.ensureValidToken(id);
+    expect(refreshCount()).toBe(refreshes);
+    expect(services.tokens('minecraft')).toContain(accounts.getAccessToken(id));
+  });
+
+  it('is not needed to play without a network', async () => {
+    accounts.loginOffline('Steve');
+    const token = accounts.getAccessToken(id);
+    clock.advance(86_400_000);
+    services.server.trouble('/', { status: 500 });
+    await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({
+      reason: 'service_unavailable',
+    });
+    await services.server.stop();
+    await accounts.ensureValidToken(id);
+    expect(accounts.getAccessToken(id)).toBe(token);
+  });
+});
+
+describe('while the launcher runs', () => {
+  it('refreshes the active Microsoft account before its tokens expire', async () => {
+    const { id } = await accounts.loginMicrosoft();
+    clock.advance(1_800_000);
+    expect(refreshCount()).toBe(0);
+    clock.advance(1_800_000);
+    await vi.waitFor(() => expect(accounts.isTokenExpired()).toBe(false));
+    expect(refreshCount()).toBe(1);
+
+    // Another account is active for a while; the first one's tokens are checked on return.
+    accounts.loginOffline('Steve');
+    clock.advance(7_200_000);
+    expect(clock.waits).toEqual([]);
+    accounts.switchAccount(id);
+    clock.advance(0);
+    await vi.waitFor(() => expect(accounts.isTokenExpired()).toBe(false));
+    expect(refreshCount()).toBe(2);
+  });
+
+  it('waits as long as the service asks, but no longer than half an hour', async () => {
+    await accounts.loginMicrosoft();
+    services.server.trouble(
+      '/oauth20_token.srf',
+      { status: 429, headers: { 'retry-after': '7200' } },
+      1,
+    );
+    clock.advance(3_600_000);
+    await vi.waitFor(() => expect(clock.waits).toEqual([1_800_000, 1_800_000]));
+    clock.advance(1_800_000);
+    await vi.waitFor(() => expect(accounts.isTokenExpired()).toBe(false));
+    expect(refreshCount()).toBe(2);
+  });
+
+  it('signs out an account whose sign-in is refused, and keeps one through any other trouble', async () => {
+    await accounts.loginMicrosoft();
+    services.server.trouble('/user/authenticate', { status: 500 }, 1);
+    clock.advance(3_600_000);
+    await vi.waitFor(() => expect(services.server.requestsTo('/user/')).toHaveLength(2));
+    expect(names()).toEqual(['Alex']);
+    alex.xboxError = 2148916227;
+    clock.advance(1_800_000);
+    await vi.waitFor(() => expect(names()).toEqual([]));
+    expect(clock.waits).toEqual([]);
+  });
+});

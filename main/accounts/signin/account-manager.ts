@@ -1,0 +1,320 @@
+import { randomUUID } from 'node:crypto';
+import type { AccountSummary } from '../../../bridge/records/accounts.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { buildSettings } from '../../core/build-settings.ts';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { ACCOUNTS_FILE } from '../../core/paths.ts';
+import { offlinePlayerUuid } from '../../core/player-uuid.ts';
+import { registerAccountManager } from '../../core/registry.ts';
+import { summaryOf, type Account } from './account.ts';
+import { AccountStore } from './account-store.ts';
+import { AuthError } from './auth-error.ts';
+import { MicrosoftAuth, type SignedIn } from './microsoft-auth.ts';
+import { PeriodicRefresh } from './periodic-refresh.ts';
+import { chooseTokenCipher } from './token-cipher.ts';
+
+const log = createLogger('Accounts');
+
+/** A token counts as expired this long before it is. */
+const EXPIRY_MARGIN_MS = 60_000;
+const RECENT_REFRESH_MS = 300_000;
+const OFFLINE_NAME_LENGTH = { least: 3, most: 16 };
+
+type ActiveAccountListener = (account: AccountSummary | null) => void;
+
+/** The one holder of accounts: who there is, who plays, and with which tokens. */
+export class AccountManager {
+  readonly #store: AccountStore;
+  readonly #auth: MicrosoftAuth;
+  readonly #clock: Clock;
+  readonly #periodicRefresh: PeriodicRefresh;
+  readonly #updateListeners = new Set<ActiveAccountListener>();
+  readonly #logoutListeners = new Set<(accountId: string) => void>();
+  readonly #refreshes = new Map<string, Promise<AccountSummary>>();
+  #accounts: Account[] = [];
+  #activeId: string | null = null;
+  #initialized = false;
+
+  constructor({
+    store,
+    auth,
+    clock = systemClock,
+  }: {
+    store: AccountStore;
+    auth: MicrosoftAuth;
+    clock?: Clock;
+  }) {
+    this.#store = store;
+    this.#auth = auth;
+    this.#clock = clock;
+    this.#periodicRefresh = new PeriodicRefresh(this, clock);
+  }
+
+  get initialized(): boolean {
+    return this.#initialized;
+  }
+
+  /** Reads the accounts from their file; a second call reads them again. */
+  initialize(): void {
+    this.#initialized = true;
+    log.info(`cipher state: ${this.#store.describeCipher()}`);
+    const { accounts, activeAccountId } = this.#store.load();
+    this.#accounts = accounts;
+    this.#activeId = activeAccountId;
+    this.#periodicRefresh.stop();
+    this.#tellListeners();
+  }
+
+  /** Called with the active account when the accounts were read and after every change. */
+  onUpdate(listener: ActiveAccountListener): () => void {
+    this.#updateListeners.add(listener);
+    return () => this.#updateListeners.delete(listener);
+  }
+
+  /** Called with the id of an account that was removed. */
+  onLogout(listener: (accountId: string) => void): () => void {
+    this.#logoutListeners.add(listener);
+    return () => this.#logoutListeners.delete(listener);
+  }
+
+  /** Fails with an `AuthError` that tells why. */
+  async loginMicrosoft(): Promise<AccountSummary> {
+    const signedIn = await this.#auth.login();
+    const { uuid, username } = signedIn.profile;
+    const known = this.#accounts.find(
+      (account) => account.type === 'microsoft' && account.uuid === uuid,
+    );
+    return this.#add(known, {
+      id: known?.id ?? randomUUID(),
+      type: 'microsoft',
+      username,
+      uuid,
+      ...this.#tokenFields(signedIn),
+    });
+  }
+
+  cancelMicrosoftLogin(): void {
+    this.#auth.cancel();
+  }
+
+  loginOffline(name: string): AccountSummary {
+    const trimmed = typeof name === 'string' ? name.trim() : '';
+    if (trimmed.length < OFFLINE_NAME_LENGTH.least) {
+      throw new AuthError('Username must be at least 3 characters');
+    }
+    const username = trimmed.slice(0, OFFLINE_NAME_LENGTH.most);
+    const known = this.#accounts.find(
+      (account) =>
+        account.type === 'offline' && account.username.toLowerCase() === username.toLowerCase(),
+    );
+    return this.#add(known, {
+      id: known?.id ?? randomUUID(),
+      type: 'offline',
+      username,
+      uuid: offlinePlayerUuid(username),
+    });
+  }
+
+  /** The active account when none is named. */
+  logout(accountId: string | null = this.#activeId): void {
+    if (!accountId) return;
+    this.#accounts = this.#accounts.filter((account) => account.id !== accountId);
+    this.#periodicRefresh.forget(accountId);
+    callAll(this.#logoutListeners, accountId);
+    if (this.#activeId === accountId) this.#activeId = this.#accounts[0]?.id ?? null;
+    this.#saveAndTell();
+  }
+
+  switchAccount(accountId: string): AccountSummary | null {
+    const account = this.#find(accountId);
+    if (!account) return null;
+    this.#activeId = accountId;
+    this.#saveAndTell();
+    return summaryOf(account);
+  }
+
+  /**
+   * Gets new tokens for a Microsoft account. Calls at the same time share one refresh; without
+   * `force`, tokens that were refreshed a moment ago are good enough.
+   */
+  async refreshToken(
+    accountId: string,
+    { force = false }: { force?: boolean } = {},
+  ): Promise<AccountSummary> {
+    const account = this.#find(accountId);
+    if (!account) throw new AuthError('Account not found');
+    const { type, refreshToken, lastRefreshAt, username } = account;
+    if (type !== 'microsoft' || !refreshToken) {
+      throw new AuthError('Cannot refresh non-Microsoft account');
+    }
+    const isRecent = lastRefreshAt && this.#clock.now() - lastRefreshAt < RECENT_REFRESH_MS;
+    if (!force && isRecent && !this.isTokenExpired(accountId)) return summaryOf(account);
+
+    const running = this.#refreshes.get(accountId);
+    if (running) return running;
+    const refresh = this.#performRefresh(accountId, username, refreshToken).finally(() =>
+      this.#refreshes.delete(accountId),
+    );
+    this.#refreshes.set(accountId, refresh);
+    return refresh;
+  }
+
+  /** Before a launch: makes sure that the game will be let in, as far as that can be known. */
+  async ensureValidToken(accountId: string): Promise<void> {
+    const account = this.#find(accountId);
+    if (account?.type !== 'microsoft') return;
+    const { accessToken, username } = account;
+    if (accessToken && !this.isTokenExpired(accountId)) {
+      if ((await this.#auth.validateToken(accessToken)) !== 'invalid') return;
+      log.warn(
+        `Mojang rejected the session token for ${username} before it expired, re-authenticating`,
+      );
+    }
+    try {
+      await this.refreshToken(accountId, { force: true });
+    } catch (error) {
+      const isOffline = error instanceof AuthError && error.reason === 'network';
+      if (!isOffline || !accessToken) throw error;
+      // Without a network the game can still be played alone.
+      log.warn(`No network to refresh the token of ${username}; going on with the one held`);
+    }
+  }
+
+  getAccounts(): AccountSummary[] {
+    return this.#accounts.map(summaryOf);
+  }
+
+  getActiveAccount(): AccountSummary | null {
+    const account = this.#find(this.#activeId);
+    return account ? summaryOf(account) : null;
+  }
+
+  /** The active account if friends, presence and skins can work for it. */
+  getActiveMicrosoftAccount(): AccountSummary | null {
+    const account = this.getActiveAccount();
+    return account?.type === 'microsoft' ? account : null;
+  }
+
+  /** Of the active account when none is named, as in the next ones. */
+  getAccessToken(accountId: string | null = this.#activeId): string | null {
+    return this.#find(accountId)?.accessToken ?? null;
+  }
+
+  getRefreshToken(accountId: string | null = this.#activeId): string | null {
+    return this.#find(accountId)?.refreshToken ?? null;
+  }
+
+  isTokenExpired(accountId: string | null = this.#activeId): boolean {
+    const expiry = this.getTokenExpiry(accountId);
+    return expiry === undefined || this.#clock.now() >= expiry - EXPIRY_MARGIN_MS;
+  }
+
+  /** When the first of the account's tokens expires, in milliseconds since the epoch. */
+  getTokenExpiry(accountId: string | null = this.#activeId): number | undefined {
+    const account = this.#find(accountId);
+    const times = [account?.expiresAt, account?.msaExpiresAt].filter(
+      (time) => typeof time === 'number',
+    );
+    return times.length > 0 ? Math.min(...times) : undefined;
+  }
+
+  #find(accountId: string | null): Account | undefined {
+    return this.#accounts.find((account) => account.id === accountId);
+  }
+
+  /** Puts an account in the place of the known one, or at the end, and makes it active. */
+  #add(known: Account | undefined, account: Account): AccountSummary {
+    if (known) this.#accounts[this.#accounts.indexOf(known)] = account;
+    else this.#accounts.push(account);
+    this.#activeId = account.id;
+    this.#saveAndTell();
+    return summaryOf(account);
+  }
+
+  async #performRefresh(
+    accountId: string,
+    username: string,
+    refreshToken: string,
+  ): Promise<AccountSummary> {
+    const signedIn = await this.#auth.refresh(refreshToken, (rotated) =>
+      this.#keepRefreshToken(accountId, rotated),
+    );
+    const account = this.#find(accountId);
+    if (!account) throw new AuthError('Account not found');
+    Object.assign(account, this.#tokenFields(signedIn), { username: signedIn.profile.username });
+    try {
+      this.#save();
+    } catch (error) {
+      log.error(
+        `Failed to persist rotated refresh token for ${username}, account will require re-login on next restart`,
+      );
+      throw error;
+    }
+    this.#tellChange();
+    return summaryOf(account);
+  }
+
+  /** The record may have been replaced since the refresh began: its successor gets the token. */
+  #keepRefreshToken(accountId: string, refreshToken: string): void {
+    const account = this.#find(accountId);
+    if (!account) return;
+    account.refreshToken = refreshToken;
+    try {
+      this.#save();
+    } catch (error) {
+      // The save at the end of the refresh reports it to the caller.
+      log.warn('Failed to save a new refresh token:', errorMessage(error));
+    }
+  }
+
+  #tokenFields({ tokens, profile }: SignedIn): Partial<Account> {
+    return { ...tokens, lastRefreshAt: this.#clock.now(), profile };
+  }
+
+  #saveAndTell(): void {
+    this.#save();
+    this.#tellChange();
+  }
+
+  #save(): void {
+    this.#store.save({ accounts: this.#accounts, activeAccountId: this.#activeId });
+  }
+
+  #tellChange(): void {
+    this.#tellListeners();
+    broadcastToWindows('auth:state-changed', {
+      accounts: this.getAccounts(),
+      activeAccount: this.getActiveAccount(),
+    });
+  }
+
+  #tellListeners(): void {
+    this.#periodicRefresh.follow(this.getActiveMicrosoftAccount()?.id);
+    callAll(this.#updateListeners, this.getActiveAccount());
+  }
+}
+
+/** What others do about a change must not stop it. */
+function callAll<T>(listeners: Iterable<(value: T) => void>, value: T): void {
+  for (const listener of listeners) {
+    try {
+      listener(value);
+    } catch (error) {
+      log.debug('An account listener failed:', errorMessage(error));
+    }
+  }
+}
+
+registerAccountManager(() => {
+  const { secrets, shell } = getPlatform();
+  return new AccountManager({
+    store: new AccountStore(ACCOUNTS_FILE, chooseTokenCipher(secrets)),
+    auth: new MicrosoftAuth({
+      clientId: buildSettings.microsoftClientId,
+      openBrowser: (url) => shell.openExternal(url),
+    }),
+  });
+});

@@ -1,0 +1,131 @@
+import { existsSync } from 'node:fs';
+import { errorMessage } from '../../core/errors.ts';
+import { readJsonWithBackup, writeJsonWithBackup } from '../../core/files/json-backup.ts';
+import { createLogger } from '../../core/log.ts';
+import type { Account } from './account.ts';
+import type { TokenCipher } from './token-cipher.ts';
+
+const log = createLogger('Accounts/Store');
+
+/** Only the user may read the file, its backup and its temporary file. */
+const FILE_MODE = 0o600;
+
+export interface AccountList {
+  accounts: Account[];
+  activeAccountId: string | null;
+}
+
+/** An account as written, with its fields in this order. */
+interface StoredAccount extends Omit<Account, 'accessToken' | 'refreshToken'> {
+  encryptedAccessToken?: string;
+  encryptedRefreshToken?: string;
+}
+
+interface AccountsFile {
+  accounts: StoredAccount[];
+  activeAccountId: string | null;
+}
+
+/** Keeps the accounts across runs, with every token encrypted. */
+export class AccountStore {
+  readonly #file: string;
+  readonly #cipher: TokenCipher;
+
+  constructor(file: string, cipher: TokenCipher) {
+    this.#file = file;
+    this.#cipher = cipher;
+  }
+
+  describeCipher(): string {
+    return this.#cipher.describe();
+  }
+
+  /** Accounts that can't be used any more are left out; the file itself stays as it is. */
+  load(): AccountList {
+    const read = readJsonWithBackup(this.#file, isAccountsFile);
+    if (!read) {
+      if (existsSync(this.#file)) {
+        log.error('accounts.json was unreadable and no usable backup existed; treating as empty');
+      }
+      return { accounts: [], activeAccountId: null };
+    }
+    if (read.source === 'backup') {
+      log.warn(`accounts.json was ${read.liveState}; restored from .bak backup`);
+    }
+    const stored = read.data.accounts;
+    const accounts = stored.flatMap((account) => this.#read(account) ?? []);
+    log.info(
+      `Loaded ${accounts.length} account(s) from accounts.json (${stored.length - accounts.length} dropped)`,
+    );
+    return { accounts, activeAccountId: keptActiveId(read.data.activeAccountId, accounts) };
+  }
+
+  /** Fails, with nothing written, when a token can't be encrypted. */
+  save({ accounts, activeAccountId }: AccountList): void {
+    const file: AccountsFile = {
+      accounts: accounts.map((account) => this.#toStored(account)),
+      activeAccountId,
+    };
+    writeJsonWithBackup(this.#file, file, { mode: FILE_MODE });
+  }
+
+  #read(stored: StoredAccount): Account | undefined {
+    const name = `${stored?.id} (${stored?.type}, ${stored?.username})`;
+    if (!stored?.uuid) {
+      log.warn(`Account ${name} has no uuid; logging it out`);
+      return undefined;
+    }
+    const { encryptedAccessToken, encryptedRefreshToken, ...account } = stored;
+    try {
+      return {
+        ...account,
+        ...(encryptedAccessToken && { accessToken: this.#cipher.decrypt(encryptedAccessToken) }),
+        ...(encryptedRefreshToken && { refreshToken: this.#cipher.decrypt(encryptedRefreshToken) }),
+      };
+    } catch (error) {
+      log.error(
+        `Failed to decrypt tokens for account ${name}; dropping account:`,
+        errorMessage(error),
+      );
+      return undefined;
+    }
+  }
+
+  #toStored(account: Account): StoredAccount {
+    const { id, type, username, uuid, expiresAt, msaExpiresAt, lastRefreshAt, profile } = account;
+    return {
+      id,
+      type,
+      username,
+      uuid,
+      encryptedAccessToken: this.#encrypt(account, 'accessToken'),
+      encryptedRefreshToken: this.#encrypt(account, 'refreshToken'),
+      expiresAt,
+      msaExpiresAt,
+      lastRefreshAt,
+      profile,
+    };
+  }
+
+  #encrypt(account: Account, field: 'accessToken' | 'refreshToken'): string | undefined {
+    const token = account[field];
+    if (!token) return undefined;
+    try {
+      return this.#cipher.encrypt(token);
+    } catch (error) {
+      log.error(`Failed to encrypt ${field} for account ${account.id}`);
+      throw error;
+    }
+  }
+}
+
+function isAccountsFile(value: unknown): value is AccountsFile {
+  return Array.isArray((value as AccountsFile | null)?.accounts);
+}
+
+function keptActiveId(id: string | null | undefined, accounts: Account[]): string | null {
+  if (!id) return null;
+  if (accounts.some((account) => account.id === id)) return id;
+  log.warn(`Active account ${id} was dropped during load; clearing active selection`);
+  return null;
+}

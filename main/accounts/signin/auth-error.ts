@@ -1,0 +1,37 @@
+import type { AuthFailureReason } from '../../../bridge/records/accounts.ts';
+
+/** Why an account could not be signed in, refreshed or created. */
+export class AuthError extends Error {
+  override name = 'AuthError';
+  readonly reason: AuthFailureReason;
+  /** The Xbox error number; only with the reason "account". */
+  readonly code?: number;
+  /** The HTTP status, when an answer caused the failure. */
+  readonly status?: number;
+  /** How long the service asks to wait. */
+  readonly retryAfterMs?: number;
+
+  constructor(
+    message: string,
+    reason: AuthFailureReason = 'unknown',
+    details: { code?: number; status?: number; retryAfterMs?: number } = {},
+  ) {
+    super(message);
+    this.reason = reason;
+    Object.assign(this, details);
+  }
+}
+
+/** The published error numbers of Xbox Live. */
+const XSTS_ERROR_MESSAGES: Record<number, string> = {
+  2148916227: 'This account is banned from Xbox.',
+  2148916233: 'This account does not have an Xbox account. Please create one first.',
+  2148916235: 'Xbox Live is not available in your country.',
+  2148916236: 'Adult verification required (South Korea).',
+  2148916237: 'Adult verification required (South Korea).',
+  2148916238: 'This is a child account and must be added to a Family.',
+};
+
+export function xstsErrorMessage(code: number): string {
+  return XSTS_ERROR_MESSAGES[code] ?? `XSTS error: ${code}`;
+}

@@ -1,0 +1,227 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { ManualClock } from '../../../tests/manual-clock.ts';
+import { MicrosoftServices, type Player } from '../../../tests/services/microsoft.ts';
+import { StandIn } from '../../../tests/services/server.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import { MicrosoftAuth, type MicrosoftAuthOptions } from './microsoft-auth.ts';
+
+let services: MicrosoftServices;
+let player: Player;
+let clock: ManualClock;
+/** What the browser showed in the end: the status and the page. */
+let shown: Promise<{ status: number; page: string }>;
+
+beforeEach(async () => {
+  services = new MicrosoftServices(await new StandIn('Microsoft').start());
+  replaceEndpoints(services.endpoints);
+  player = services.addPlayer('Alex');
+  clock = new ManualClock();
+});
+afterEach(() => services.server.stop());
+
+async function browse(url: string): Promise<{ status: number; page: string }> {
+  const response = await fetch(url);
+  return { status: response.status, page: await response.text() };
+}
+
+function createAuth(options: Partial<MicrosoftAuthOptions> = {}): MicrosoftAuth {
+  return new MicrosoftAuth({
+    clientId: services.clientId,
+    openBrowser: async (url) => {
+      shown = browse(url);
+    },
+    clock,
+    redirectPorts: [0],
+    ...options,
+  });
+}
+
+/** Opens no page, and answers the address that the browser was sent to. */
+function openWithoutBrowser(options: Partial<MicrosoftAuthOptions> = {}) {
+  const { promise: address, resolve } = Promise.withResolvers<URL>();
+  const openBrowser = async (url: string): Promise<void> => resolve(new URL(url));
+  const auth = createAuth({ openBrowser, ...options });
+  const login = auth.login();
+  // Failures are looked at later than they happen.
+  login.catch(() => {});
+  return { auth, login, address };
+}
+
+describe('signing in through the browser', () => {
+  it('goes from the sign-in page through all services to the profile', async () => {
+    player.skins = [
+      { id: '1', state: 'INACTIVE', url: 'http://textures/old', variant: 'CLASSIC' },
+      { id: '2', state: 'ACTIVE', url: 'http://textures/new', variant: 'SLIM' },
+    ];
+    const { tokens, profile } = await createAuth().login();
+    expect(profile).toEqual({
+      uuid: player.uuid,
+      username: 'Alex',
+      skin: { url: 'http://textures/new', variant: 'slim' },
+    });
+    expect(tokens).toEqual({
+      accessToken: services.tokens('minecraft')[0],
+      refreshToken: services.tokens('refresh')[0],
+      expiresAt: clock.now() + 86_400_000,
+      msaExpiresAt: clock.now() + 3_600_000,
+    });
+    expect(await shown).toMatchObject({ status: 200 });
+    expect((await shown).page).toContain('<h1>Login Successful</h1>');
+  });
+
+  it('shows why the sign-in page refused, as text', async () => {
+    services.atBrowser = undefined;
+    await expect(createAuth().login()).rejects.toMatchObject({
+      reason: 'unknown',
+      message: 'The user has <b>denied</b> access',
+    });
+    expect((await shown).page).toContain('The user has &lt;b&gt;denied&lt;/b&gt; access');
+  });
+
+  it('listens to nobody but the sign-in page', async () => {
+    const { login, address } = openWithoutBrowser();
+    const redirect = (await address).searchParams.get('redirect_uri')!;
+    expect(await browse(`${redirect}?code=stolen&state=guessed`)).toMatchObject({ status: 400 });
+    expect(await browse(`${redirect}?error=nonsense`)).toMatchObject({ status: 400 });
+    expect(await browse(new URL('/favicon.ico', redirect).href)).toMatchObject({ status: 404 });
+    await browse((await address).href);
+    expect((await login).profile.username).toBe('Alex');
+  });
+
+  it('fails on an answer without a code', async () => {
+    const { login, address } = openWithoutBrowser();
+    const query = (await address).searchParams;
+    const answer = await browse(`${query.get('redirect_uri')}?state=${query.get('state')}`);
+    expect(answer).toMatchObject({ status: 400 });
+    await expect(login).rejects.toThrow('No authorization code received');
+  });
+
+  it('takes the first free port, and needs one', async () => {
+    const others = await Promise.all([occupyPort(), occupyPort()]);
+    const taken = others.map((server) => (server.address() as AddressInfo).port);
+    const { auth, login, address } = openWithoutBrowser({ redirectPorts: [...taken, 0] });
+    const redirect = (await address).searchParams.get('redirect_uri')!;
+    expect(taken).not.toContain(Number(new URL(redirect).port));
+    auth.cancel();
+    await expect(login).rejects.toMatchObject({ reason: 'cancelled' });
+
+    await expect(createAuth({ redirectPorts: taken }).login()).rejects.toMatchObject({
+      reason: 'ports_unavailable',
+    });
+    for (const server of others) server.close();
+  });
+
+  it('gives up after five minutes, and gives way to a newer sign-in', async () => {
+    const { auth, login: first, address } = openWithoutBrowser();
+    const redirect = (await address).searchParams.get('redirect_uri')!;
+    const second = auth.login();
+    await expect(first).rejects.toMatchObject({ reason: 'cancelled' });
+    await expect(browse(redirect)).rejects.toThrow();
+    while (clock.waits.length === 0) await new Promise(setImmediate);
+    clock.advance(300_000);
+    await expect(second).rejects.toMatchObject({ reason: 'timeout' });
+  });
+
+  it('fails when no browser opens, and without a client id', async () => {
+    const openBrowser = async (): Promise<void> => {
+      throw new Error('no browser');
+    };
+    await expect(createAuth({ openBrowser }).login()).rejects.toMatchObject({ reason: 'unknown' });
+    expect(clock.waits).toEqual([]);
+    const opened: string[] = [];
+    const withoutId = createAuth({
+      clientId: '',
+      openBrowser: async (url) => void opened.push(url),
+    });
+    await expect(withoutId.login()).rejects.toMatchObject({ reason: 'unknown' });
+    expect(opened).toEqual([]);
+  });
+});
+
+describe('a sign-in that a service refuses', () => {
+  it.each([
+    [2148916238, 'This is a child account and must be added to a Family.'],
+    [42, 'XSTS error: 42'],
+  ])('names Xbox error %i', async (code, message) => {
+    player.xboxError = code;
+    await expect(createAuth().login()).rejects.toMatchObject({
+      name: 'AuthError',
+      reason: 'account',
+      status: 401,
+      code,
+      message,
+    });
+  });
+
+  it.each([
+    ['/oauth20_token.srf', { status: 400, body: 'bad' }, 'unknown', 'Failed to exchange code: bad'],
+    [
+      '/user/authenticate',
+      { status: 503 },
+      'service_unavailable',
+      'Xbox Live auth failed: HTTP 503',
+    ],
+    ['/xsts/authorize', { status: 401 }, 'unknown', 'XSTS auth failed: HTTP 401'],
+    [
+      '/authentication/login_with_xbox',
+      { status: 429, headers: { 'retry-after': '7' } },
+      'rate_limited',
+      'Minecraft auth failed: HTTP 429',
+    ],
+    ['/entitlements/mcstore', { cutAfterBytes: 3 }, 'network', 'Failed to verify game ownership: '],
+    ['/minecraft/profile', 'hang', 'network', 'Failed to get profile: '],
+  ] as const)('at %s', async (path, trouble, reason, message) => {
+    services.server.trouble(path, trouble);
+    const error = await createAuth({ requestTimeoutMs: 300 })
+      .login()
+      .catch((error: unknown) => error);
+    expect(error).toMatchObject({ reason, message: expect.stringContaining(message) });
+    if (reason === 'rate_limited') expect(error).toMatchObject({ status: 429, retryAfterMs: 7000 });
+  });
+
+  it.each([
+    ['owns no game', { ownsGame: false }],
+    ['has no profile', { hasProfile: false }],
+  ])('because the account %s', async (_, fault) => {
+    Object.assign(player, fault);
+    await expect(createAuth().login()).rejects.toMatchObject({ reason: 'no_game' });
+  });
+
+  it('does not quote an unexpected answer, which may hold a token', async () => {
+    services.server.trouble('/oauth20_token.srf', { body: '"access_token": "secret"' });
+    await expect(createAuth().login()).rejects.toThrow(
+      /^Failed to exchange code: the service gave an unexpected answer$/,
+    );
+  });
+});
+
+it('refreshes with a refresh token, which serves once, and asks for no entitlements', async () => {
+  const auth = createAuth();
+  const first = await auth.login();
+  services.server.requests.length = 0;
+  const second = await auth.refresh(first.tokens.refreshToken);
+  expect(second.profile).toEqual(first.profile);
+  expect(second.tokens.refreshToken).not.toBe(first.tokens.refreshToken);
+  expect(services.server.requestsTo('/entitlements')).toEqual([]);
+  await expect(auth.refresh(first.tokens.refreshToken)).rejects.toMatchObject({ status: 400 });
+});
+
+it('tells whether the game would accept a token', async () => {
+  const auth = createAuth({ profileCheckTimeoutMs: 100 });
+  const { accessToken } = (await auth.login()).tokens;
+  expect(await auth.validateToken(accessToken)).toBe('valid');
+  expect(await auth.validateToken('made up')).toBe('invalid');
+  for (const trouble of [{ status: 500 }, 'hang'] as const) {
+    services.server.recover();
+    services.server.trouble('/minecraft/profile', trouble);
+    expect(await auth.validateToken(accessToken)).toBe('unknown');
+  }
+});
+
+function occupyPort(): Promise<Server> {
+  return new Promise((resolve) => {
+    const server = createServer().listen(0, '127.0.0.1', () => resolve(server));
+  });
+}

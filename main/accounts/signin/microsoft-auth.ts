@@ -1,0 +1,147 @@
+import type { MinecraftProfile } from '../../../bridge/records/accounts.ts';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { AuthError } from './auth-error.ts';
+import { signInThroughBrowser, type AuthorizationCode } from './browser-sign-in.ts';
+import { toMinecraftProfile } from './minecraft-profile.ts';
+import { isSuccess, REQUEST_TIMEOUT_MS, requestService } from './service-request.ts';
+import { bearer, TokenChain, type MicrosoftToken, type MinecraftToken } from './token-chain.ts';
+
+const log = createLogger('Accounts/Microsoft');
+
+const LOGIN_REDIRECT_PORTS = [25585, 25586, 25587, 25588, 25589];
+const PROFILE_CHECK_TIMEOUT_MS = 8000;
+
+/** Times are milliseconds since the epoch. */
+export interface AuthTokens {
+  /** Of the Minecraft services. */
+  accessToken: string;
+  /** Of the Microsoft identity platform, which gives a new one with every refresh. */
+  refreshToken: string;
+  expiresAt: number;
+  msaExpiresAt: number;
+}
+
+export interface SignedIn {
+  tokens: AuthTokens;
+  profile: MinecraftProfile;
+}
+
+export interface MicrosoftAuthOptions {
+  /** The application registered with the Microsoft identity platform; empty when there is none. */
+  clientId: string;
+  openBrowser(url: string): Promise<void>;
+  clock?: Clock;
+  redirectPorts?: readonly number[];
+  requestTimeoutMs?: number;
+  profileCheckTimeoutMs?: number;
+}
+
+/** Signs a player in to the game with a Microsoft account, and keeps the tokens fresh. */
+export class MicrosoftAuth {
+  readonly #options: Required<MicrosoftAuthOptions>;
+  readonly #chain: TokenChain;
+  #browserSignIn: AbortController | undefined;
+
+  constructor(options: MicrosoftAuthOptions) {
+    this.#options = {
+      clock: systemClock,
+      redirectPorts: LOGIN_REDIRECT_PORTS,
+      requestTimeoutMs: REQUEST_TIMEOUT_MS,
+      profileCheckTimeoutMs: PROFILE_CHECK_TIMEOUT_MS,
+      ...options,
+    };
+    this.#chain = new TokenChain(this.#options.requestTimeoutMs);
+  }
+
+  /** Through the player's browser. An earlier sign-in that still waits for it is cancelled. */
+  async login(): Promise<SignedIn> {
+    const clientId = this.#requireClientId();
+    const { code, redirectUri } = await this.#askBrowser(clientId);
+    const microsoft = await this.#chain.microsoftToken('Failed to exchange code', {
+      client_id: clientId,
+      code,
+      grant_type: 'authorization_code',
+      redirect_uri: redirectUri,
+    });
+    const minecraft = await this.#chain.minecraftToken(microsoft.access_token);
+    await this.#chain.requireGame(minecraft.access_token);
+    return this.#signedIn(microsoft, minecraft);
+  }
+
+  /**
+   * With the refresh token of the last sign-in or refresh. The new one goes to `onRotated` at
+   * once: the old one may be worthless by now, and the services after Microsoft's can still fail.
+   */
+  async refresh(
+    refreshToken: string,
+    onRotated: (refreshToken: string) => void = () => {},
+  ): Promise<SignedIn> {
+    const microsoft = await this.#chain.microsoftToken('Failed to refresh token', {
+      client_id: this.#requireClientId(),
+      refresh_token: refreshToken,
+      grant_type: 'refresh_token',
+    });
+    onRotated(microsoft.refresh_token);
+    return this.#signedIn(microsoft, await this.#chain.minecraftToken(microsoft.access_token));
+  }
+
+  /** Whether the game's services accept a token; "unknown" when they don't say. */
+  async validateToken(accessToken: string): Promise<'valid' | 'invalid' | 'unknown'> {
+    try {
+      const answer = await requestService(
+        endpointTable.MINECRAFT_PROFILE_URL,
+        { headers: bearer(accessToken) },
+        this.#options.profileCheckTimeoutMs,
+      );
+      if (answer.status === 401 || answer.status === 403) return 'invalid';
+      return isSuccess(answer) ? 'valid' : 'unknown';
+    } catch (error) {
+      log.debug('Could not check the session token:', errorMessage(error));
+      return 'unknown';
+    }
+  }
+
+  /** Ends a sign-in that waits for its browser. */
+  cancel(): void {
+    this.#browserSignIn?.abort();
+  }
+
+  #requireClientId(): string {
+    const { clientId } = this.#options;
+    if (clientId) return clientId;
+    const message = 'This build has no Microsoft client id';
+    log.error(`${message}: Microsoft accounts can't be used`);
+    throw new AuthError(message);
+  }
+
+  #askBrowser(clientId: string): Promise<AuthorizationCode> {
+    this.cancel();
+    this.#browserSignIn = new AbortController();
+    const { openBrowser, clock, redirectPorts } = this.#options;
+    return signInThroughBrowser({
+      authorizeUrl: endpointTable.MICROSOFT_AUTH_URL,
+      clientId,
+      ports: redirectPorts,
+      openBrowser,
+      clock,
+      signal: this.#browserSignIn.signal,
+    });
+  }
+
+  async #signedIn(microsoft: MicrosoftToken, minecraft: MinecraftToken): Promise<SignedIn> {
+    const profile = await this.#chain.profile(minecraft.access_token);
+    const now = this.#options.clock.now();
+    return {
+      tokens: {
+        accessToken: minecraft.access_token,
+        refreshToken: microsoft.refresh_token,
+        expiresAt: now + minecraft.expires_in * 1000,
+        msaExpiresAt: now + microsoft.expires_in * 1000,
+      },
+      profile: toMinecraftProfile(profile),
+    };
+  }
+}

@@ -1,0 +1,52 @@
+import type { ServiceResultCode } from '../../../bridge/records/service-result.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import type { RequestOptions } from '../../core/network/net-fetch.ts';
+import type { AccountManager } from './account-manager.ts';
+import { requestService, type ServiceAnswer } from './service-request.ts';
+import { bearer } from './token-chain.ts';
+
+const log = createLogger('Accounts/Services');
+
+export interface AccountRequest extends RequestOptions {
+  url: string;
+  /** Names the request in the log, such as "GET /friends". */
+  label: string;
+}
+
+/** Why there is no answer: no usable token, or no connection. */
+export type NoAnswer = Extract<ServiceResultCode, 'FORBIDDEN' | 'CONNECTION_ISSUE'>;
+
+/**
+ * Sends a request to the Minecraft services in the name of a Microsoft account. When its token
+ * is refused, the account's tokens are refreshed and the request is sent once more.
+ */
+export async function requestAsAccount(
+  accounts: Pick<AccountManager, 'getAccessToken' | 'refreshToken'>,
+  accountId: string,
+  request: AccountRequest,
+): Promise<ServiceAnswer | NoAnswer> {
+  const answer = await send(accounts.getAccessToken(accountId), request);
+  if (typeof answer === 'string' || answer.status !== 401) return answer;
+  try {
+    await accounts.refreshToken(accountId);
+  } catch (error) {
+    log.warn(`Token refresh after 401 failed for ${accountId}:`, errorMessage(error));
+    return 'FORBIDDEN';
+  }
+  return send(accounts.getAccessToken(accountId), request);
+}
+
+async function send(
+  accessToken: string | null,
+  { url, label, ...options }: AccountRequest,
+): Promise<ServiceAnswer | NoAnswer> {
+  if (!accessToken) return 'FORBIDDEN';
+  const headers = { Accept: 'application/json', ...bearer(accessToken), ...options.headers };
+  try {
+    return await requestService(url, { ...options, headers });
+  } catch (error) {
+    log.warn(`${label} network error:`, errorMessage(error));
+    return 'CONNECTION_ISSUE';
+  }
+}

@@ -1,0 +1,117 @@
+import type { AccountSummary } from '../../../bridge/records/accounts.ts';
+import type { CancelTimer, Clock } from '../../core/clock.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { AuthError } from './auth-error.ts';
+
+const log = createLogger('Accounts');
+
+const PASS_INTERVAL_MS = 1_800_000;
+/** Tokens that live longer than this are left for the next pass. */
+const AHEAD_OF_EXPIRY_MS = 300_000;
+const RATE_LIMIT_WAIT_MS = { usual: 60_000, most: 1_800_000 };
+const MAX_COUNTED_FAILURES = 10;
+const MAX_FAILURE_STEP_MS = 300_000;
+
+interface RefreshedAccounts {
+  refreshToken(accountId: string): Promise<AccountSummary>;
+  getTokenExpiry(accountId: string): number | undefined;
+  logout(accountId: string): void;
+}
+
+/** Keeps the tokens of the active Microsoft account fresh while the launcher runs. */
+export class PeriodicRefresh {
+  readonly #accounts: RefreshedAccounts;
+  readonly #clock: Clock;
+  readonly #failures = new Map<string, { attempts: number; lastRetryTime: number }>();
+  /** Refreshes that wait because the service asked for it, at most one per account. */
+  readonly #delayed = new Map<string, CancelTimer>();
+  #followed: string | undefined;
+  #timers: CancelTimer[] = [];
+
+  constructor(accounts: RefreshedAccounts, clock: Clock) {
+    this.#accounts = accounts;
+    this.#clock = clock;
+  }
+
+  /** The active Microsoft account, if there is one. Its first check comes at once. */
+  follow(accountId: string | undefined): void {
+    if (accountId === this.#followed) return;
+    this.stop();
+    this.#followed = accountId;
+    if (!accountId) return;
+    const pass = (): void => this.#pass(accountId);
+    this.#timers = [this.#clock.after(0, pass), this.#clock.every(PASS_INTERVAL_MS, pass)];
+  }
+
+  stop(): void {
+    for (const cancel of this.#timers) cancel();
+    this.#timers = [];
+    this.#followed = undefined;
+  }
+
+  /** The account was removed. */
+  forget(accountId: string): void {
+    this.#failures.delete(accountId);
+    this.#delayed.get(accountId)?.();
+    this.#delayed.delete(accountId);
+  }
+
+  #pass(accountId: string): void {
+    const expiry = this.#accounts.getTokenExpiry(accountId);
+    if (expiry !== undefined && this.#clock.now() < expiry - AHEAD_OF_EXPIRY_MS) return;
+    this.#refresh(accountId);
+  }
+
+  #refresh(accountId: string): void {
+    this.#accounts
+      .refreshToken(accountId)
+      .then(({ username }) => {
+        log.info(`Refreshed Microsoft token for ${username}`);
+        this.forget(accountId);
+      })
+      .catch((error: unknown) => this.#handleFailure(accountId, error))
+      .catch((error: unknown) => log.error('Could not log out:', errorMessage(error)));
+  }
+
+  #handleFailure(accountId: string, error: unknown): void {
+    const { status, retryAfterMs } = (
+      error instanceof AuthError ? error : {}
+    ) as Partial<AuthError>;
+    if (status === 429) {
+      this.#refreshLater(accountId, retryAfterMs);
+    } else if (status === 401) {
+      log.error(`Token refresh failed for account ${accountId}: Invalid credentials. Logging out.`);
+      this.#accounts.logout(accountId);
+    } else {
+      this.#countFailure(accountId, error);
+    }
+  }
+
+  #refreshLater(accountId: string, retryAfterMs = RATE_LIMIT_WAIT_MS.usual): void {
+    const wait = Math.min(retryAfterMs, RATE_LIMIT_WAIT_MS.most);
+    const seconds = Math.round(wait / 1000);
+    log.warn(`Token refresh rate-limited for account ${accountId}; retrying in ${seconds}s`);
+    this.#delayed.get(accountId)?.();
+    this.#delayed.set(
+      accountId,
+      this.#clock.after(wait, () => this.#refresh(accountId)),
+    );
+  }
+
+  /** The next pass tries again whatever the count says; it only keeps the log short. */
+  #countFailure(accountId: string, error: unknown): void {
+    const { attempts, lastRetryTime } = this.#failures.get(accountId) ?? {
+      attempts: 0,
+      lastRetryTime: 0,
+    };
+    const now = this.#clock.now();
+    const step = Math.min(2 ** attempts * 1000, MAX_FAILURE_STEP_MS);
+    if (attempts >= MAX_COUNTED_FAILURES || now - lastRetryTime < step) return;
+    this.#failures.set(accountId, { attempts: attempts + 1, lastRetryTime: now });
+    log.warn(
+      `Token refresh failed for account ${accountId}. Retry ${attempts + 1}/10 scheduled.`,
+      errorMessage(error),
+    );
+  }
+}

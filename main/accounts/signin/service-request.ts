@@ -1,0 +1,38 @@
+import { parseRetryAfter } from '../../core/network/fetch-error.ts';
+import { plainFetch, type RequestOptions } from '../../core/network/net-fetch.ts';
+
+/** One stalled service must not hold up every later launch. */
+export const REQUEST_TIMEOUT_MS = 30_000;
+
+export interface ServiceAnswer {
+  status: number;
+  statusText: string;
+  headers: Headers;
+  /** How long the service asks to wait. */
+  retryAfterMs: number | undefined;
+  body: string;
+}
+
+/**
+ * One request to the sign-in and account services, with its whole answer. Fails only when no
+ * complete answer arrives in time; what a status means is the caller's matter.
+ */
+export async function requestService(
+  url: string,
+  options: RequestOptions,
+  timeoutMs = REQUEST_TIMEOUT_MS,
+): Promise<ServiceAnswer> {
+  const response = await plainFetch(url, { ...options, signal: AbortSignal.timeout(timeoutMs) });
+  const { status, statusText, headers } = response;
+  return {
+    status,
+    statusText,
+    headers,
+    retryAfterMs: parseRetryAfter(headers.get('retry-after')),
+    body: await response.text(),
+  };
+}
+
+export function isSuccess({ status }: { status: number }): boolean {
+  return status >= 200 && status < 300;
+}

@@ -1,0 +1,181 @@
+import { endpointTable, XBOX_RELYING_PARTY } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import type { RequestOptions } from '../../core/network/net-fetch.ts';
+import { AuthError, xstsErrorMessage } from './auth-error.ts';
+import { isProfileAnswer, type ProfileAnswer } from './minecraft-profile.ts';
+import { isSuccess, requestService, type ServiceAnswer } from './service-request.ts';
+
+/** What the services answer, as far as it is read. Times are seconds. */
+
+export interface MinecraftToken {
+  access_token: string;
+  expires_in: number;
+}
+
+export interface MicrosoftToken extends MinecraftToken {
+  refresh_token: string;
+}
+
+/** Xbox Live and XSTS answer alike. */
+interface XboxToken {
+  Token: string;
+  DisplayClaims: { xui: [{ uhs: string }] };
+}
+
+interface Entitlements {
+  items?: { name?: string }[];
+}
+
+/**
+ * The services between a Microsoft sign-in and the game. Each gives the token that the next one
+ * asks for. Every refusal and every missing answer is an `AuthError`.
+ */
+export class TokenChain {
+  readonly #timeoutMs: number;
+
+  constructor(timeoutMs: number) {
+    this.#timeoutMs = timeoutMs;
+  }
+
+  async microsoftToken(label: string, form: Record<string, string>): Promise<MicrosoftToken> {
+    const answer = await this.#request(label, endpointTable.MICROSOFT_TOKEN_URL, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+      body: new URLSearchParams(form).toString(),
+    });
+    return read(label, answer, isMicrosoftToken);
+  }
+
+  async minecraftToken(microsoftToken: string): Promise<MinecraftToken> {
+    const user = await this.#xboxToken(microsoftToken);
+    const { Token, DisplayClaims } = await this.#xstsToken(user.Token);
+    const identityToken = `XBL3.0 x=${DisplayClaims.xui[0].uhs};${Token}`;
+    const label = 'Minecraft auth failed';
+    const url = endpointTable.MINECRAFT_AUTH_URL;
+    return read(label, await this.#request(label, url, postJson({ identityToken })), isToken);
+  }
+
+  async requireGame(accessToken: string): Promise<void> {
+    const label = 'Failed to verify game ownership';
+    const url = endpointTable.MINECRAFT_OWNERSHIP_URL;
+    const answer = await this.#request(label, url, { headers: bearer(accessToken) });
+    const { items = [] } = read(label, answer, isEntitlements);
+    if (items.some(({ name }) => name === 'game_minecraft' || name === 'product_minecraft')) return;
+    throw new AuthError('This account does not own Minecraft Java Edition', 'no_game');
+  }
+
+  async profile(accessToken: string): Promise<ProfileAnswer> {
+    const label = 'Failed to get profile';
+    const url = endpointTable.MINECRAFT_PROFILE_URL;
+    const answer = await this.#request(label, url, { headers: bearer(accessToken) });
+    if (answer.status === 404) {
+      const message = 'No Minecraft profile found. The account may not own the game.';
+      throw new AuthError(message, 'no_game', { status: 404 });
+    }
+    return read(label, answer, isProfileAnswer);
+  }
+
+  async #xboxToken(microsoftToken: string): Promise<XboxToken> {
+    const label = 'Xbox Live auth failed';
+    const url = endpointTable.XBOX_AUTH_URL;
+    const body = {
+      Properties: {
+        AuthMethod: 'RPS',
+        SiteName: new URL(url).hostname,
+        RpsTicket: `d=${microsoftToken}`,
+      },
+      RelyingParty: XBOX_RELYING_PARTY,
+      TokenType: 'JWT',
+    };
+    return read(label, await this.#request(label, url, postJson(body)), isXboxToken);
+  }
+
+  async #xstsToken(userToken: string): Promise<XboxToken> {
+    const label = 'XSTS auth failed';
+    const body = {
+      Properties: { SandboxId: 'RETAIL', UserTokens: [userToken] },
+      RelyingParty: `rp://${new URL(endpointTable.MINECRAFT_AUTH_URL).hostname}/`,
+      TokenType: 'JWT',
+    };
+    const answer = await this.#request(label, endpointTable.XSTS_AUTH_URL, postJson(body));
+    const code = answer.status === 401 ? xboxErrorNumber(answer) : undefined;
+    if (code === undefined) return read(label, answer, isXboxToken);
+    const { status, retryAfterMs } = answer;
+    throw new AuthError(xstsErrorMessage(code), 'account', { code, status, retryAfterMs });
+  }
+
+  async #request(label: string, url: string, options: RequestOptions): Promise<ServiceAnswer> {
+    try {
+      return await requestService(url, options, this.#timeoutMs);
+    } catch (error) {
+      throw new AuthError(`${label}: ${errorMessage(error)}`, 'network');
+    }
+  }
+}
+
+export function bearer(accessToken: string): Record<string, string> {
+  return { Authorization: `Bearer ${accessToken}` };
+}
+
+function postJson(body: object): RequestOptions {
+  return {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Accept: 'application/json' },
+    body: JSON.stringify(body),
+  };
+}
+
+/** Fails with the service's own words when it refused. */
+function read<T>(
+  label: string,
+  answer: ServiceAnswer,
+  isExpected: (value: unknown) => value is T,
+): T {
+  const { status, statusText, retryAfterMs, body } = answer;
+  if (!isSuccess(answer)) {
+    const words = body || `HTTP ${status} ${statusText}`;
+    throw new AuthError(`${label}: ${words}`, reasonOfStatus(status), { status, retryAfterMs });
+  }
+  const value = parseJson(body);
+  if (isExpected(value)) return value;
+  // The answer isn't quoted: it may hold a token, and the text goes to the log.
+  throw new Error(`${label}: the service gave an unexpected answer`);
+}
+
+function reasonOfStatus(status: number): 'rate_limited' | 'service_unavailable' | 'unknown' {
+  if (status === 429) return 'rate_limited';
+  return status >= 500 ? 'service_unavailable' : 'unknown';
+}
+
+/** The number with which XSTS says why it refuses an account. */
+function xboxErrorNumber({ body }: ServiceAnswer): number | undefined {
+  const { XErr } = (parseJson(body) ?? {}) as { XErr?: unknown };
+  return typeof XErr === 'number' ? XErr : undefined;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function isToken(value: unknown): value is MinecraftToken {
+  const { access_token, expires_in } = (value ?? {}) as Partial<MinecraftToken>;
+  return typeof access_token === 'string' && typeof expires_in === 'number';
+}
+
+function isMicrosoftToken(value: unknown): value is MicrosoftToken {
+  return isToken(value) && typeof (value as MicrosoftToken).refresh_token === 'string';
+}
+
+function isXboxToken(value: unknown): value is XboxToken {
+  const { Token, DisplayClaims } = (value ?? {}) as Partial<XboxToken>;
+  return typeof Token === 'string' && typeof DisplayClaims?.xui?.[0]?.uhs === 'string';
+}
+
+function isEntitlements(value: unknown): value is Entitlements {
+  const { items = [] } = (value ?? {}) as Entitlements;
+  return Array.isArray(items) && items.every((item) => item !== null);
+}

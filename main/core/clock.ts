@@ -1,0 +1,23 @@
+/** Time and timers, handed to services so that tests need not wait. */
+export interface Clock {
+  /** Milliseconds since the epoch. */
+  now(): number;
+  /** Runs once after the given milliseconds. */
+  after(ms: number, run: () => void): CancelTimer;
+  /** Runs again and again. */
+  every(ms: number, run: () => void): CancelTimer;
+}
+
+export type CancelTimer = () => void;
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  after(ms, run) {
+    const timer = setTimeout(run, ms);
+    return () => clearTimeout(timer);
+  },
+  every(ms, run) {
+    const timer = setInterval(run, ms);
+    return () => clearInterval(timer);
+  },
+};
