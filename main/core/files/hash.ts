@@ -1,35 +1,64 @@
 import { createHash, type Hash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 
+export type HashAlgorithm = 'md5' | 'sha1' | 'sha256' | 'sha512';
+
 /** SHA-1 of a file in lower-case hex. */
 export async function sha1File(file: string): Promise<string> {
   return (await hashFile(file, ['sha1'])).sha1;
 }
 
+export function hashFileSha1Sha256(file: string): Promise<Record<'sha1' | 'sha256', string>> {
+  return hashFile(file, ['sha1', 'sha256']);
+}
+
+export function hashFileSha1Sha512(file: string): Promise<Record<'sha1' | 'sha512', string>> {
+  return hashFile(file, ['sha1', 'sha512']);
+}
+
 /** Several digests from one read of a file, in lower-case hex. */
-export async function hashFile<A extends 'md5' | 'sha1' | 'sha256' | 'sha512'>(
+export async function hashFile<A extends HashAlgorithm>(
   file: string,
   algorithms: readonly A[],
 ): Promise<Record<A, string>> {
-  const hashes = algorithms.map((algorithm): [A, Hash] => [algorithm, createHash(algorithm)]);
-  await readChunks(file, (chunk) => {
-    for (const [, hash] of hashes) hash.update(chunk);
-  });
-  const digests = hashes.map(([algorithm, hash]) => [algorithm, hash.digest('hex')]);
-  return Object.fromEntries(digests) as Record<A, string>;
+  const digests = new Digests(algorithms);
+  await readChunks(file, (chunk) => digests.update(chunk));
+  return digests.hex();
 }
 
-const CHUNK_BYTES = 256 * 1024;
+/** Several digests of the same bytes. */
+export class Digests<A extends HashAlgorithm> {
+  readonly #hashes: [A, Hash][];
+
+  constructor(algorithms: readonly A[]) {
+    this.#hashes = algorithms.map((algorithm) => [algorithm, createHash(algorithm)]);
+  }
+
+  update(chunk: Uint8Array): void {
+    for (const [, hash] of this.#hashes) hash.update(chunk);
+  }
+
+  /** Ends the digests. */
+  hex(): Record<A, string> {
+    const digests = this.#hashes.map(([algorithm, hash]) => [algorithm, hash.digest('hex')]);
+    return Object.fromEntries(digests) as Record<A, string>;
+  }
+}
+
+/** Most files of the game fit into one such read. */
+const FIRST_CHUNK_BYTES = 64 * 1024;
+const CHUNK_BYTES = 512 * 1024;
 
 /** Hands over a file piece by piece. A piece is only good until `use` returns. */
 export async function readChunks(file: string, use: (chunk: Buffer) => void): Promise<void> {
   const handle = await open(file);
   try {
-    const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
+    let buffer = Buffer.allocUnsafeSlow(FIRST_CHUNK_BYTES);
     for (;;) {
       const { bytesRead } = await handle.read(buffer, 0, buffer.length);
       if (bytesRead === 0) return;
       use(buffer.subarray(0, bytesRead));
+      if (bytesRead === FIRST_CHUNK_BYTES) buffer = Buffer.allocUnsafeSlow(CHUNK_BYTES);
     }
   } finally {
     await handle.close();

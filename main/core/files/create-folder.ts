@@ -1,0 +1,14 @@
+import { mkdir } from 'node:fs/promises';
+
+/** Makes folders with their parents, each only once. One such function serves one piece of work. */
+export function createFolderOnce(): (folder: string) => Promise<void> {
+  const made = new Map<string, Promise<void>>();
+  return (folder) => {
+    let making = made.get(folder);
+    if (!making) {
+      making = mkdir(folder, { recursive: true }).then(() => {});
+      made.set(folder, making);
+    }
+    return making;
+  };
+}

@@ -1,0 +1,67 @@
+import { readdir, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { errorCode } from '../errors.ts';
+
+export interface WalkOptions {
+  /** Folder levels below the root whose files are listed. */
+  maxDepth?: number;
+  /** Files and folders read in all. */
+  maxEntries?: number;
+  skipDotDirs?: boolean;
+  onWarn?: (message: string, error?: unknown) => void;
+}
+
+/**
+ * The files below a folder as relative paths with "/", within bounds that keep a huge tree from
+ * stalling the caller. What can't be read is reported and left out.
+ */
+export async function walkDirectory(root: string, options: WalkOptions = {}): Promise<string[]> {
+  const { maxDepth = 3, maxEntries = 20_000, skipDotDirs = true, onWarn = () => {} } = options;
+  const files: string[] = [];
+  const folders = [{ relative: '', depth: 0 }];
+  let seen = 0;
+  for (let next = folders.pop(); next; next = folders.pop()) {
+    const folder = path.join(root, next.relative);
+    const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+      onWarn(`Failed to read ${folder}:`, error);
+      return [];
+    });
+    for (const entry of entries) {
+      if (++seen > maxEntries) {
+        onWarn(`Stopped walking ${root} after ${maxEntries} entries`);
+        return files;
+      }
+      const relative = next.relative ? `${next.relative}/${entry.name}` : entry.name;
+      if (entry.isDirectory()) {
+        const isSkipped = skipDotDirs && entry.name.startsWith('.');
+        if (next.depth < maxDepth && !isSkipped) folders.push({ relative, depth: next.depth + 1 });
+      } else if (entry.isFile() || (entry.isSymbolicLink() && (await isFile(root, relative)))) {
+        files.push(relative);
+      }
+    }
+  }
+  return files;
+}
+
+/** Every regular file below a folder, relative with "/"; none when the folder is missing. */
+export async function listFilesRecursive(folder: string): Promise<string[]> {
+  try {
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+    return entries
+      .filter((entry) => entry.isFile())
+      .map((entry) => path.relative(folder, path.join(entry.parentPath, entry.name)))
+      .map((file) => file.replaceAll(path.sep, '/'));
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+async function isFile(root: string, relative: string): Promise<boolean> {
+  try {
+    return (await stat(path.join(root, relative))).isFile();
+  } catch {
+    // The link leads nowhere.
+    return false;
+  }
+}

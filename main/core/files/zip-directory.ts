@@ -1,0 +1,166 @@
+/** Where the bytes of an archive come from: a file or memory. */
+export interface ByteSource {
+  readonly size: number;
+  /** Answers fewer bytes only at the end. */
+  read(position: number, length: number): Promise<Buffer>;
+}
+
+/** One line of an archive's directory. */
+export interface ZipRecord {
+  /** As it stands in the archive. */
+  storedName: string;
+  /** With "/" between folders, which some writers get wrong. */
+  name: string;
+  isDirectory: boolean;
+  isEncrypted: boolean;
+  method: number;
+  compressedSize: number;
+  uncompressedSize: number;
+  /** Where the entry's own header begins; its data follows. */
+  headerStart: number;
+}
+
+const DIRECTORY_RECORD = 0x02014b50;
+const DIRECTORY_RECORD_BYTES = 46;
+const END = Buffer.from('PK\x05\x06', 'latin1');
+const END_BYTES = 22;
+const LONGEST_COMMENT = 0xffff;
+const LOCATOR_64 = 0x07064b50;
+const LOCATOR_64_BYTES = 20;
+const END_64 = 0x06064b50;
+const END_64_BYTES = 56;
+/** A field of 16 or 32 bits whose value stands in the 64-bit records. */
+const SEE_64_BIT = { short: 0xffff, long: 0xffffffff };
+
+/**
+ * Reads the directory of a ZIP archive as a whole, and nothing else of it. Bytes before the
+ * archive are skipped, as Java does: some installers put a script there.
+ */
+export async function readZipDirectory(source: ByteSource): Promise<ZipRecord[]> {
+  const { size, start, end } = await findDirectory(source);
+  let shift = end - size - start;
+  let bytes = await source.read(end - size, size);
+  if (size > 0 && !beginsWithRecord(bytes)) {
+    // Something stands between the directory and its end record.
+    shift = 0;
+    bytes = await source.read(start, size);
+  }
+  return parseRecords(bytes, shift);
+}
+
+interface DirectoryPlace {
+  size: number;
+  start: number;
+  /** Where the record that closes the directory begins. */
+  end: number;
+}
+
+async function findDirectory(source: ByteSource): Promise<DirectoryPlace> {
+  const tailStart = Math.max(0, source.size - END_BYTES - LONGEST_COMMENT);
+  const tail = await source.read(tailStart, source.size - tailStart);
+  let at = tail.lastIndexOf(END, tail.length - END_BYTES);
+  while (at > 0 && at + END_BYTES + tail.readUInt16LE(at + 20) > tail.length) {
+    at = tail.lastIndexOf(END, at - 1);
+  }
+  if (at < 0 || tail.length < END_BYTES) throw new Error('This is not a ZIP archive');
+
+  const place = {
+    size: tail.readUInt32LE(at + 12),
+    start: tail.readUInt32LE(at + 16),
+    end: tailStart + at,
+  };
+  const needs64Bit =
+    tail.readUInt16LE(at + 10) === SEE_64_BIT.short ||
+    place.size === SEE_64_BIT.long ||
+    place.start === SEE_64_BIT.long;
+  const locator = at - LOCATOR_64_BYTES;
+  if (needs64Bit && locator >= 0 && tail.readUInt32LE(locator) === LOCATOR_64) {
+    return readEnd64(source, Number(tail.readBigUInt64LE(locator + 8)));
+  }
+  return checked(place, source);
+}
+
+async function readEnd64(source: ByteSource, end: number): Promise<DirectoryPlace> {
+  const record = end + END_64_BYTES <= source.size ? await source.read(end, END_64_BYTES) : null;
+  if (record?.readUInt32LE(0) !== END_64) throw damaged();
+  const size = Number(record.readBigUInt64LE(40));
+  const start = Number(record.readBigUInt64LE(48));
+  return checked({ size, start, end }, source);
+}
+
+/** Sizes come from the file: none may ask for more memory than the file has bytes. */
+function checked(place: DirectoryPlace, source: ByteSource): DirectoryPlace {
+  if (place.size > place.end || place.start + place.size > source.size) throw damaged();
+  return place;
+}
+
+function parseRecords(bytes: Buffer, shift: number): ZipRecord[] {
+  const records: ZipRecord[] = [];
+  for (let at = 0; at < bytes.length;) {
+    if (!beginsWithRecord(bytes, at)) throw damaged();
+    const nameStart = at + DIRECTORY_RECORD_BYTES;
+    const extraStart = nameStart + bytes.readUInt16LE(at + 28);
+    const commentStart = extraStart + bytes.readUInt16LE(at + 30);
+    const next = commentStart + bytes.readUInt16LE(at + 32);
+    if (next > bytes.length) throw damaged();
+
+    const storedName = decodeName(bytes.subarray(nameStart, extraStart));
+    const name = storedName.replaceAll('\\', '/');
+    const [uncompressedSize, compressedSize, headerStart] = resolve64Bit(
+      [bytes.readUInt32LE(at + 24), bytes.readUInt32LE(at + 20), bytes.readUInt32LE(at + 42)],
+      bytes.subarray(extraStart, commentStart),
+    );
+    records.push({
+      storedName,
+      name,
+      isDirectory: name.endsWith('/'),
+      isEncrypted: (bytes.readUInt16LE(at + 8) & 1) === 1,
+      method: bytes.readUInt16LE(at + 10),
+      compressedSize,
+      uncompressedSize,
+      headerStart: headerStart + shift,
+    });
+    at = next;
+  }
+  return records;
+}
+
+function beginsWithRecord(bytes: Buffer, at = 0): boolean {
+  return at + DIRECTORY_RECORD_BYTES <= bytes.length && bytes.readUInt32LE(at) === DIRECTORY_RECORD;
+}
+
+type Places = [uncompressedSize: number, compressedSize: number, headerStart: number];
+
+/** Values that don't fit into 32 bits stand in an extra field, in this order. */
+function resolve64Bit(values: Places, extra: Buffer): Places {
+  if (!values.includes(SEE_64_BIT.long)) return values;
+  for (let at = 0; at + 4 <= extra.length; at += 4 + extra.readUInt16LE(at + 2)) {
+    if (extra.readUInt16LE(at) !== 1) continue;
+    let field = at + 4;
+    return values.map((value) => {
+      if (value !== SEE_64_BIT.long) return value;
+      if (field + 8 > extra.length) throw damaged();
+      field += 8;
+      return Number(extra.readBigUInt64LE(field - 8));
+    }) as Places;
+  }
+  return values;
+}
+
+/** The upper half of the character set of old archives. */
+const CP437 =
+  'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀' +
+  'αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0';
+
+/** Many writers store UTF-8 without saying so; only what isn't UTF-8 is in the old set. */
+function decodeName(bytes: Buffer): string {
+  const text = bytes.toString('utf8');
+  if (!text.includes('\ufffd')) return text;
+  return Array.from(bytes, (byte) =>
+    byte < 0x80 ? String.fromCharCode(byte) : CP437[byte - 0x80]!,
+  ).join('');
+}
+
+function damaged(): Error {
+  return new Error('The ZIP archive is damaged');
+}

@@ -1,0 +1,70 @@
+import { readFile, stat } from 'node:fs/promises';
+import { assertSafeArchivePath } from './safe-paths.ts';
+import { ZipArchive, type ZipSource } from './zip-archive.ts';
+import type { ZipRecord } from './zip-directory.ts';
+
+export interface ZipEntryInfo {
+  fileName: string;
+  isDirectory: boolean;
+  uncompressedSize: number;
+}
+
+export interface ZipEntry extends ZipEntryInfo {
+  /** Empty for a folder. */
+  data: Buffer;
+}
+
+/** A file up to this size is read as a whole when all of its entries are wanted. */
+const IN_MEMORY_BYTES = 64 * 1024 * 1024;
+
+/** What an archive holds, from its directory alone. Fails on a name that could leave its folder. */
+export async function listZipEntries(file: string): Promise<ZipEntryInfo[]> {
+  await using archive = await ZipArchive.open(file);
+  return archive.entries.map((entry) => {
+    assertSafeArchivePath(entry.storedName);
+    return infoOf(entry);
+  });
+}
+
+/** Every entry with its bytes, by name. Of equal names the first counts. */
+export async function readAllZipEntries(source: ZipSource): Promise<Map<string, ZipEntry>> {
+  await using archive = await ZipArchive.open(await loadZip(source));
+  const entries = new Map<string, ZipEntry>();
+  for (const entry of archive.entries) {
+    if (entries.has(entry.name)) continue;
+    const data = await archive.read(entry);
+    entries.set(entry.name, { ...infoOf(entry), uncompressedSize: data.length, data });
+  }
+  return entries;
+}
+
+/** The bytes of those named entries that exist and are files. */
+export async function readZipEntries(
+  source: ZipSource,
+  names: readonly string[],
+): Promise<Map<string, Buffer>> {
+  const found = new Map<string, Buffer>();
+  if (names.length === 0) return found;
+  await using archive = await ZipArchive.open(source);
+  const wanted = new Set(names);
+  for (const entry of archive.entries) {
+    if (entry.isDirectory || !wanted.delete(entry.name)) continue;
+    found.set(entry.name, await archive.read(entry));
+    if (wanted.size === 0) break;
+  }
+  return found;
+}
+
+export async function readZipEntry(source: ZipSource, name: string): Promise<Buffer | undefined> {
+  return (await readZipEntries(source, [name])).get(name);
+}
+
+/** The bytes of an archive that fits into memory; a larger one stays a path. */
+export async function loadZip(source: ZipSource): Promise<ZipSource> {
+  if (typeof source !== 'string') return source;
+  return (await stat(source)).size <= IN_MEMORY_BYTES ? readFile(source) : source;
+}
+
+function infoOf({ name, isDirectory, uncompressedSize }: ZipRecord): ZipEntryInfo {
+  return { fileName: name, isDirectory, uncompressedSize };
+}

@@ -1,0 +1,20 @@
+export type Limiter = <T>(task: () => Promise<T>) => Promise<T>;
+
+/** Runs the tasks handed to it in their order, at most `max` at the same time. */
+export function createLimiter(max: number): Limiter {
+  const waiting: (() => void)[] = [];
+  let running = 0;
+
+  return async (task) => {
+    if (running < max) running++;
+    // Whoever ends hands its place over, so that nobody slips in between.
+    else await new Promise<void>((start) => waiting.push(start));
+    try {
+      return await task();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else running--;
+    }
+  };
+}
