@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { EndpointTable } from '../../main/core/endpoints.ts';
 
 export interface StandInRequest {
   method: string;
@@ -39,6 +40,8 @@ export type Trouble =
  */
 export class StandIn {
   readonly name: string;
+  /** The program's addresses that lead here. */
+  endpoints: Partial<EndpointTable> = {};
   /** Every request that arrived, oldest first. */
   readonly requests: StandInRequest[] = [];
   readonly #server: Server;

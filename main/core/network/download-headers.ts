@@ -1,5 +1,5 @@
-import { buildSettings } from '../build-settings.ts';
 import { endpointTable } from '../endpoints.ts';
+import { getCurseforgeApiKey } from '../settings.ts';
 import { browserUserAgent } from './user-agents.ts';
 
 /** File servers that answer 403 to programs that don't look like a browser. */
@@ -25,7 +25,7 @@ export function needsBrowserUserAgent(address: string): boolean {
 
 /** Further headers that downloads from that address need; none for most. */
 export function extraHeadersFor(address: string): Record<string, string> {
-  const key = buildSettings.curseforgeApiKey;
+  const key = getCurseforgeApiKey();
   const isCurseforge =
     URL.parse(address)?.origin === new URL(endpointTable.CURSEFORGE_API_BASE).origin;
   return isCurseforge && key ? { 'x-api-key': key } : {};

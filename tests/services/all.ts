@@ -1,0 +1,45 @@
+import { endpointTable, type EndpointTable } from '../../main/core/endpoints.ts';
+import { startFabricMeta } from './fabric-meta.ts';
+import { startFoojay } from './foojay.ts';
+import { startForge } from './forge.ts';
+import { startMaker } from './maker.ts';
+import { startMaven } from './maven.ts';
+import { startMojang } from './mojang.ts';
+import { startNeoForge } from './neoforge.ts';
+import { startOlvero } from './olvero.ts';
+import { StandIn } from './server.ts';
+
+export type Services = Awaited<ReturnType<typeof startServices>>;
+
+/** Starts a stand-in for every remote service. */
+export async function startServices() {
+  const maven = await startMaven();
+  const mojang = await startMojang();
+  const services = {
+    /** Has nothing. Addresses without a stand-in lead here, so that no real service is asked. */
+    elsewhere: await new StandIn('elsewhere').start(),
+    maven,
+    mojang,
+    fabricMeta: await startFabricMeta(maven, mojang),
+    forge: await startForge(maven),
+    neoforge: await startNeoForge(maven),
+    foojay: await startFoojay(),
+    maker: await startMaker(),
+    olvero: await startOlvero(),
+  };
+  const all = Object.values(services);
+  return {
+    ...services,
+    /** What the file that `TARNWICK_ENDPOINTS` names must hold. */
+    endpoints: endpointsOf(services.elsewhere, all),
+    stop: async () => void (await Promise.all(all.map((service) => service.stop()))),
+  };
+}
+
+function endpointsOf(elsewhere: StandIn, services: StandIn[]): Partial<EndpointTable> {
+  const nowhere = Object.keys(endpointTable).map((name) => [name, `${elsewhere.url}/${name}`]);
+  return Object.assign(
+    Object.fromEntries(nowhere),
+    ...services.map(({ endpoints }) => endpoints),
+  ) as Partial<EndpointTable>;
+}

@@ -1,0 +1,62 @@
+import { hashOf } from './archives.ts';
+import { javaArchive } from './java-runtimes.ts';
+import { StandIn } from './server.ts';
+
+/** By major version, oldest first. */
+const VERSIONS: Record<string, string[]> = {
+  '8': ['8.0.382+5', '8.0.392+8'],
+  '17': ['17.0.9+9', '17.0.10+7'],
+  '21': ['21.0.2+13'],
+};
+
+/**
+ * The catalogue of Java builds, with the archives that it leads to. It has builds for Linux and
+ * macOS, where the tiny Java runs; Zulu publishes no file of checksums.
+ */
+export async function startFoojay(): Promise<StandIn> {
+  const foojay = await new StandIn('foojay').start();
+  const archiveOf = (id: string): Buffer => {
+    const [, system, , version = ''] = id.split('_');
+    return javaArchive(version, system === 'macos' ? 'Contents/Home/' : '');
+  };
+  foojay.on('GET', '/disco/v3.0/packages', ({ query }) => {
+    const distribution = query.get('distribution') ?? '';
+    const system = query.get('operating_system') ?? '';
+    const type = query.get('package_type') ?? '';
+    if (system === 'windows') return { body: { result: [] } };
+    const result = (VERSIONS[query.get('version') ?? ''] ?? []).map((version) => {
+      const id = [distribution, system, type, version].join('_');
+      return {
+        id,
+        distribution,
+        java_version: version,
+        major_version: Number.parseInt(version, 10),
+        distribution_version: version.replace('+', '.'),
+        package_type: type,
+        archive_type: 'tar.gz',
+        filename: `${id}.tar.gz`,
+        size: archiveOf(id).length,
+        links: { pkg_info_uri: `${foojay.url}/disco/v3.0/ids/${encodeURIComponent(id)}` },
+      };
+    });
+    return { body: { result } };
+  });
+  foojay.on('GET', '/disco/v3.0/ids/:id', ({ params }) => {
+    const id = params.id!;
+    const address = `${foojay.url}/archives/${encodeURIComponent(id)}.tar.gz`;
+    const info = {
+      filename: `${id}.tar.gz`,
+      direct_download_uri: address,
+      checksum: hashOf(archiveOf(id), 'sha256'),
+      checksum_type: 'sha256',
+      checksum_uri: id.startsWith('temurin') ? `${address}.sha256.txt` : '',
+    };
+    return { body: { result: [info] } };
+  });
+  foojay.on('GET', '/archives/:id.tar.gz', ({ params }) => ({ body: archiveOf(params.id!) }));
+  foojay.on('GET', '/archives/:id.tar.gz.sha256.txt', ({ params }) => ({
+    body: `${hashOf(archiveOf(params.id!), 'sha256')}  ${params.id}.tar.gz\n`,
+  }));
+  foojay.endpoints = { DISCO_API_BASE: `${foojay.url}/disco/v3.0` };
+  return foojay;
+}

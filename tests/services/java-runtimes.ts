@@ -1,0 +1,84 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { fileRecord, tarGz, type Entries } from './archives.ts';
+import type { StandIn } from './server.ts';
+
+/** Java versions by the name under which the game asks for them. */
+const COMPONENTS: Record<string, string> = {
+  'jre-legacy': '8u51',
+  'java-runtime-gamma': '17.0.8',
+  'java-runtime-delta': '21.0.3',
+};
+
+/** Where the platform's runtimes keep what lies in "bin" and "lib". */
+const HOMES: Record<string, string> = {
+  linux: '',
+  'mac-os': 'jre.bundle/Contents/Home/',
+  'mac-os-arm64': 'jre.bundle/Contents/Home/',
+};
+
+/**
+ * The files of a runtime whose `java` is the tiny game. It runs with this process's own Node.js, on
+ * Linux and macOS.
+ */
+export function javaHome(version: string): Entries {
+  const script = `#!/bin/sh\nexec "${process.execPath}" "$(dirname "$0")/../lib/tiny-java.mjs" "$@"\n`;
+  return {
+    'bin/java': script,
+    'lib/tiny-java.mjs': readFileSync(path.join(import.meta.dirname, 'tiny-java.mjs')),
+    release: `JAVA_VERSION="${version}"\n`,
+  };
+}
+
+/** The same as an archive of a vendor, inside a folder of its own. */
+export function javaArchive(version: string, home = ''): Buffer {
+  const files = Object.entries(javaHome(version));
+  return tarGz(
+    Object.fromEntries(
+      files.map(([name, content]) => [`jdk-${version}-jre/${home}${name}`, content]),
+    ),
+  );
+}
+
+/** Adds the index of Java runtimes, with the files of each, and gives the index's path. */
+export function addJavaRuntimes(service: StandIn): string {
+  const index: Record<string, Record<string, unknown[]>> = { gamecore: {}, 'windows-x64': {} };
+  for (const [platform, home] of Object.entries(HOMES)) {
+    const components = (index[platform] = {} as Record<string, unknown[]>);
+    for (const [component, version] of Object.entries(COMPONENTS)) {
+      const manifestPath = `/java/${platform}/${component}/manifest.json`;
+      const manifest = Buffer.from(
+        JSON.stringify({ files: addFiles(service, path.dirname(manifestPath), home, version) }),
+      );
+      service.get(manifestPath, manifest);
+      components[component] = [
+        {
+          availability: { group: 1, progress: 100 },
+          manifest: fileRecord(service.url + manifestPath, manifest),
+          version: { name: version, released: '2023-08-01T12:00:00+00:00' },
+        },
+      ];
+    }
+  }
+  service.get('/java/all.json', index);
+  return '/java/all.json';
+}
+
+function addFiles(service: StandIn, folder: string, home: string, version: string) {
+  const files: Record<string, unknown> = {
+    [`${home}bin`]: { type: 'directory' },
+    [`${home}lib`]: { type: 'directory' },
+    [`${home}legal`]: { type: 'link', target: 'lib' },
+  };
+  for (const [name, content] of Object.entries(javaHome(version))) {
+    const bytes = Buffer.from(content as string);
+    const address = `${folder}/${name}`;
+    service.get(address, bytes);
+    files[home + name] = {
+      type: 'file',
+      executable: name.startsWith('bin/'),
+      downloads: { raw: fileRecord(service.url + address, bytes) },
+    };
+  }
+  return files;
+}

@@ -1,0 +1,46 @@
+import { processingInstaller } from './loader-installers.ts';
+import { StandIn } from './server.ts';
+
+/** Oldest first. The builds for 1.20.1 lie under the name of the loader that it came from. */
+const BUILDS: Record<string, Record<string, string>> = {
+  forge: { '1.20.1-47.1.99': '1.20.1', '1.20.1-47.1.106': '1.20.1' },
+  neoforge: { '20.4.80-beta': '1.20.4', '20.4.237': '1.20.4' },
+};
+
+/** NeoForge's Maven repository: the lists of builds and their installers. */
+export async function startNeoForge(maven: StandIn): Promise<StandIn> {
+  const neoforge = await new StandIn('neoforge').start();
+  for (const [artifact, builds] of Object.entries(BUILDS)) {
+    const versions = Object.keys(builds).map((version) => `      <version>${version}</version>`);
+    neoforge.get(
+      `/releases/${artifact}/maven-metadata.xml`,
+      `<?xml version="1.0" encoding="UTF-8"?>
+<metadata>
+  <groupId>net.neoforged</groupId>
+  <artifactId>${artifact}</artifactId>
+  <versioning>
+    <versions>
+${versions.join('\n')}
+    </versions>
+  </versioning>
+</metadata>
+`,
+    );
+  }
+  neoforge.on('GET', '/releases/:artifact/:raw/:file', async ({ params }) => {
+    const { artifact, raw, file } = params as Record<'artifact' | 'raw' | 'file', string>;
+    const gameVersion = BUILDS[artifact]?.[raw];
+    if (!gameVersion || file !== `${artifact}-${raw}-installer.jar`) return { status: 404 };
+    return {
+      body: await processingInstaller({
+        loader: 'neoforge',
+        gameVersion,
+        loaderVersion: raw.replace('1.20.1-', ''),
+        library: `net.neoforged:${artifact}:${raw}`,
+        repository: maven.url,
+      }),
+    };
+  });
+  neoforge.endpoints = { NEOFORGE_MAVEN_BASE: `${neoforge.url}/releases` };
+  return neoforge;
+}

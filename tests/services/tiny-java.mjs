@@ -1,0 +1,77 @@
+// Stands in for a Java runtime and for the game in it. It writes down how it was started, then
+// does what the file "tiny-game.json" in its working folder says:
+//   lines      texts for the standard output; `errors` the same for the error output
+//   files      texts by path below the working folder, such as a crash report
+//   stayMs     how long the game runs after that
+//   exitCode   how it ends
+// The tools that loader installers and OptiFine run are recognised, and leave a result.
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const VALUE_OPTIONS = new Set(['-cp', '-classpath', '--class-path', '-p', '--module-path']);
+
+const args = process.argv.slice(2);
+
+function findMainClass() {
+  for (let i = 0; i < args.length; i++) {
+    if (args[i] === '-jar') return i + 1;
+    if (VALUE_OPTIONS.has(args[i])) i++;
+    else if (!args[i].startsWith('-')) return i;
+  }
+  return -1;
+}
+
+function write(file, content) {
+  mkdirSync(path.dirname(path.resolve(file)), { recursive: true });
+  writeFileSync(file, content);
+}
+
+function usualGame() {
+  const player = args[args.indexOf('--username') + 1];
+  const version = args[args.indexOf('--version') + 1];
+  return {
+    lines: [
+      `[Render thread/INFO]: Setting user: ${player}`,
+      `[Render thread/INFO]: Loading Minecraft ${version}`,
+      '[Render thread/INFO]: Reloading ResourceManager: vanilla',
+      '[Render thread/INFO]: OpenAL initialized on device Tiny Speaker',
+      '[Render thread/INFO]: Sound engine started',
+    ].map((line) => `[${new Date().toTimeString().slice(0, 8)}] ${line}`),
+    stayMs: 30_000,
+  };
+}
+
+async function play() {
+  let plan;
+  try {
+    plan = JSON.parse(readFileSync('tiny-game.json', 'utf8'));
+  } catch {
+    plan = usualGame();
+  }
+  const run = { args, env: process.env, cwd: process.cwd(), pid: process.pid };
+  write('tiny-game-run.json', JSON.stringify(run, null, 2));
+  // A real Java ends with this code when it is asked to stop.
+  process.on('SIGTERM', () => process.exit(143));
+  for (const line of plan.lines ?? []) console.log(line);
+  for (const line of plan.errors ?? []) console.error(line);
+  for (const [file, content] of Object.entries(plan.files ?? {})) write(file, content);
+  await sleep(plan.stayMs ?? 0);
+  process.exitCode = plan.exitCode ?? 0;
+}
+
+const at = findMainClass();
+const rest = args.slice(at + 1);
+if (at === -1) {
+  console.error('openjdk version "17.0.8" 2023-07-18');
+} else if (args[at] === 'optifine.Patcher') {
+  const [clientJar, , target] = rest;
+  mkdirSync(path.dirname(target), { recursive: true });
+  copyFileSync(clientJar, target);
+} else if (args[at] === 'standin.Processor') {
+  const output = rest[rest.indexOf('--output') + 1];
+  write(output, `made by a processor: ${JSON.stringify(rest)}\n`);
+  console.log(`Wrote ${output}`);
+} else {
+  await play();
+}
