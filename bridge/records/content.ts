@@ -201,7 +201,7 @@ export interface ModpackLink {
   versionNumber: string;
   author: string;
   summary: string;
-  iconUrl: string;
+  iconUrl?: string;
   installedAt: string;
   updatedAt: string;
   unlinkedAt?: string;

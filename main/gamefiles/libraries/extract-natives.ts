@@ -1,0 +1,46 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { extractZip } from '../../core/files/zip-extract.ts';
+import { createLogger } from '../../core/log.ts';
+import { VersionManagerError } from '../version-manager-error.ts';
+import type { ResolvedNative } from './resolve-libraries.ts';
+
+const log = createLogger('Version/Native');
+
+/**
+ * Unpacks native libraries into a folder where the game finds them. An archive that is missing is
+ * passed over: the game may do without it. A broken one ends the call.
+ */
+export async function extractNatives(
+  natives: readonly ResolvedNative[],
+  librariesDir: string,
+  targetDir: string,
+): Promise<void> {
+  await mkdir(targetDir, { recursive: true });
+  for (const { name, path, extractRules } of natives) {
+    try {
+      const jar = safeJoinInside(librariesDir, path);
+      if (!existsSync(jar)) {
+        log.warn(`Native JAR not found, skipping: ${jar}`);
+        continue;
+      }
+      log.debug(`Extracting: ${name}`);
+      const excluded = extractRules?.exclude ?? [];
+      await extractZip(
+        jar,
+        targetDir,
+        (entry) => !excluded.some((start) => entry.startsWith(start)),
+      );
+      log.debug(`Finished: ${name}`);
+    } catch (error) {
+      log.error(`Failed to extract ${name}:`, error);
+      throw new VersionManagerError(
+        'NATIVE_EXTRACTION_FAILED',
+        `Failed to extract native: ${name}`,
+        error,
+      );
+    }
+  }
+  log.debug('All extractions complete');
+}
