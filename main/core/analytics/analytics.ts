@@ -1,0 +1,50 @@
+import { release } from 'node:os';
+import { API } from '../../../bridge/api.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { serve } from '../bridge.ts';
+import { buildSettings } from '../build-settings.ts';
+import { systemClock } from '../clock.ts';
+import { platformInfo } from '../platform-info.ts';
+import { service } from '../service.ts';
+import { appSettings, getAnalyticsClientId, onSettingsChanged } from '../settings.ts';
+import { VERSION } from '../version.ts';
+import { AnalyticsClient } from './analytics-client.ts';
+import { sanitizeAnalyticsParams } from './analytics-params.ts';
+
+export const getAnalyticsClient = service(
+  () =>
+    new AnalyticsClient({
+      measurementId: buildSettings.analyticsMeasurementId,
+      apiSecret: buildSettings.analyticsApiSecret,
+      settings: appSettings,
+      clock: systemClock,
+    }),
+);
+
+/** Connects the one client with the settings and the end of the program, and records the start. */
+export function startAnalytics(): void {
+  const client = getAnalyticsClient();
+  // Without a collector the player gets no id either.
+  if (!client.isConfigured) return;
+  client.start(getAnalyticsClientId(), {
+    app_version: VERSION,
+    build_channel: 'stable',
+    platform: platformInfo.platform,
+    os_version: release(),
+  });
+  getPlatform().app.on('beforeQuit', () => client.stop());
+  onSettingsChanged((change) => {
+    if ('disableAnalytics' in change) client.setOptOut(change.disableAnalytics ?? false);
+  });
+  client.track('app_launched');
+}
+
+export function registerAnalyticsIpc(): void {
+  serve(API.analytics, {
+    track: (name, params) => {
+      if (typeof name === 'string') {
+        getAnalyticsClient().track(name, sanitizeAnalyticsParams(params));
+      }
+    },
+  });
+}
