@@ -1,0 +1,61 @@
+import type { Transport } from './client.ts';
+
+/** The names and addresses by which a page and the back end find each other. */
+export const PAGE_LINK = {
+  /** A function that the back end puts into the page. */
+  post: 'tarnwickPost',
+  /** Functions that the page offers to the back end. */
+  receive: 'tarnwickReceive',
+  heldFile: 'tarnwickHeldFile',
+  syncPath: '/@bridge/sync',
+  filePath: '/@bridge/file/',
+} as const;
+
+/** What is used of the page; the back end's types know no pages. */
+interface PageGlobals {
+  [PAGE_LINK.post](text: string): void;
+  [PAGE_LINK.receive]?: (texts: string[]) => void;
+  [PAGE_LINK.heldFile]?: (token: string) => unknown;
+  XMLHttpRequest: new () => {
+    open(method: string, address: string, isAsync: boolean): void;
+    send(body: string): void;
+    readonly status: number;
+    readonly responseText: string;
+  };
+}
+
+const page = globalThis as unknown as PageGlobals;
+
+/** Carries texts between this page and the back end. */
+export function createPageTransport(): Transport {
+  return {
+    post: (text) => page[PAGE_LINK.post](text),
+    postSync: (text) => {
+      const request = new page.XMLHttpRequest();
+      request.open('POST', PAGE_LINK.syncPath, false);
+      request.send(text);
+      if (request.status !== 200) throw new Error('The launcher did not answer');
+      return request.responseText;
+    },
+    onText: (listener) => {
+      page[PAGE_LINK.receive] = (texts) => {
+        for (const text of texts) listener(text);
+      };
+    },
+  };
+}
+
+const heldFiles = new Map<string, unknown>();
+
+/** Where a dropped or picked `File` lies; empty when it lies nowhere, as one made by a script. */
+export async function pathOfFile(file: object): Promise<string> {
+  page[PAGE_LINK.heldFile] = (token) => heldFiles.get(token);
+  const token = crypto.randomUUID();
+  heldFiles.set(token, file);
+  try {
+    const answer = await fetch(PAGE_LINK.filePath + token);
+    return answer.ok ? await answer.text() : '';
+  } finally {
+    heldFiles.delete(token);
+  }
+}
