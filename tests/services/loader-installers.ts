@@ -2,6 +2,7 @@ import type { InstallerProcessor, VersionJson } from '../../bridge/records/versi
 import { mavenPath } from '../../main/gamefiles/libraries/maven.ts';
 import { jar } from './archives.ts';
 import { checkedLibrary, libraryAt } from './maven.ts';
+import { PLAIN_ARGUMENTS } from './mojang.ts';
 
 export interface InstallerOptions {
   loader: 'forge' | 'neoforge';
@@ -13,6 +14,7 @@ export interface InstallerOptions {
   repository: string;
 }
 
+const TWEAKER = 'net.minecraftforge.fml.common.launcher.FMLTweaker';
 const TIMES = { time: '2023-12-20T10:00:00+00:00', releaseTime: '2023-12-20T10:00:00+00:00' };
 
 /** An installer of today: processors make the game's patched jar out of the plain one. */
@@ -38,8 +40,10 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
     processors: [
       processor(['server'], ['--task', 'EXTRACT_FILES', '--output', '{ROOT}/run.sh']),
       processor(undefined, [
-        ...['--task', 'MAPPINGS', '--mojmap', `[net.minecraft:server:${gameVersion}:mappings@txt]`],
-        ...['--output', `[standin:mappings:${gameVersion}@txt]`],
+        '--mojmap',
+        `[net.minecraft:server:${gameVersion}:mappings@txt]`,
+        '--output',
+        `[standin:mappings:${gameVersion}@txt]`,
       ]),
       processor(
         ['client'],
@@ -80,11 +84,7 @@ export async function copyingInstaller(options: InstallerOptions): Promise<Buffe
     type: 'release',
     ...TIMES,
     mainClass: 'net.minecraft.launchwrapper.Launch',
-    minecraftArguments:
-      '--username ${auth_player_name} --version ${version_name} --gameDir ${game_directory} ' +
-      '--assetsDir ${assets_root} --assetIndex ${assets_index_name} --uuid ${auth_uuid} ' +
-      '--accessToken ${auth_access_token} --userType ${user_type} ' +
-      '--tweakClass net.minecraftforge.fml.common.launcher.FMLTweaker',
+    minecraftArguments: `${PLAIN_ARGUMENTS} --tweakClass ${TWEAKER}`,
     libraries: [
       { name: library, url: `${repository}/` },
       { name: 'org.ow2.asm:asm-all:5.2', url: `${repository}/` },

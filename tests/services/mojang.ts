@@ -23,40 +23,36 @@ type GameVersion = keyof typeof VERSIONS;
 
 const MAIN_CLASS = 'net.minecraft.client.main.Main';
 
+/** What the game of every version takes. */
+export const PLAIN_ARGUMENTS =
+  '--username ${auth_player_name} --version ${version_name} --gameDir ${game_directory} ' +
+  '--assetsDir ${assets_root} --assetIndex ${assets_index_name} --uuid ${auth_uuid} ' +
+  '--accessToken ${auth_access_token} --userType ${user_type}';
+
 const MODERN_ARGUMENTS: NonNullable<VersionJson['arguments']> = {
   game: [
-    ...['--username', '${auth_player_name}', '--version', '${version_name}'],
-    ...['--gameDir', '${game_directory}', '--assetsDir', '${assets_root}'],
-    ...['--assetIndex', '${assets_index_name}', '--uuid', '${auth_uuid}'],
-    ...['--accessToken', '${auth_access_token}', '--userType', '${user_type}'],
+    ...PLAIN_ARGUMENTS.split(' '),
     whenFeature('is_demo_user', '--demo'),
-    whenFeature('has_custom_resolution', [
-      ...['--width', '${resolution_width}', '--height', '${resolution_height}'],
-    ]),
-    whenFeature('has_quick_plays_support', ['--quickPlayPath', '${quickPlayPath}']),
-    whenFeature('is_quick_play_singleplayer', [
-      ...['--quickPlaySingleplayer', '${quickPlaySingleplayer}'],
-    ]),
-    whenFeature('is_quick_play_multiplayer', [
-      ...['--quickPlayMultiplayer', '${quickPlayMultiplayer}'],
-    ]),
+    whenFeature(
+      'has_custom_resolution',
+      '--width ${resolution_width} --height ${resolution_height}',
+    ),
+    whenFeature('has_quick_plays_support', '--quickPlayPath ${quickPlayPath}'),
+    whenFeature('is_quick_play_singleplayer', '--quickPlaySingleplayer ${quickPlaySingleplayer}'),
+    whenFeature('is_quick_play_multiplayer', '--quickPlayMultiplayer ${quickPlayMultiplayer}'),
   ],
   jvm: [
     { rules: [{ action: 'allow', os: { name: 'osx' } }], value: ['-XstartOnFirstThread'] },
     { rules: [{ action: 'allow', os: { arch: 'x86' } }], value: '-Xss1M' },
     '-Djava.library.path=${natives_directory}',
     '-Dminecraft.launcher.brand=${launcher_name}',
-    ...['-cp', '${classpath}'],
+    '-cp',
+    '${classpath}',
   ],
 };
 
-const LEGACY_ARGUMENTS =
-  '--username ${auth_player_name} --version ${version_name} --gameDir ${game_directory} ' +
-  '--assetsDir ${assets_root} --assetIndex ${assets_index_name} --uuid ${auth_uuid} ' +
-  '--accessToken ${auth_access_token} --userType ${user_type}';
-
-function whenFeature(feature: string, value: string | string[]): ArgumentEntry {
-  return { rules: [{ action: 'allow', features: { [feature]: true } }], value };
+function whenFeature(feature: string, args: string): ArgumentEntry {
+  return { rules: [{ action: 'allow', features: { [feature]: true } }], value: args.split(' ') };
 }
 
 /** The game's versions, libraries, assets and Java runtimes. */
@@ -102,7 +98,7 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
     time: releaseTime,
     releaseTime,
     mainClass: id === 'b1.7.3' ? 'net.minecraft.launchwrapper.Launch' : MAIN_CLASS,
-    ...(isModern ? { arguments: MODERN_ARGUMENTS } : { minecraftArguments: LEGACY_ARGUMENTS }),
+    ...(isModern ? { arguments: MODERN_ARGUMENTS } : { minecraftArguments: PLAIN_ARGUMENTS }),
     libraries: isModern ? await modernLibraries(mojang) : await legacyLibraries(mojang),
     assets,
     assetIndex: addAssets(mojang, assets),

@@ -1,0 +1,20 @@
+import type { RemoteConfig } from '../../../bridge/records/news.ts';
+import { errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+import { toRendererError } from '../network/fetch-error.ts';
+import { fetchJson } from '../network/fetch-with-retry.ts';
+import { addressOf } from './address.ts';
+
+const log = createLogger('RemoteConfig');
+
+/** The maker's arrangement of the start page. */
+export async function fetchRemoteConfig(): Promise<RemoteConfig> {
+  log.debug('Fetching remote config');
+  try {
+    const options = { timeoutMs: 5000, maxAttempts: 2, maxDelayMs: 4000 };
+    return await fetchJson<RemoteConfig>(addressOf('REMOTE_CONFIG_API_URL'), options);
+  } catch (error) {
+    log.error('Failed to fetch remote config:', errorMessage(error));
+    throw toRendererError(error, 'Failed to fetch remote config');
+  }
+}
