@@ -1,3 +1,4 @@
+import '../bridge/window-api.ts';
 import { mount } from 'svelte';
 import { localeStore } from './messages/locale.svelte.ts';
 import App from './shell/App.svelte';
