@@ -1,7 +1,33 @@
-/** Marks of platforms and launchers, drawn in the current text colour. Show them by `RawSvgIcon`. */
+/**
+ * Marks that stand for platforms and launchers, drawn in the current text colour. All are our own
+ * drawings, none is anybody's logo. Show them by `RawSvgIcon`.
+ */
 
 /** A flame over a mountain lake. */
 export const APP_LOGO_SVG = `<svg viewBox="0 0 24 24" fill="currentColor">
   <path d="M12.3 1.5c.5 2.9 4.9 5 4.9 9.4a5.2 5.2 0 0 1-10.4 0c0-2.3 1.1-3.6 2.2-4.9.3 1.3.9 2 1.6 2.3.1-2.5.4-4.8 1.7-6.8Z"/>
   <path d="M2 18.2c1.7 0 1.7 1.1 3.3 1.1s1.7-1.1 3.4-1.1 1.6 1.1 3.3 1.1 1.7-1.1 3.3-1.1 1.7 1.1 3.4 1.1 1.6-1.1 3.3-1.1v2.1c-1.7 0-1.7 1.1-3.3 1.1s-1.7-1.1-3.4-1.1-1.6 1.1-3.3 1.1-1.7-1.1-3.3-1.1-1.7 1.1-3.4 1.1-1.6-1.1-3.3-1.1Z"/>
+</svg>`;
+
+/** The letter M on a round tile. */
+export const MODRINTH_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <circle cx="12" cy="12" r="9.5"/>
+  <path d="M8 15.5v-7l4 4.5 4-4.5v7"/>
+</svg>`;
+
+/** The letter C on a square tile. */
+export const CURSEFORGE_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <rect x="2.5" y="2.5" width="19" height="19" rx="5"/>
+  <path d="M15.5 9.2a4.2 4.2 0 1 0 0 5.6"/>
+</svg>`;
+
+/** A window with a start button. */
+export const OFFICIAL_LAUNCHER_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <rect x="2.5" y="4" width="19" height="16" rx="3"/>
+  <path d="M2.5 8.5h19M10.5 11.5v5l4-2.5-4-2.5Z"/>
+</svg>`;
+
+/** A solid with three sides. */
+export const PRISM_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <path d="M9 4 2.5 17l9 3.5L9 4ZM9 4l7-1 5.5 13-10 4.5"/>
 </svg>`;

@@ -1,0 +1,8 @@
+export function underscoresToSpaces(text: string): string {
+  return text.replaceAll('_', ' ');
+}
+
+/** "v1.2" and "V1.2" become "1.2"; a word that begins with the letter stays. */
+export function stripVersionPrefix(version: string): string {
+  return version.replace(/^v(?=\d)/i, '');
+}

@@ -1,0 +1,63 @@
+export const DEFAULT_TOAST_DURATION_MS = 6000;
+
+export type ToastIcon = 'check' | 'alert-triangle' | 'user-plus' | 'user-round' | 'gamepad-2';
+
+/** A short notice that goes away by itself. */
+export interface Toast {
+  id: string;
+  icon?: ToastIcon;
+  /** "info" when left out. */
+  tone?: 'info' | 'success' | 'error';
+  title: string;
+  body?: string;
+  actions?: ToastAction[];
+  /** Infinity keeps the toast until it is dismissed. */
+  durationMs: number;
+}
+
+export interface ToastAction {
+  /** Differs among the actions of one toast. */
+  label: string;
+  primary?: boolean;
+  /** The toast stays unless this dismisses it. */
+  onClick: () => void;
+}
+
+export type NewToast = Omit<Toast, 'id' | 'durationMs'> & { durationMs?: number };
+
+/** The notices on screen, the newest last. */
+export class ToastStore {
+  #items = $state.raw<readonly Toast[]>([]);
+  #timers = new Map<string, ReturnType<typeof setTimeout>>();
+
+  get items(): readonly Toast[] {
+    return this.#items;
+  }
+
+  /** Answers the id by which the toast can be changed or dismissed. */
+  push(toast: NewToast): string {
+    const id = crypto.randomUUID();
+    const { durationMs = DEFAULT_TOAST_DURATION_MS } = toast;
+    this.#items = [...this.#items, { ...toast, id, durationMs }];
+    if (Number.isFinite(durationMs)) {
+      this.#timers.set(
+        id,
+        setTimeout(() => this.dismiss(id), durationMs),
+      );
+    }
+    return id;
+  }
+
+  /** Leaves the toast's place and remaining time as they are. */
+  update(id: string, changes: Partial<Omit<Toast, 'id' | 'durationMs'>>): void {
+    this.#items = this.#items.map((toast) => (toast.id === id ? { ...toast, ...changes } : toast));
+  }
+
+  dismiss(id: string): void {
+    clearTimeout(this.#timers.get(id));
+    this.#timers.delete(id);
+    this.#items = this.#items.filter((toast) => toast.id !== id);
+  }
+}
+
+export const toastStore = new ToastStore();
