@@ -18,6 +18,7 @@ export default defineConfig({
           name: 'pages',
           include: ['renderer/**/*.test.ts'],
           environment: 'jsdom',
+          setupFiles: ['renderer/shell/testing/setup.ts'],
         },
       },
       {

@@ -1,0 +1,81 @@
+import { flushSync, mount, tick, unmount } from 'svelte';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import ModalTestPage from '../testing/ModalTestPage.svelte';
+
+let page: ReturnType<typeof mount<Record<string, unknown>, { show(...dialogs: string[]): void }>>;
+let closed: string[];
+
+beforeEach(() => {
+  closed = [];
+  page = mount(ModalTestPage, {
+    target: document.body,
+    props: { onClose: (dialog: string) => closed.push(dialog) },
+  });
+});
+
+afterEach(() => unmount(page));
+
+async function show(...dialogs: string[]): Promise<void> {
+  flushSync(() => page.show(...dialogs));
+  await tick();
+  await new Promise((resolve) => setTimeout(resolve));
+}
+
+function press(key: string, options: KeyboardEventInit = {}): void {
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options });
+  (document.activeElement ?? document.body).dispatchEvent(event);
+}
+
+const focused = () => document.activeElement?.id;
+
+test.each([
+  ['a single dialog closes', ['lower'], ['lower']],
+  ['only the later of two closes', ['lower', 'later'], ['later']],
+  ['a dialog that stays keeps those below from closing', ['lower', 'locked'], []],
+])('Escape: %s', async (_name, dialogs, expected) => {
+  await show(...dialogs);
+  press('Escape');
+  expect(closed).toEqual(expected);
+});
+
+test('a field that handles Escape keeps its dialog open', async () => {
+  await show('lower');
+  const field = document.getElementById('lower-last')!;
+  field.addEventListener('keydown', (event) => event.preventDefault());
+  field.focus();
+  press('Escape');
+  expect(closed).toEqual([]);
+});
+
+test('the keyboard stays inside the dialog, and returns to the opener', async () => {
+  document.getElementById('opener')!.focus();
+  await show('lower');
+  expect(focused()).toBe('lower-first');
+
+  press('Tab', { shiftKey: true });
+  expect(focused()).toBe('lower-last');
+  press('Tab');
+  expect(focused()).toBe('lower-first');
+
+  await show('lower', 'locked');
+  expect(focused()).toBe('marked');
+  await show('lower');
+  expect(focused()).toBe('lower-first');
+  await show();
+  expect(focused()).toBe('opener');
+});
+
+test('only a press that begins and ends on the backdrop closes', async () => {
+  await show('lower');
+  const backdrop = document.querySelector('[role="dialog"]')!;
+  const inside = document.getElementById('lower-first')!;
+  const pressAndRelease = (from: Element, to: Element) => {
+    from.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    to.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  };
+  pressAndRelease(inside, backdrop);
+  pressAndRelease(inside, inside);
+  expect(closed).toEqual([]);
+  pressAndRelease(backdrop, backdrop);
+  expect(closed).toEqual(['lower']);
+});

@@ -1,0 +1,19 @@
+import { afterEach } from 'vitest';
+import { fakeApi } from './fake-api.ts';
+
+/** What pages use of a browser and jsdom lacks: nothing is drawn there, so nothing moves either. */
+
+Element.prototype.animate ??= () => {
+  const animation = { cancel() {}, onfinish: null as (() => void) | null, currentTime: 0 };
+  queueMicrotask(() => animation.onfinish?.());
+  return animation as unknown as Animation;
+};
+
+Element.prototype.checkVisibility ??= function () {
+  for (let element: Element | null = this; element; element = element.parentElement) {
+    if (getComputedStyle(element).display === 'none') return false;
+  }
+  return true;
+};
+
+afterEach(() => fakeApi.reset());
