@@ -1,4 +1,5 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
+import { registerAccountIpc } from './accounts/requests.ts';
 import { connectBridge } from './core/bridge.ts';
 import { registerDataDirIpc } from './core/data-dir.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
@@ -11,7 +12,7 @@ import { secureDnsResolvers } from './core/network/secure-dns.ts';
 import { PAGES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
 import { platformInfo } from './core/platform-info.ts';
 import { setQuitting } from './core/quitting.ts';
-import { getUpdateManager } from './core/registry.ts';
+import { getAccountManager, getUpdateManager } from './core/registry.ts';
 import { registerSettingsIpc } from './core/settings-requests.ts';
 import { appSettings } from './core/settings.ts';
 import { checkStartFiles } from './core/start-files.ts';
@@ -53,6 +54,11 @@ const readySteps: Step[] = [
   { name: 'menu', run: () => platformInfo.isMacOS && buildMacAppMenu() },
   { name: 'main window', run: createMainWindow },
   { name: 'tray', run: () => new TrayManager({ show: showMainWindow, quit }).create() },
+  {
+    name: 'accounts',
+    run: () => getAccountManager().initialize(),
+    onFailure: 'Failed to initialize the account manager:',
+  },
   { name: 'activation', run: () => getPlatform().app.on('activate', showMainWindow) },
 ];
 
@@ -134,6 +140,7 @@ function registerRequests(): void {
   registerSettingsIpc();
   registerUpdaterIpc(getUpdateManager());
   registerDataDirIpc();
+  registerAccountIpc();
 }
 
 function quit(): void {

@@ -10,6 +10,8 @@ import type { UpdateManager } from './updater/update-manager.ts';
 /** What others ask of the game runner. */
 export interface GameActivity {
   isRunning(instanceId: string): boolean;
+  /** Their ids. */
+  getRunningInstances(): string[];
 }
 
 /** What others ask of the Discord presence. */
@@ -17,6 +19,14 @@ export interface DiscordFollower {
   /** Follows a change of its setting. */
   reload(): void;
 }
+
+/** What lower rooms ask of the instance manager. */
+export interface InstanceLookup {
+  getInstance(id: string): { minecraftVersion: string } | null;
+}
+
+export const [getInstanceManager, registerInstanceManager] =
+  registeredService<InstanceLookup>('The instance manager');
 
 export const [getGameRunner, registerGameRunner] =
   registeredService<GameActivity>('The game runner');

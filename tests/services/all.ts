@@ -1,9 +1,13 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { endpointTable, type EndpointTable } from '../../main/core/endpoints.ts';
 import { startFabricMeta } from './fabric-meta.ts';
 import { startFoojay } from './foojay.ts';
 import { startForge } from './forge.ts';
 import { startMaker } from './maker.ts';
 import { startMaven } from './maven.ts';
+import { startMicrosoft } from './microsoft.ts';
+import { MicrosoftServices } from './microsoft.ts';
 import { startMojang } from './mojang.ts';
 import { startNeoForge } from './neoforge.ts';
 import { startOlvero } from './olvero.ts';
@@ -20,18 +24,29 @@ export async function startServices() {
     elsewhere: await new StandIn('elsewhere').start(),
     maven,
     mojang,
+    microsoft: await new MicrosoftServices().start(),
     fabricMeta: await startFabricMeta(maven, mojang),
     forge: await startForge(maven),
     neoforge: await startNeoForge(maven),
     foojay: await startFoojay(),
     maker: await startMaker(),
     olvero: await startOlvero(),
+    microsoft: await startMicrosoft(),
   };
-  const all = Object.values(services);
+  const all: StandIn[] = Object.values(services);
+  const endpoints = endpointsOf(services.elsewhere, all);
   return {
     ...services,
-    /** What the file that `TARNWICK_ENDPOINTS` names must hold. */
-    endpoints: endpointsOf(services.elsewhere, all),
+    endpoints,
+    /** The variables that lead a program here; the file that one of them names goes to `folder`. */
+    environment(folder: string): Record<string, string> {
+      const file = path.join(folder, 'endpoints.json');
+      writeFileSync(file, JSON.stringify(endpoints, null, 2));
+      return {
+        TARNWICK_ENDPOINTS: file,
+        TARNWICK_MICROSOFT_CLIENT_ID: services.microsoft.clientId,
+      };
+    },
     stop: async () => void (await Promise.all(all.map((service) => service.stop()))),
   };
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { EndpointTable } from '../../main/core/endpoints.ts';
-import type { StandIn, StandInAnswer, StandInRequest } from './server.ts';
+import { FriendsSociety } from './friends.ts';
+import { StandIn, type StandInAnswer, type StandInRequest } from './server.ts';
 
 /** A person with a Microsoft account. Change the fields to change what the services say. */
 export interface Player {
@@ -27,25 +27,27 @@ interface Token {
 
 /**
  * The Microsoft identity platform, Xbox Live, XSTS and the Minecraft services, which trust each
- * other's tokens as the real ones do. Friends and skins add their routes with `onMinecraft`.
+ * other's tokens as the real ones do. Further services of the game add their routes with
+ * `onMinecraft`.
  */
-export class MicrosoftServices {
-  readonly server: StandIn;
+export class MicrosoftServices extends StandIn {
   readonly clientId = '00000000-1111-2222-3333-444444444444';
   readonly players: Player[] = [];
   /** Who sits at the browser. Nobody: the sign-in page is refused. */
   atBrowser: Player | undefined;
   /** Lifetimes in seconds, as new tokens carry them. */
   lifetimes = { microsoft: 3600, minecraft: 86_400 };
+  /** The friends services, which know the same players. */
+  readonly friends: FriendsSociety;
   readonly #tokens = new Map<string, Token>();
 
-  constructor(server: StandIn) {
-    this.server = server;
-    server.on('GET', '/oauth20_authorize.srf', (request) => this.#authorize(request));
-    server.on('POST', '/oauth20_token.srf', (request) => this.#giveMicrosoftToken(request));
-    server.on('POST', '/user/authenticate', (request) => this.#authenticateXboxUser(request));
-    server.on('POST', '/xsts/authorize', (request) => this.#authorizeXsts(request));
-    server.on('POST', '/authentication/login_with_xbox', (request) => this.#logIn(request));
+  constructor() {
+    super('microsoft');
+    this.on('GET', '/oauth20_authorize.srf', (request) => this.#authorize(request));
+    this.on('POST', '/oauth20_token.srf', (request) => this.#giveMicrosoftToken(request));
+    this.on('POST', '/user/authenticate', (request) => this.#authenticateXboxUser(request));
+    this.on('POST', '/xsts/authorize', (request) => this.#authorizeXsts(request));
+    this.on('POST', '/authentication/login_with_xbox', (request) => this.#logIn(request));
     this.onMinecraft('GET', '/entitlements/mcstore', ({ ownsGame }) => ({
       body: { items: ownsGame ? [{ name: 'product_minecraft' }, { name: 'game_minecraft' }] : [] },
     }));
@@ -54,6 +56,23 @@ export class MicrosoftServices {
         ? { body: profileOf(player) }
         : { status: 404, body: { error: 'NOT_FOUND', path: '/minecraft/profile' } },
     );
+    this.friends = new FriendsSociety(this);
+  }
+
+  override async start(port?: number): Promise<this> {
+    await super.start(port);
+    const { url } = this;
+    this.endpoints = {
+      MICROSOFT_AUTH_URL: `${url}/oauth20_authorize.srf`,
+      MICROSOFT_TOKEN_URL: `${url}/oauth20_token.srf`,
+      XBOX_AUTH_URL: `${url}/user/authenticate`,
+      XSTS_AUTH_URL: `${url}/xsts/authorize`,
+      MINECRAFT_AUTH_URL: `${url}/authentication/login_with_xbox`,
+      MINECRAFT_OWNERSHIP_URL: `${url}/entitlements/mcstore`,
+      MINECRAFT_PROFILE_URL: `${url}/minecraft/profile`,
+      MINECRAFT_SERVICES_BASE: url,
+    };
+    return this;
   }
 
   /** Adds a player who owns the game and sits down at the browser. */
@@ -78,7 +97,7 @@ export class MicrosoftServices {
     path: string,
     answer: (player: Player, request: StandInRequest) => StandInAnswer,
   ): void {
-    this.server.on(method, path, (request) => {
+    this.on(method, path, (request) => {
       const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1];
       const player = this.#playerOf('minecraft', token);
       if (!player) return { status: 401, body: { errorMessage: 'The token is not valid' } };
@@ -94,20 +113,6 @@ export class MicrosoftServices {
   /** The tokens that are good now. */
   tokens(kind: TokenKind): string[] {
     return [...this.#tokens].filter(([, token]) => token.kind === kind).map(([text]) => text);
-  }
-
-  get endpoints(): Partial<EndpointTable> {
-    const { url } = this.server;
-    return {
-      MICROSOFT_AUTH_URL: `${url}/oauth20_authorize.srf`,
-      MICROSOFT_TOKEN_URL: `${url}/oauth20_token.srf`,
-      XBOX_AUTH_URL: `${url}/user/authenticate`,
-      XSTS_AUTH_URL: `${url}/xsts/authorize`,
-      MINECRAFT_AUTH_URL: `${url}/authentication/login_with_xbox`,
-      MINECRAFT_OWNERSHIP_URL: `${url}/entitlements/mcstore`,
-      MINECRAFT_PROFILE_URL: `${url}/minecraft/profile`,
-      MINECRAFT_SERVICES_BASE: url,
-    };
   }
 
   /** Sends the browser back to the launcher, as the sign-in page does once it is filled in. */
@@ -158,7 +163,7 @@ export class MicrosoftServices {
     const player = this.#playerOf('microsoft', /^d=(.+)$/.exec(Properties.RpsTicket)?.[1]);
     const isRight =
       Properties.AuthMethod === 'RPS' &&
-      Properties.SiteName === new URL(this.server.url).hostname &&
+      Properties.SiteName === new URL(this.url).hostname &&
       RelyingParty.startsWith('http://') &&
       TokenType === 'JWT';
     if (!isRight) return { status: 400 };
@@ -170,7 +175,7 @@ export class MicrosoftServices {
     const player = this.#playerOf('xbox', Properties.UserTokens[0]);
     const isRight =
       Properties.SandboxId === 'RETAIL' &&
-      RelyingParty === `rp://${new URL(this.server.url).hostname}/` &&
+      RelyingParty === `rp://${new URL(this.url).hostname}/` &&
       TokenType === 'JWT';
     if (!isRight) return { status: 400 };
     if (!player) return { status: 401 };
@@ -208,6 +213,18 @@ export class MicrosoftServices {
     const token = this.#tokens.get(text ?? '');
     return token?.kind === kind ? token.player : undefined;
   }
+}
+
+/** With a few players who know each other; Alex sits at the browser. */
+export async function startMicrosoft(): Promise<MicrosoftServices> {
+  const services = await new MicrosoftServices().start();
+  const { friends } = services;
+  const [robin, steve] = [services.addPlayer('Robin'), services.addPlayer('Steve')];
+  const alex = services.addPlayer('Alex');
+  friends.befriend(alex, robin);
+  friends.of(robin).presence = { status: 'ONLINE' };
+  friends.of(steve).asked.add(alex);
+  return services;
 }
 
 export function profileOf({ uuid, name, skins, capes }: Player): object {

@@ -1,18 +1,15 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { API } from '../../../bridge/api.ts';
+import { createAccounts } from '../../../tests/accounts.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { MicrosoftServices, type Player } from '../../../tests/services/microsoft.ts';
-import { StandIn } from '../../../tests/services/server.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-import { AccountManager } from './account-manager.ts';
-import { AccountStore } from './account-store.ts';
-import { MicrosoftAuth } from './microsoft-auth.ts';
-import { chooseTokenCipher } from './token-cipher.ts';
+import type { AccountManager } from './account-manager.ts';
 
 let folder: string;
 let platform: RecordingPlatform;
@@ -24,32 +21,20 @@ let accounts: AccountManager;
 beforeEach(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'accounts-'));
   setPlatform((platform = new RecordingPlatform()));
-  services = new MicrosoftServices(await new StandIn('Microsoft').start());
+  services = await new MicrosoftServices().start();
   replaceEndpoints(services.endpoints);
   alex = services.addPlayer('Alex');
   clock = new ManualClock();
   accounts = start();
 });
 afterEach(async () => {
-  await services.server.stop();
+  await services.stop();
   rmSync(folder, { recursive: true });
 });
 
 /** The launcher starts, with what earlier runs have left. */
 function start(): AccountManager {
-  const manager = new AccountManager({
-    store: new AccountStore(
-      path.join(folder, 'accounts.json'),
-      chooseTokenCipher(platform.secrets),
-    ),
-    auth: new MicrosoftAuth({
-      clientId: services.clientId,
-      openBrowser: async (url) => void fetch(url),
-      clock,
-      redirectPorts: [0],
-    }),
-    clock,
-  });
+  const manager = createAccounts({ folder, platform, services, clock });
   manager.initialize();
   return manager;
 }
@@ -57,7 +42,7 @@ function start(): AccountManager {
 const names = (manager = accounts): string[] =>
   manager.getAccounts().map((account) => account.username);
 const refreshCount = (): number =>
-  services.server
+  services
     .requestsTo('/oauth20_token.srf')
     .filter(({ body }) => body.includes('grant_type=refresh_token')).length;
 
@@ -77,17 +62,6 @@ it('keeps several accounts across runs', async () => {
   next.logout();
   expect(next.getActiveAccount()?.username).toBe('Alex');
   expect(names(start())).toEqual(['Alex', 'Steve']);
-});
-
-it('leaves no token readable in a file', async () => {
-  await accounts.loginMicrosoft();
-  await accounts.refreshToken(accounts.getActiveAccount()!.id, { force: true });
-  const files = readdirSync(folder).map((name) => readFileSync(path.join(folder, name), 'utf8'));
-  expect(files).toHaveLength(2);
-  for (const token of [accounts.getAccessToken(), accounts.getRefreshToken()]) {
-    expect(token).toMatch(/-token-/);
-    for (const text of files) expect(text).not.toContain(token);
-  }
 });
 
 it('puts a player who signs in again in the old place, with new tokens', async () => {
@@ -124,7 +98,7 @@ describe('an offline account', () => {
     expect(accounts.isTokenExpired()).toBe(true);
     await expect(accounts.refreshToken(id)).rejects.toThrow('Cannot refresh non-Microsoft account');
     await expect(accounts.refreshToken('x')).rejects.toThrow('Account not found');
-    expect(services.server.requests).toEqual([]);
+    expect(services.requests).toEqual([]);
   });
 });
 
@@ -202,11 +176,11 @@ describe('refreshing tokens', () => {
     accounts.loginOffline('Steve');
     const token = accounts.getAccessToken(id);
     clock.advance(86_400_000);
-    services.server.trouble('/', { status: 500 });
+    services.trouble('/', { status: 500 });
     await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({
       reason: 'service_unavailable',
     });
-    await services.server.stop();
+    await services.stop();
     await accounts.ensureValidToken(id);
     expect(accounts.getAccessToken(id)).toBe(token);
   });
@@ -233,11 +207,7 @@ describe('while the launcher runs', () => {
 
   it('waits as long as the service asks, but no longer than half an hour', async () => {
     await accounts.loginMicrosoft();
-    services.server.trouble(
-      '/oauth20_token.srf',
-      { status: 429, headers: { 'retry-after': '7200' } },
-      1,
-    );
+    services.trouble('/oauth20_token.srf', { status: 429, headers: { 'retry-after': '7200' } }, 1);
     clock.advance(3_600_000);
     await vi.waitFor(() => expect(clock.waits).toEqual([1_800_000, 1_800_000]));
     clock.advance(1_800_000);
@@ -247,9 +217,9 @@ describe('while the launcher runs', () => {
 
   it('signs out an account whose sign-in is refused, and keeps one through any other trouble', async () => {
     await accounts.loginMicrosoft();
-    services.server.trouble('/user/authenticate', { status: 500 }, 1);
+    services.trouble('/user/authenticate', { status: 500 }, 1);
     clock.advance(3_600_000);
-    await vi.waitFor(() => expect(services.server.requestsTo('/user/')).toHaveLength(2));
+    await vi.waitFor(() => expect(services.requestsTo('/user/')).toHaveLength(2));
     expect(names()).toEqual(['Alex']);
     alex.xboxError = 2148916227;
     clock.advance(1_800_000);

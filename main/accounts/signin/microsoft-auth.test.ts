@@ -3,7 +3,6 @@ import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { MicrosoftServices, type Player } from '../../../tests/services/microsoft.ts';
-import { StandIn } from '../../../tests/services/server.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { MicrosoftAuth, type MicrosoftAuthOptions } from './microsoft-auth.ts';
 
@@ -14,12 +13,12 @@ let clock: ManualClock;
 let shown: Promise<{ status: number; page: string }>;
 
 beforeEach(async () => {
-  services = new MicrosoftServices(await new StandIn('Microsoft').start());
+  services = await new MicrosoftServices().start();
   replaceEndpoints(services.endpoints);
   player = services.addPlayer('Alex');
   clock = new ManualClock();
 });
-afterEach(() => services.server.stop());
+afterEach(() => services.stop());
 
 async function browse(url: string): Promise<{ status: number; page: string }> {
   const response = await fetch(url);
@@ -173,7 +172,7 @@ describe('a sign-in that a service refuses', () => {
     ['/entitlements/mcstore', { cutAfterBytes: 3 }, 'network', 'Failed to verify game ownership: '],
     ['/minecraft/profile', 'hang', 'network', 'Failed to get profile: '],
   ] as const)('at %s', async (path, trouble, reason, message) => {
-    services.server.trouble(path, trouble);
+    services.trouble(path, trouble);
     const error = await createAuth({ requestTimeoutMs: 300 })
       .login()
       .catch((error: unknown) => error);
@@ -190,7 +189,7 @@ describe('a sign-in that a service refuses', () => {
   });
 
   it('does not quote an unexpected answer, which may hold a token', async () => {
-    services.server.trouble('/oauth20_token.srf', { body: '"access_token": "secret"' });
+    services.trouble('/oauth20_token.srf', { body: '"access_token": "secret"' });
     await expect(createAuth().login()).rejects.toThrow(
       /^Failed to exchange code: the service gave an unexpected answer$/,
     );
@@ -200,11 +199,11 @@ describe('a sign-in that a service refuses', () => {
 it('refreshes with a refresh token, which serves once, and asks for no entitlements', async () => {
   const auth = createAuth();
   const first = await auth.login();
-  services.server.requests.length = 0;
+  services.requests.length = 0;
   const second = await auth.refresh(first.tokens.refreshToken);
   expect(second.profile).toEqual(first.profile);
   expect(second.tokens.refreshToken).not.toBe(first.tokens.refreshToken);
-  expect(services.server.requestsTo('/entitlements')).toEqual([]);
+  expect(services.requestsTo('/entitlements')).toEqual([]);
   await expect(auth.refresh(first.tokens.refreshToken)).rejects.toMatchObject({ status: 400 });
 });
 
@@ -214,8 +213,8 @@ it('tells whether the game would accept a token', async () => {
   expect(await auth.validateToken(accessToken)).toBe('valid');
   expect(await auth.validateToken('made up')).toBe('invalid');
   for (const trouble of [{ status: 500 }, 'hang'] as const) {
-    services.server.recover();
-    services.server.trouble('/minecraft/profile', trouble);
+    services.recover();
+    services.trouble('/minecraft/profile', trouble);
     expect(await auth.validateToken(accessToken)).toBe('unknown');
   }
 });

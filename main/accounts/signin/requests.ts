@@ -1,5 +1,5 @@
 import { API } from '../../../bridge/api.ts';
-import type { AccountSummary, LoginResult } from '../../../bridge/records/accounts.ts';
+import type { LoginResult } from '../../../bridge/records/accounts.ts';
 import { serve } from '../../core/bridge.ts';
 import { createLogger } from '../../core/log.ts';
 import { areOfflineAccountsDisabled } from '../../core/settings.ts';
@@ -8,16 +8,7 @@ import { AuthError } from './auth-error.ts';
 
 const log = createLogger('Accounts');
 
-/** `checkSkin` looks, in the background, whether the player who is active now has a new skin. */
-export function registerAuthRequests(
-  accounts: AccountManager,
-  checkSkin: (account: AccountSummary) => void,
-): void {
-  const checkActiveSkin = (): void => {
-    const active = accounts.getActiveAccount();
-    if (active) checkSkin(active);
-  };
-
+export function registerAuthRequests(accounts: AccountManager): void {
   serve(API.auth, {
     initialize() {
       if (!accounts.initialized) {
@@ -36,9 +27,7 @@ export function registerAuthRequests(
 
     async loginMicrosoft() {
       try {
-        const account = await accounts.loginMicrosoft();
-        checkActiveSkin();
-        return { ok: true, account };
+        return { ok: true, account: await accounts.loginMicrosoft() };
       } catch (error) {
         return loginFailure(error);
       }
@@ -48,22 +37,11 @@ export function registerAuthRequests(
 
     loginOffline(name) {
       if (areOfflineAccountsDisabled()) throw new Error('Offline accounts are unavailable');
-      const account = accounts.loginOffline(name);
-      checkActiveSkin();
-      return account;
+      return accounts.loginOffline(name);
     },
 
-    logout(accountId) {
-      accounts.logout(accountId);
-      checkActiveSkin();
-    },
-
-    switchAccount(accountId) {
-      const account = accounts.switchAccount(accountId);
-      if (account) checkActiveSkin();
-      return account;
-    },
-
+    logout: (accountId) => accounts.logout(accountId),
+    switchAccount: (accountId) => accounts.switchAccount(accountId),
     getAccounts: () => accounts.getAccounts(),
     getActiveAccount: () => accounts.getActiveAccount(),
     refreshToken: (accountId) => accounts.refreshToken(accountId),

@@ -1,0 +1,144 @@
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
+import { systemClock, type CancelTimer, type Clock } from '../../core/clock.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getAccountManager, getGameRunner, getInstanceManager } from '../../core/registry.ts';
+import { service } from '../../core/service.ts';
+import { appSettings } from '../../core/settings.ts';
+import type { AccountManager } from '../signin/account-manager.ts';
+import { getFriendsService, type FriendsService } from './friends-service.ts';
+
+const log = createLogger('Accounts/Presence');
+
+const PRESENCE_TICK_MS = 10_000;
+const PRESENCE_POST_INTERVAL_MS = 60_000;
+/** From this version on the game tells the friends itself what the player does. */
+const PRESENCE_GATE_VERSION = '26.2';
+const PRESENCE_GATE_SNAPSHOT = 7;
+
+export interface PresenceHeartbeatOptions {
+  accounts: Pick<AccountManager, 'getActiveMicrosoftAccount' | 'onUpdate'>;
+  friends: Pick<FriendsService, 'postPresence'>;
+  isFriendsListDisabled: () => boolean;
+  /** The game versions that run now. */
+  runningVersions: () => string[];
+  clock?: Clock;
+}
+
+/** Keeps the player shown as online to friends while the launcher runs. */
+export class PresenceHeartbeat {
+  readonly #options: PresenceHeartbeatOptions;
+  readonly #clock: Clock;
+  #stopTimer: CancelTimer | undefined;
+  #accountId: string | undefined;
+  /** Milliseconds since the epoch, as the next one. */
+  #lastPostAt = 0;
+  #nextAllowedPostAt = 0;
+  /** The next tick that may post does so, however short ago the last post was. */
+  #dirty = true;
+
+  constructor(options: PresenceHeartbeatOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+    options.accounts.onUpdate(() => this.refreshFromState());
+  }
+
+  /** Starts or stops by the active account and the setting. */
+  refreshFromState(): void {
+    const accountId = this.#wantedAccountId();
+    if (!accountId) return this.stop();
+    if (accountId !== this.#accountId) {
+      this.#accountId = accountId;
+      this.#lastPostAt = 0;
+      this.#dirty = true;
+    }
+    this.#start();
+  }
+
+  /** Asks for a post at the next tick that may. */
+  markDirty(): void {
+    this.#dirty = true;
+  }
+
+  stop(): void {
+    if (!this.#stopTimer) return;
+    log.debug('Stopping presence heartbeat');
+    this.#stopTimer();
+    this.#stopTimer = undefined;
+    this.#accountId = undefined;
+    this.#lastPostAt = 0;
+    this.#nextAllowedPostAt = 0;
+    this.#dirty = true;
+  }
+
+  anyRunningGameHandlesPresence(): boolean {
+    try {
+      return this.#options.runningVersions().some(gameHandlesPresence);
+    } catch (error) {
+      log.debug('Could not ask which games run:', errorMessage(error));
+      return false;
+    }
+  }
+
+  #wantedAccountId(): string | undefined {
+    const { accounts, isFriendsListDisabled } = this.#options;
+    return isFriendsListDisabled() ? undefined : accounts.getActiveMicrosoftAccount()?.id;
+  }
+
+  #start(): void {
+    if (this.#stopTimer) return;
+    log.debug('Starting presence heartbeat');
+    const tick = (): void => {
+      this.#tick().catch((error: unknown) =>
+        log.debug('The presence answer was not readable:', errorMessage(error)),
+      );
+    };
+    this.#stopTimer = this.#clock.every(PRESENCE_TICK_MS, tick);
+    tick();
+  }
+
+  async #tick(): Promise<void> {
+    if (!this.#wantedAccountId()) return this.stop();
+    if (this.anyRunningGameHandlesPresence()) return;
+    const now = this.#clock.now();
+    if (now < this.#nextAllowedPostAt) return;
+    if (!this.#dirty && now - this.#lastPostAt < PRESENCE_POST_INTERVAL_MS) return;
+
+    const accountId = this.#accountId;
+    const { code, retryAfterMs } = await this.#options.friends.postPresence('ONLINE');
+    // The answer says nothing about an account that became active meanwhile.
+    if (this.#accountId !== accountId) return;
+    if (code === 'SUCCESS') {
+      this.#lastPostAt = this.#clock.now();
+      this.#dirty = false;
+      this.#nextAllowedPostAt = retryAfterMs ? this.#lastPostAt + retryAfterMs : 0;
+    } else if (code === 'TOO_MANY_REQUESTS') {
+      this.#nextAllowedPostAt = this.#clock.now() + (retryAfterMs ?? PRESENCE_TICK_MS);
+    } else if (code === 'FORBIDDEN') {
+      this.stop();
+    }
+  }
+}
+
+export function gameHandlesPresence(version: string | undefined): boolean {
+  const text = version?.trim() ?? '';
+  if (!/^\d/.test(text)) return false;
+  const [core = '', ...qualifier] = text.split('-');
+  const order = compareVersionStrings(core, PRESENCE_GATE_VERSION);
+  if (order !== 0) return order > 0;
+  const [, kind, number] = /^([a-z]+)-?(\d*)/i.exec(qualifier.join('-')) ?? [];
+  return kind?.toLowerCase() !== 'snapshot' || Number(number) >= PRESENCE_GATE_SNAPSHOT;
+}
+
+export const getPresenceHeartbeat = service(
+  () =>
+    new PresenceHeartbeat({
+      accounts: getAccountManager(),
+      friends: getFriendsService(),
+      isFriendsListDisabled: () => appSettings.disableFriendsList,
+      runningVersions: () =>
+        getGameRunner()
+          .getRunningInstances()
+          .flatMap((id) => getInstanceManager().getInstance(id)?.minecraftVersion ?? []),
+    }),
+);

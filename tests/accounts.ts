@@ -1,0 +1,34 @@
+import path from 'node:path';
+import { AccountManager } from '../main/accounts/signin/account-manager.ts';
+import { AccountStore } from '../main/accounts/signin/account-store.ts';
+import { MicrosoftAuth } from '../main/accounts/signin/microsoft-auth.ts';
+import { chooseTokenCipher } from '../main/accounts/signin/token-cipher.ts';
+import type { Clock } from '../main/core/clock.ts';
+import type { Platform } from '../main/platform/platform.ts';
+import type { MicrosoftServices } from './services/microsoft.ts';
+
+/**
+ * An account manager that keeps its file in the folder. Signing in with Microsoft asks the player
+ * who sits at the services' browser. Their addresses must be in place (`replaceEndpoints`).
+ */
+export function createAccounts(options: {
+  folder: string;
+  platform: Platform;
+  services: MicrosoftServices;
+  clock: Clock;
+}): AccountManager {
+  const { folder, platform, services, clock } = options;
+  return new AccountManager({
+    store: new AccountStore(
+      path.join(folder, 'accounts.json'),
+      chooseTokenCipher(platform.secrets),
+    ),
+    auth: new MicrosoftAuth({
+      clientId: services.clientId,
+      openBrowser: async (url) => void fetch(url),
+      clock,
+      redirectPorts: [0],
+    }),
+    clock,
+  });
+}

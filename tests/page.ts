@@ -1,0 +1,31 @@
+import type { Api } from '../bridge/api.ts';
+import { createApi } from '../bridge/client.ts';
+import { connectBridge } from '../main/core/bridge.ts';
+import { setPlatform } from '../main/platform/current.ts';
+import type { RecordingPlatform } from '../main/platform/recording.ts';
+
+/** `window.api` of a page in a new window, over the real bridge to the handlers of this process. */
+export function openPage(platform: RecordingPlatform): Api {
+  setPlatform(platform);
+  connectBridge();
+  const { windows } = platform;
+  const window = windows.create({
+    page: 'main.html',
+    title: 'Test',
+    width: 800,
+    height: 600,
+    minWidth: 0,
+    minHeight: 0,
+    backgroundColor: '#000',
+  });
+  return createApi(
+    {
+      post: (text) => windows.postFromPage(window, text),
+      postSync: (text) => windows.postSyncFromPage(window, text),
+      onText: (listener) => {
+        window.post = listener;
+      },
+    },
+    {},
+  );
+}
