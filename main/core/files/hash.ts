@@ -45,22 +45,22 @@ export class Digests<A extends HashAlgorithm> {
   }
 }
 
-/** Most files of the game fit into one such read. */
-const FIRST_CHUNK_BYTES = 64 * 1024;
-const CHUNK_BYTES = 512 * 1024;
+const CHUNK_BYTES = 128 * 1024;
+/** Buffers for reuse: to make one takes longer than to read a small file. */
+const spareBuffers: Buffer[] = [];
 
 /** Hands over a file piece by piece. A piece is only good until `use` returns. */
 export async function readChunks(file: string, use: (chunk: Buffer) => void): Promise<void> {
   const handle = await open(file);
+  const buffer = spareBuffers.pop() ?? Buffer.allocUnsafeSlow(CHUNK_BYTES);
   try {
-    let buffer = Buffer.allocUnsafeSlow(FIRST_CHUNK_BYTES);
     for (;;) {
-      const { bytesRead } = await handle.read(buffer, 0, buffer.length);
+      const { bytesRead } = await handle.read(buffer, 0, CHUNK_BYTES);
       if (bytesRead === 0) return;
       use(buffer.subarray(0, bytesRead));
-      if (bytesRead === FIRST_CHUNK_BYTES) buffer = Buffer.allocUnsafeSlow(CHUNK_BYTES);
     }
   } finally {
+    spareBuffers.push(buffer);
     await handle.close();
   }
 }

@@ -1,0 +1,44 @@
+import { rm, statfs, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { formatBytes } from '../../../bridge/format-bytes.ts';
+import { errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+
+const log = createLogger('Files');
+
+export interface DiskSpace {
+  totalBytes: number;
+  /** What this user may still fill. */
+  freeBytes: number;
+}
+
+/** Both 0 when the system doesn't tell. */
+export async function getDiskSpace(folder: string): Promise<DiskSpace> {
+  try {
+    const { bsize, blocks, bavail } = await statfs(folder);
+    return { totalBytes: bsize * blocks, freeBytes: bsize * bavail };
+  } catch (error) {
+    log.warn(`statfs failed for ${folder}:`, errorMessage(error));
+    return { totalBytes: 0, freeBytes: 0 };
+  }
+}
+
+/** Fails when the volume lacks the space; one that doesn't tell is taken to have it. */
+export async function ensureFreeSpace(folder: string, bytes: number): Promise<void> {
+  const { totalBytes, freeBytes } = await getDiskSpace(folder);
+  if (totalBytes === 0 || freeBytes >= bytes) return;
+  throw new Error(
+    `Not enough free space at the destination. Need ${formatBytes(bytes)}, have ${formatBytes(freeBytes)}.`,
+  );
+}
+
+export async function ensureWritableFolder(folder: string): Promise<void> {
+  const probe = path.join(folder, `.write-probe-${process.pid}`);
+  try {
+    await writeFile(probe, '');
+  } catch (error) {
+    throw new Error(`The destination folder is not writable: ${folder}`, { cause: error });
+  }
+  // An empty probe that stays behind harms nobody.
+  await rm(probe, { force: true }).catch(() => {});
+}

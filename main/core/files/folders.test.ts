@@ -1,0 +1,104 @@
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { collectMoveFiles, copyEntries, type MoveFileEntry } from './copy.ts';
+import { ensureFreeSpace, ensureWritableFolder, getDiskSpace } from './disk-space.ts';
+import { directorySize, folderSize } from './folder-size.ts';
+import { listFilesRecursive, walkDirectory } from './walk.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'folders-'));
+  for (const name of ['a.txt', 'one/b.txt', 'one/two/c.txt', '.dot/d.txt']) {
+    mkdirSync(path.dirname(path.join(folder, name)), { recursive: true });
+    writeFileSync(path.join(folder, name), '12345');
+  }
+  symlinkSync('one', path.join(folder, 'to-folder'));
+  symlinkSync('a.txt', path.join(folder, 'to-file'));
+  symlinkSync('nowhere', path.join(folder, 'to-nothing'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test.each([
+  [{}, ['a.txt', 'one/b.txt', 'one/two/c.txt', 'to-file']],
+  [{ maxDepth: 0 }, ['a.txt', 'to-file']],
+  [{ maxDepth: 1, skipDotDirs: false }, ['.dot/d.txt', 'a.txt', 'one/b.txt', 'to-file']],
+])('a walk with %j', async (options, files) => {
+  expect((await walkDirectory(folder, options)).sort()).toEqual(files);
+});
+
+test('a walk tells what it could not read and when it stopped', async () => {
+  const warnings: string[] = [];
+  const onWarn = (message: string): number => warnings.push(message);
+  const missing = path.join(folder, 'missing');
+  expect(await walkDirectory(missing, { onWarn })).toEqual([]);
+  await walkDirectory(folder, { onWarn, maxEntries: 2 });
+  expect(warnings).toEqual([
+    `Failed to read ${missing}:`,
+    `Stopped walking ${folder} after 2 entries`,
+  ]);
+});
+
+test('all files are listed at any depth', async () => {
+  const files = ['.dot/d.txt', 'a.txt', 'one/b.txt', 'one/two/c.txt'];
+  expect((await listFilesRecursive(folder)).sort()).toEqual(files);
+  expect(await listFilesRecursive(path.join(folder, 'missing'))).toEqual([]);
+});
+
+test('sizes count files once and links by what they take themselves', async () => {
+  expect(await directorySize(folder)).toBe(20);
+  const links = ['one', 'a.txt', 'nowhere'].join('').length;
+  expect(await folderSize(folder)).toBe(20 + links);
+  expect(await directorySize(folder, { cancelled: true })).toBe(0);
+  expect(await directorySize(path.join(folder, 'missing'))).toBe(0);
+});
+
+test('a copy has the same files and links', async () => {
+  const entries: MoveFileEntry[] = [];
+  const copy = path.join(folder, 'copy');
+  await collectMoveFiles(path.join(folder, 'one'), path.join(copy, 'one'), entries);
+  await collectMoveFiles(path.join(folder, 'to-folder'), path.join(copy, 'to-folder'), entries);
+  const counts: number[] = [];
+  await copyEntries(entries, (count) => counts.push(count));
+  expect(counts).toEqual([1, 2, 3]);
+  expect(await listFilesRecursive(copy)).toHaveLength(2);
+  expect(readlinkSync(path.join(copy, 'to-folder'))).toBe('one');
+  expect(entries.reduce((sum, entry) => sum + entry.size, 0)).toBe(10);
+});
+
+test('a copy that fails removes what it wrote', async () => {
+  const copy = path.join(folder, 'copy');
+  const entryOf = (name: string): MoveFileEntry => ({
+    src: path.join(folder, name),
+    dest: path.join(copy, name),
+    size: 5,
+  });
+  await expect(copyEntries(['a.txt', 'missing', 'one/b.txt'].map(entryOf))).rejects.toThrow(
+    'missing',
+  );
+  expect(await listFilesRecursive(copy)).toEqual([]);
+});
+
+test('a volume without the space and a folder that is none are refused', async () => {
+  expect((await getDiskSpace(folder)).freeBytes).toBeGreaterThan(0);
+  expect(await getDiskSpace(path.join(folder, 'missing'))).toEqual({ totalBytes: 0, freeBytes: 0 });
+  await ensureFreeSpace(folder, 1);
+  await expect(ensureFreeSpace(folder, 1e18)).rejects.toThrow(
+    /^Not enough free space at the destination\. Need 1000000\.0 TB, have [\d.]+ [KMGT]B\.$/,
+  );
+  await ensureWritableFolder(folder);
+  const file = path.join(folder, 'a.txt');
+  await expect(ensureWritableFolder(file)).rejects.toThrow(
+    `The destination folder is not writable: ${file}`,
+  );
+  expect(lstatSync(file).size).toBe(5);
+});

@@ -1,0 +1,94 @@
+import { createHash } from 'node:crypto';
+import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { copyEntries, type MoveFileEntry } from '../../main/core/files/copy.ts';
+import { sha1File } from '../../main/core/files/hash.ts';
+import { createLimiter } from '../../main/core/limiter.ts';
+
+const FILES = 2000;
+const AT_ONCE = 8;
+const ROUNDS = 7;
+
+/** Hashes and copies files like those of a game folder, against the plain runtime calls. */
+export async function run(): Promise<void> {
+  const folder = await mkdtemp(path.join(tmpdir(), 'bench-files-'));
+  try {
+    const files = await makeFiles(path.join(folder, 'source'));
+    await compare('hash', {
+      ours: () => forEach(files, sha1File),
+      plain: () => forEach(files, plainSha1),
+    });
+
+    const target = path.join(folder, 'target');
+    const entries = files.map((src): MoveFileEntry => {
+      return { src, dest: path.join(target, path.relative(folder, src)), size: 0 };
+    });
+    const clear = (): Promise<void> => rm(target, { recursive: true, force: true });
+    await compare('copy', {
+      before: clear,
+      ours: () => copyEntries(entries),
+      plain: () => plainCopy(entries),
+    });
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}
+
+/** Mostly small files, some of the size of a mod, in folders of 50. */
+async function makeFiles(folder: string): Promise<string[]> {
+  const files: string[] = [];
+  for (let n = 0; n < FILES; n++) {
+    const file = path.join(folder, String(Math.floor(n / 50)), String(n));
+    const size = n % 100 === 0 ? 2_000_000 : n % 10 === 0 ? 100_000 : 5000 + n;
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file, Buffer.alloc(size, n));
+    files.push(file);
+  }
+  return files;
+}
+
+async function forEach(files: string[], use: (file: string) => Promise<unknown>): Promise<void> {
+  const limit = createLimiter(AT_ONCE);
+  await Promise.all(files.map((file) => limit(() => use(file))));
+}
+
+async function plainSha1(file: string): Promise<string> {
+  return createHash('sha1')
+    .update(await readFile(file))
+    .digest('hex');
+}
+
+async function plainCopy(entries: MoveFileEntry[]): Promise<void> {
+  const folders = new Set(entries.map(({ dest }) => path.dirname(dest)));
+  await Promise.all(Array.from(folders, (folder) => mkdir(folder, { recursive: true })));
+  const limit = createLimiter(AT_ONCE);
+  await Promise.all(entries.map(({ src, dest }) => limit(() => copyFile(src, dest))));
+}
+
+interface Candidates {
+  before?: () => Promise<void>;
+  ours: () => Promise<void>;
+  plain: () => Promise<void>;
+}
+
+/** The best of several turns, taken in alternation: other programs disturb both alike. */
+async function compare(name: string, { before, ours, plain }: Candidates): Promise<void> {
+  const best = { ours: Infinity, plain: Infinity };
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const [who, work] of Object.entries({ ours, plain }) as [
+      'ours' | 'plain',
+      typeof ours,
+    ][]) {
+      await before?.();
+      const start = performance.now();
+      await work();
+      best[who] = Math.min(best[who], performance.now() - start);
+    }
+  }
+  const ratio = (best.ours / best.plain).toFixed(2);
+  console.log(
+    `${name} ${FILES} files: ${ratio} times the plain calls ` +
+      `(${best.ours.toFixed(0)} ms, ${best.plain.toFixed(0)} ms)`,
+  );
+}
