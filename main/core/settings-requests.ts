@@ -1,0 +1,45 @@
+import { API } from '../../bridge/api.ts';
+import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
+import { getPlatform } from '../platform/current.ts';
+import { serve } from './bridge.ts';
+import { errorMessage } from './errors.ts';
+import { createLogger } from './log.ts';
+import { applyLoginItem } from './login-item.ts';
+import { getDiscordPresence } from './registry.ts';
+import { appSettings, areOfflineAccountsDisabled, settingsStore } from './settings.ts';
+
+const log = createLogger('Settings');
+
+export function registerSettingsIpc(): void {
+  serve(API.settings, {
+    getAll: pageSettings,
+    get: async (key) => pageSettings()[key],
+    set: changeSettings,
+    getAutoLaunch: () => getPlatform().app.getLoginItem().openAtLogin,
+  });
+}
+
+/** The stored value of `disableOfflineAccounts` stays the user's own. */
+function pageSettings(): AppSettings {
+  return { ...appSettings, disableOfflineAccounts: areOfflineAccountsDisabled() };
+}
+
+function changeSettings(change: SettingsChange): void {
+  settingsStore.change(change);
+  if ('autoLaunch' in change || 'autoLaunchMinimized' in change) {
+    attempt('Failed to change the login item:', applyLoginItem);
+  }
+  if ('disableDiscordRpc' in change) {
+    attempt('Failed to reload the Discord presence:', () => getDiscordPresence().reload());
+  }
+  settingsStore.announce(change);
+}
+
+/** The change is stored by now; what follows from it must not make the request fail. */
+function attempt(failure: string, run: () => void): void {
+  try {
+    run();
+  } catch (error) {
+    log.warn(failure, errorMessage(error));
+  }
+}
