@@ -1,12 +1,8 @@
 import { errorMessage } from './errors.ts';
 import { createLogger } from './log.ts';
+import type { TokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Settings');
-
-export interface TextCipher {
-  encrypt(plain: string): string;
-  decrypt(encrypted: string): string;
-}
 
 /**
  * A secret that lies encrypted in a file. The file is read before the platform can decrypt
@@ -14,13 +10,13 @@ export interface TextCipher {
  */
 export class SealedText {
   readonly #name: string;
-  readonly #cipher: () => TextCipher;
+  readonly #cipher: () => TokenCipher;
   #sealed: string | undefined;
   #clear: string | undefined;
   #hasFailed = false;
 
   /** The name stands for the secret in the log. */
-  constructor(name: string, cipher: () => TextCipher, sealed?: string) {
+  constructor(name: string, cipher: () => TokenCipher, sealed?: string) {
     this.#name = name;
     this.#cipher = cipher;
     this.#sealed = sealed;

@@ -11,8 +11,9 @@ import {
 } from './files/json-backup.ts';
 import { createLogger } from './log.ts';
 import { platformInfo, type PlatformName } from './platform-info.ts';
-import { SealedText, type TextCipher } from './sealed-text.ts';
+import { SealedText } from './sealed-text.ts';
 import { changedFlags, defaultSettings, settingsFromFile } from './settings-values.ts';
+import type { TokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Settings');
 
@@ -30,7 +31,7 @@ export class SettingsStore {
   readonly #listeners = new Set<SettingsListener>();
   #analyticsClientId: string | undefined;
 
-  constructor(options: { file: string; cipher: () => TextCipher; platform?: PlatformName }) {
+  constructor(options: { file: string; cipher: () => TokenCipher; platform?: PlatformName }) {
     this.#file = options.file;
     const stored = this.#load();
     const { clientId, encryptedCurseforgeApiKey, ...settings } = stored ?? {};

@@ -26,7 +26,7 @@ function load(stored?: unknown): SettingsStore {
   if (stored !== undefined) writeFileSync(file, JSON.stringify(stored));
   return new SettingsStore({
     file,
-    cipher: () => ({ encrypt: reverse, decrypt: reverse }),
+    cipher: () => ({ encrypt: reverse, decrypt: reverse, describe: () => 'reversed' }),
     platform: 'linux',
   });
 }

@@ -3,13 +3,11 @@ import { getPlatform } from '../platform/current.ts';
 import { buildSettings } from './build-settings.ts';
 import { SETTINGS_FILE } from './paths.ts';
 import { SettingsStore, type SettingsListener } from './settings-store.ts';
+import { chooseTokenCipher } from './token-cipher.ts';
 
 export const settingsStore = new SettingsStore({
   file: SETTINGS_FILE,
-  cipher: () => ({
-    encrypt: (plain) => getPlatform().secrets.encrypt(plain).toString('base64'),
-    decrypt: (encrypted) => getPlatform().secrets.decrypt(Buffer.from(encrypted, 'base64')),
-  }),
+  cipher: () => chooseTokenCipher(getPlatform().secrets),
 });
 
 /** The live settings. They are loaded while the program's modules load. */

@@ -9,12 +9,12 @@ import { createLogger } from '../../core/log.ts';
 import { ACCOUNTS_FILE } from '../../core/paths.ts';
 import { offlinePlayerUuid } from '../../core/player-uuid.ts';
 import { registerAccountManager } from '../../core/registry.ts';
+import { chooseTokenCipher } from '../../core/token-cipher.ts';
 import { summaryOf, type Account } from './account.ts';
 import { AccountStore } from './account-store.ts';
 import { AuthError } from './auth-error.ts';
 import { MicrosoftAuth, type SignedIn } from './microsoft-auth.ts';
 import { PeriodicRefresh } from './periodic-refresh.ts';
-import { chooseTokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Accounts');
 

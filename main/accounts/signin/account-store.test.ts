@@ -2,10 +2,10 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { chooseTokenCipher, MachineKeyCipher } from '../../core/token-cipher.ts';
 import { RecordingSecrets } from '../../platform/recording.ts';
 import type { Account } from './account.ts';
 import { AccountStore } from './account-store.ts';
-import { chooseTokenCipher, MachineKeyCipher } from './token-cipher.ts';
 
 const alex: Account = {
   id: 'a1',

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { errorMessage } from '../../core/errors.ts';
 import { readJsonWithBackup, writeJsonWithBackup } from '../../core/files/json-backup.ts';
 import { createLogger } from '../../core/log.ts';
+import type { TokenCipher } from '../../core/token-cipher.ts';
 import type { Account } from './account.ts';
-import type { TokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Accounts/Store');
 

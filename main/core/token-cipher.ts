@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
-import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
-import type { SecretStore } from '../../platform/platform.ts';
+import type { SecretStore } from '../platform/platform.ts';
+import { platformInfo, type PlatformName } from './platform-info.ts';
 
 /** Encrypts tokens to Base64 text and back. Both directions throw on failure. */
 export interface TokenCipher {
