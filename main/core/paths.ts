@@ -35,13 +35,14 @@ export const LOG_FILE = path.join(LOGS_DIR, 'tarnwick_logs.txt');
 export const BOOT_FILE = path.join(USER_DATA_DIR, 'boot.json');
 export const SETTINGS_FILE = path.join(USER_DATA_DIR, 'settings.json');
 export const WINDOW_STATE_FILE = path.join(USER_DATA_DIR, 'window-state.json');
-export const MIGRATIONS_FILE = path.join(USER_DATA_DIR, 'migrations.json');
+/** Its presence says that the versions of earlier launchers were taken over. */
+export const CUSTOM_CLIENTS_MARKER_FILE = path.join(USER_DATA_DIR, '.custom-clients-backfilled');
 export const LEGACY_ANALYTICS_ID_FILE = path.join(USER_DATA_DIR, 'analytics-id.json');
 export const ACCOUNTS_FILE = path.join(USER_DATA_DIR, 'accounts.json');
 export const FRIENDS_CACHE_DIR = path.join(USER_DATA_DIR, 'friends');
 export const SKIN_CACHE_DIR = path.join(USER_DATA_DIR, 'skins');
 export const SKIN_PRESET_DIR = path.join(USER_DATA_DIR, 'skin-presets');
-export const SKIN_PRESET_INDEX_FILE = path.join(SKIN_PRESET_DIR, 'presets.json');
+export const SKIN_PRESET_INDEX_FILE = path.join(USER_DATA_DIR, 'skin-presets.json');
 export const SHORTCUT_ICON_DIR = path.join(USER_DATA_DIR, 'shortcut-icons');
 /** Profile of the browser that draws the windows; view preferences live in it. */
 export const WINDOW_PROFILE_DIR = path.join(USER_DATA_DIR, 'windows');
@@ -58,6 +59,10 @@ export const LIBRARY_PATCHES_FILE = path.join(MANIFESTS_DIR, 'library-patches.js
 export const ICON_STORE_DIR = path.join(DATA_DIR, 'icons');
 export const REMOTE_IMAGE_CACHE_DIR = path.join(DATA_DIR, 'image-cache');
 export const CACHE_DIR = path.join(DATA_DIR, 'cache');
+/** Hashes of downloaded files that were checked. */
+export const VERIFIED_DOWNLOADS_FILE = path.join(CACHE_DIR, 'verified-downloads.json');
+/** Installers of loaders, kept after they ran. */
+export const INSTALLERS_DIR = path.join(DATA_DIR, 'installers');
 export const VERSIONS_DIR = path.join(DATA_DIR, 'versions');
 export const LIBRARIES_DIR = path.join(DATA_DIR, 'libraries');
 export const ASSETS_DIR = path.join(DATA_DIR, 'assets');

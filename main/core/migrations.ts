@@ -1,0 +1,119 @@
+import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import type { InstanceType } from '../../bridge/records/instances.ts';
+import { isJsonObject } from './files/json-backup.ts';
+import { isSafeName } from './files/names.ts';
+import { createLogger } from './log.ts';
+import { applyLoginItem } from './login-item.ts';
+import {
+  ACCOUNTS_FILE,
+  CUSTOM_CLIENTS_MARKER_FILE,
+  INSTANCES_FILE,
+  LEGACY_ANALYTICS_ID_FILE,
+  VERSIONS_DIR,
+} from './paths.ts';
+import { platformInfo } from './platform-info.ts';
+import { appSettings, saveSettings, settingsStore } from './settings.ts';
+
+const log = createLogger('Migrations');
+
+/** What the migrations need of the versions of the game. */
+export interface VersionFolders {
+  versionJsonPath(versionId: string): string | undefined;
+  markVersionManaged(versionId: string): void | Promise<void>;
+}
+
+/**
+ * Brings what earlier versions of the launcher left into the present form. A migration that
+ * fails is tried again at the next start.
+ */
+export async function runMigrations(versions: VersionFolders): Promise<void> {
+  for (const { id, run } of MIGRATIONS) {
+    try {
+      await run(versions);
+    } catch (error) {
+      log.warn(`Migration "${id}" failed:`, error);
+    }
+  }
+}
+
+interface Migration {
+  id: string;
+  run: (versions: VersionFolders) => void | Promise<void>;
+}
+
+const MIGRATIONS: Migration[] = [
+  { id: 'analytics-client-id', run: adoptAnalyticsId },
+  { id: 'auto-launch-minimized', run: keepStartingInTray },
+  { id: 'custom-clients-backfill', run: markPresentVersions },
+  { id: 'dedicated-gpu-linux', run: preferDedicatedGpuOnLinux },
+  { id: 'welcome-completed-backfill', run: skipWelcomeOfKnownUsers },
+  { id: 'curseforge-key-encryption', run: () => settingsStore.removeClearSecrets() },
+];
+
+/** The id had a file of its own before it moved into the settings. */
+function adoptAnalyticsId(): void {
+  if (!existsSync(LEGACY_ANALYTICS_ID_FILE)) return;
+  const legacy = readJson(LEGACY_ANALYTICS_ID_FILE);
+  if (isJsonObject(legacy) && typeof legacy.clientId === 'string') {
+    settingsStore.adoptAnalyticsClientId(legacy.clientId);
+  }
+  rmSync(LEGACY_ANALYTICS_ID_FILE);
+}
+
+/** Before there was a choice, the program always started in the tray. */
+function keepStartingInTray(): void {
+  // By now the file may have been saved with every key, so what it had when it was loaded counts.
+  if (!appSettings.autoLaunch || settingsStore.storedKeys.has('autoLaunchMinimized')) return;
+  appSettings.autoLaunchMinimized = true;
+  saveSettings();
+  applyLoginItem();
+}
+
+/** Earlier launchers did not mark the versions that they installed. */
+async function markPresentVersions(versions: VersionFolders): Promise<void> {
+  if (existsSync(CUSTOM_CLIENTS_MARKER_FILE)) return;
+  for (const id of listVersionFolders().filter(isSafeName)) {
+    const file = versions.versionJsonPath(id);
+    if (file && existsSync(file)) await versions.markVersionManaged(id);
+  }
+  writeFileSync(CUSTOM_CLIENTS_MARKER_FILE, '');
+}
+
+function listVersionFolders(): string[] {
+  try {
+    return readdirSync(VERSIONS_DIR);
+  } catch {
+    // Nothing was installed yet.
+    return [];
+  }
+}
+
+/** Once; a later choice of the user stays. */
+function preferDedicatedGpuOnLinux(): void {
+  if (!platformInfo.isLinux || appSettings.dedicatedGpuLinuxDefaultApplied) return;
+  appSettings.dedicatedGpuLinuxDefaultApplied = true;
+  appSettings.preferDedicatedGpu = true;
+  saveSettings();
+}
+
+function skipWelcomeOfKnownUsers(): void {
+  if (appSettings.welcomeCompleted || !(existsSync(ACCOUNTS_FILE) || hasOwnInstances())) return;
+  appSettings.welcomeCompleted = true;
+  saveSettings();
+}
+
+const BUILT_IN_TYPES: InstanceType[] = ['latest-release', 'latest-snapshot'];
+
+function hasOwnInstances(): boolean {
+  try {
+    const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: { type: InstanceType }[] };
+    return instances.some(({ type }) => !BUILT_IN_TYPES.includes(type));
+  } catch {
+    // Missing or damaged: it tells nothing.
+    return false;
+  }
+}
+
+function readJson(file: string): unknown {
+  return JSON.parse(readFileSync(file, 'utf8'));
+}

@@ -1,0 +1,52 @@
+import path from 'node:path';
+import { API } from '../../bridge/api.ts';
+import type { AppSettings } from '../../bridge/records/settings.ts';
+import type { NotificationEvent, NotificationRequest } from '../../bridge/records/window.ts';
+import { getPlatform } from '../platform/current.ts';
+import { serve } from './bridge.ts';
+import { createLogger } from './log.ts';
+import { RESOURCES_DIR } from './paths.ts';
+import { platformInfo } from './platform-info.ts';
+import { appSettings } from './settings.ts';
+import { focusMainWindow, isMainWindowFocused } from './windows/main-window.ts';
+
+const log = createLogger('Notifications');
+
+/** The setting that allows each event. */
+const NOTIFICATION_SETTING_KEYS: Record<NotificationEvent, keyof AppSettings> = {
+  'download-complete': 'notifyDownloadComplete',
+  'install-failed': 'notifyInstallFailed',
+  'game-crashed': 'notifyInstallFailed',
+  'friend-activity': 'notifyFriendActivity',
+  'game-release': 'notifyGameRelease',
+  'game-snapshot': 'notifyGameSnapshot',
+};
+
+export function registerNotificationIpc(): void {
+  serve(API.notifications, {
+    show: showNotification,
+    isSupported: () => getPlatform().shell.canNotify,
+  });
+}
+
+/** Shows a notice of the desktop, when the user wants it and isn't looking at the window anyway. */
+export function showNotification({ event, title, body = '' }: NotificationRequest): void {
+  const { shell } = getPlatform();
+  const setting = Object.hasOwn(NOTIFICATION_SETTING_KEYS, event)
+    ? NOTIFICATION_SETTING_KEYS[event]
+    : undefined;
+  const isWanted = appSettings.notificationsEnabled && setting && appSettings[setting];
+  if (!shell.canNotify || !isWanted || isMainWindowFocused()) return;
+  try {
+    shell.notify({
+      title,
+      body,
+      silent: !appSettings.notificationSound,
+      // macOS shows the program's own icon.
+      ...(platformInfo.isMacOS ? {} : { icon: path.join(RESOURCES_DIR, 'icon.png') }),
+      onClick: focusMainWindow,
+    });
+  } catch (error) {
+    log.warn(`Failed to show ${event} notification:`, error);
+  }
+}

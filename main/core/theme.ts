@@ -1,0 +1,19 @@
+import { API } from '../../bridge/api.ts';
+import type { ThemeSource } from '../../bridge/records/window.ts';
+import { getPlatform } from '../platform/current.ts';
+import { serve } from './bridge.ts';
+import { createLogger } from './log.ts';
+
+const log = createLogger('Theme');
+
+const THEME_SOURCES: ThemeSource[] = ['system', 'light', 'dark'];
+
+/** Pages choose whether they see a light or a dark system; they choose again at each start. */
+export function registerThemeIpc(): void {
+  serve(API.theme, { setSource: setThemeSource });
+}
+
+function setThemeSource(source: ThemeSource): void {
+  if (THEME_SOURCES.includes(source)) getPlatform().windows.setThemeSource(source);
+  else log.warn(`Ignoring invalid theme source: ${String(source)}`);
+}
