@@ -15,6 +15,6 @@ export class Emitter<Events extends Record<keyof Events, AnyListener>> {
   }
 
   emit<E extends keyof Events>(event: E, ...args: Parameters<Events[E]>): void {
-    for (const { call } of [...(this.#listeners.get(event) ?? [])]) call(...(args as never[]));
+    for (const { call } of this.#listeners.get(event) ?? []) call(...(args as never[]));
   }
 }

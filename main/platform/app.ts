@@ -1,0 +1,135 @@
+import { createLogger } from '../core/log.ts';
+import { platformInfo } from '../core/platform-info.ts';
+import type { BrowserHost } from './browser/host.ts';
+import { Emitter } from './emitter.ts';
+import { systemLoginItems, type LoginItem } from './login-item.ts';
+import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
+import { argumentsForRelaunch, startAfterEnd } from './relaunch.ts';
+import type { SingleCopy } from './single-copy.ts';
+
+const log = createLogger('App');
+
+/** The browser writes the pages' storage to disk when it ends, but a hanging one is not waited for. */
+const CLOSE_TIMEOUT_MS = 4_000;
+
+const WAKE_CHECK_MS = 10_000;
+/** So much later than due, a timer has slept with the machine. */
+const SLEEP_MS = 30_000;
+
+/** Marks a start by macOS, which doesn't tell its programs. */
+const LOGIN_MARK = '--opened-at-login';
+
+export class DesktopApp implements AppLife {
+  readonly #host: BrowserHost;
+  readonly #copy: SingleCopy;
+  readonly #events = new Emitter<Record<AppEvent, () => void>>();
+  readonly #loginItems = systemLoginItems(platformInfo.platform, process.env);
+  readonly #closeWindows: () => void;
+  #id = 'Tarnwick';
+  #isQuitting = false;
+
+  readonly isPackaged = false;
+  readonly wasOpenedAsLoginItem = process.argv.includes(LOGIN_MARK);
+  readonly executable = {
+    file: process.execPath,
+    args: [...process.execArgv, ...process.argv.slice(1, 2)],
+  };
+
+  constructor(options: { host: BrowserHost; copy: SingleCopy; closeWindows: () => void }) {
+    this.#host = options.host;
+    this.#copy = options.copy;
+    this.#closeWindows = options.closeWindows;
+    this.#watchSleep();
+  }
+
+  takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
+    return this.#copy.take(args, onSecondCopy);
+  }
+
+  async ready(): Promise<void> {
+    // Says so now when there is none, and not when a window is to be shown.
+    log.info(`Windows are drawn by ${this.#host.file}`);
+  }
+
+  quit(): void {
+    if (this.#isQuitting) return;
+    this.#isQuitting = true;
+    this.#events.emit('beforeQuit');
+    this.#closeWindows();
+    this.#events.emit('willQuit');
+    void this.#end();
+  }
+
+  exitNow(): never {
+    // The browser ends with the pipe to this process.
+    process.exit(0);
+  }
+
+  relaunch(): void {
+    const { file, args } = this.executable;
+    startAfterEnd(file, [...args, ...argumentsForRelaunch(process.argv.slice(2))]);
+  }
+
+  on(event: AppEvent, listener: () => void): Unsubscribe {
+    return this.#events.on(event, listener);
+  }
+
+  /** The last window has closed for good. */
+  reportAllClosed(): void {
+    if (!this.#isQuitting) this.#events.emit('allWindowsClosed');
+  }
+
+  setAppId(id: string): Support {
+    this.#id = id;
+    return 'done';
+  }
+
+  setLoginItem({ openAtLogin, args }: LoginItem): Support {
+    try {
+      if (openAtLogin) {
+        const { file, args: own } = this.executable;
+        const mark = platformInfo.isMacOS ? [LOGIN_MARK] : [];
+        this.#loginItems.write(this.#id, [file, ...own, ...args, ...mark]);
+      } else {
+        this.#loginItems.remove(this.#id);
+      }
+      return 'done';
+    } catch (error) {
+      log.warn('The login item could not be changed:', error);
+      return 'not-supported';
+    }
+  }
+
+  removeLoginItem(name: string): Support {
+    this.#loginItems.remove(name);
+    return 'done';
+  }
+
+  getLoginItem(): LoginItem {
+    const command = this.#loginItems.read(this.#id);
+    if (!command) return { openAtLogin: false, args: [] };
+    const args = command.slice(1 + this.executable.args.length);
+    return { openAtLogin: true, args: args.filter((arg) => arg !== LOGIN_MARK) };
+  }
+
+  async #end(): Promise<void> {
+    const timer = setTimeout(() => {
+      log.warn('The browser does not end; it is stopped');
+      this.#host.kill();
+      process.exit(0);
+    }, CLOSE_TIMEOUT_MS);
+    await this.#host.close();
+    clearTimeout(timer);
+    this.#copy.release();
+    process.exit(0);
+  }
+
+  #watchSleep(): void {
+    let last = Date.now();
+    setInterval(() => {
+      const now = Date.now();
+      if (now - last > WAKE_CHECK_MS + SLEEP_MS) this.#events.emit('resume');
+      last = now;
+    }, WAKE_CHECK_MS).unref();
+  }
+}

@@ -1,0 +1,303 @@
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { StartError } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import type { BrowserConnection, BrowserEvent } from './connection.ts';
+import { findBrowser } from './find.ts';
+import { BrowserProcess, type BrowserEnd } from './process.ts';
+import { prepareProfile, type Place } from './profile.ts';
+
+const log = createLogger('Windows/Browser');
+
+/** Stands in the first window until its page takes its place. */
+const EMPTY_PAGE = `data:text/html;base64,${btoa(
+  '<!doctype html><html style="background:#18181b"><title>Tarnwick</title>',
+)}`;
+
+const OPEN_TIMEOUT_MS = 30_000;
+/** A browser that is about to end can still hold the profile; a new one then ends at once. */
+const START_ATTEMPTS = 20;
+const START_RETRY_MS = 250;
+
+/** Scripts of this world see the page, and the page doesn't see them. */
+export const OWN_WORLD = 'tarnwick';
+
+export interface PageOptions {
+  address: string;
+  place: Place;
+  /** Sends what must be in force before the page loads. */
+  prepare: (session: PageSession) => void;
+  onEvent: (method: string, params: BrowserEvent['params']) => void;
+  /** The page's window is gone. */
+  onGone: (how: 'closed' | 'crashed') => void;
+}
+
+/** The way to one open page. */
+export class PageSession {
+  readonly targetId: string;
+  readonly options: PageOptions;
+  readonly #id: string;
+  readonly #connection: BrowserConnection;
+
+  constructor(
+    connection: BrowserConnection,
+    ids: { session: string; target: string },
+    options: PageOptions,
+  ) {
+    this.#connection = connection;
+    this.#id = ids.session;
+    this.targetId = ids.target;
+    this.options = options;
+  }
+
+  send<T = unknown>(method: string, params?: object): Promise<T> {
+    return this.#connection.send<T>(method, params, this.#id);
+  }
+
+  /** Sends what may fail because the page has gone, which is then of no interest. */
+  tell(method: string, params?: object): void {
+    this.send(method, params).catch((error: unknown) => log.debug('Not done:', String(error)));
+  }
+
+  close(): void {
+    this.#connection
+      .send('Target.closeTarget', { targetId: this.targetId })
+      .catch((error: unknown) => log.debug('Not closed:', String(error)));
+  }
+}
+
+export interface BrowserHostOptions {
+  profileDir: string;
+  isHeadless: boolean;
+  debuggingPort: number | undefined;
+  /** Called for each new browser, before its first page loads. */
+  onStart: (connection: BrowserConnection) => void;
+  /** What the browser reports that concerns no page. */
+  onEvent: (method: string, params: BrowserEvent['params']) => void;
+}
+
+/** Runs the browser while there are windows, and opens each page in a window of its own. */
+export class BrowserHost {
+  readonly #options: BrowserHostOptions;
+  readonly #pages = new Map<string, PageSession>();
+  #file: string | undefined;
+  #browser: BrowserProcess | undefined;
+  #isEnding = false;
+  /** Pages open one after another, so that a new window is known to be the awaited one. */
+  #turn: Promise<unknown> = Promise.resolve();
+  #awaited:
+    { options: PageOptions; isFirst: boolean; opened: (page: PageSession) => void } | undefined;
+
+  hasHardwareAcceleration = true;
+  secureDns: string[] = [];
+
+  constructor(options: BrowserHostOptions) {
+    this.#options = options;
+  }
+
+  /** Fails with a `StartError` when the machine has no browser. */
+  get file(): string {
+    return (this.#file ??= findBrowser());
+  }
+
+  get isRunning(): boolean {
+    return this.#browser !== undefined && !this.#isEnding;
+  }
+
+  open(options: PageOptions): Promise<PageSession> {
+    const opened = this.#turn.then(() => this.#open(options));
+    // The next page has its turn whatever became of this one.
+    this.#turn = opened.catch(() => undefined);
+    return opened;
+  }
+
+  /** Asks the browser what doesn't depend on a window. */
+  async ask<T>(method: string): Promise<T> {
+    if (this.#browser && !this.#isEnding) return this.#browser.connection.send<T>(method);
+    // One for this question alone, with a profile of its own: windows may open meanwhile.
+    const browser = this.#spawn(undefined);
+    try {
+      return await browser.connection.send<T>(method);
+    } finally {
+      endBrowser(browser);
+    }
+  }
+
+  /** Empties what the pages' network cache holds. */
+  async clearCache(): Promise<void> {
+    const page = this.isRunning ? [...this.#pages.values()][0] : undefined;
+    if (page) {
+      await page.send('Network.clearBrowserCache');
+      return;
+    }
+    for (const name of ['Cache', 'Code Cache']) {
+      const folder = path.join(this.#options.profileDir, 'Default', name);
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  /** Closes all windows; resolves when the browser has written its files and ended. */
+  async close(): Promise<void> {
+    if (!this.#browser) return;
+    this.#end();
+    await this.#browser?.ended;
+  }
+
+  kill(): void {
+    this.#browser?.kill();
+  }
+
+  async #open(options: PageOptions): Promise<PageSession> {
+    const opener = this.isRunning ? [...this.#pages.values()].at(-1) : undefined;
+    const opened = new Promise<PageSession>((resolve) => {
+      this.#awaited = { options, isFirst: !opener, opened: resolve };
+    });
+    try {
+      if (!opener) return await this.#start(options, opened);
+      await openFrom(opener, options);
+      const page = await Promise.race([opened, sleep(OPEN_TIMEOUT_MS, undefined, { ref: false })]);
+      if (!page) throw new Error('The browser opened no window in time');
+      return page;
+    } finally {
+      this.#awaited = undefined;
+    }
+  }
+
+  async #start(options: PageOptions, opened: Promise<PageSession>): Promise<PageSession> {
+    for (let attempt = 1; ; attempt++) {
+      await this.#browser?.ended;
+      prepareProfile(this.#options.profileDir, {
+        secureDns: this.secureDns,
+        first: { address: EMPTY_PAGE, place: options.place },
+      });
+      const browser = this.#spawn(EMPTY_PAGE);
+      this.#browser = browser;
+      this.#isEnding = false;
+      const ended = browser.ended.then((end) => {
+        this.#forget(browser, end);
+        return end;
+      });
+      this.#options.onStart(browser.connection);
+      const outcome = await Promise.race([opened, ended]);
+      if (outcome instanceof PageSession) return outcome;
+      if (outcome.hasCrashed || attempt === START_ATTEMPTS) {
+        const reason = outcome.output.split('\n').at(-1) || 'it ended at once';
+        throw new StartError(`The browser ${this.file} could not be started: ${reason}`);
+      }
+      await sleep(START_RETRY_MS);
+    }
+  }
+
+  #spawn(address: string | undefined): BrowserProcess {
+    const { profileDir, isHeadless, debuggingPort } = this.#options;
+    const browser = new BrowserProcess({
+      file: this.file,
+      profileDir: address ? profileDir : `${profileDir}-facts`,
+      isHeadless: isHeadless || !address,
+      hasHardwareAcceleration: this.hasHardwareAcceleration,
+      debuggingPort: address ? debuggingPort : undefined,
+      address,
+      onEvent: (event) => this.#receive(browser.connection, event),
+    });
+    if (address) {
+      browser.connection
+        .send('Target.setAutoAttach', {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+          filter: [{ type: 'page' }],
+        })
+        .catch((error: unknown) => log.debug('Not attached:', String(error)));
+    }
+    return browser;
+  }
+
+  #receive(connection: BrowserConnection, { method, params, sessionId }: BrowserEvent): void {
+    if (process.env.DBG) console.error(method, JSON.stringify(params).slice(0, 300));
+    if (sessionId !== undefined) {
+      this.#pages.get(sessionId)?.options.onEvent(method, params);
+    } else if (method === 'Target.attachedToTarget') {
+      this.#attach(connection, params as Attached);
+    } else if (method === 'Target.detachedFromTarget') {
+      this.#detach((params as { sessionId: string }).sessionId);
+    } else {
+      this.#options.onEvent(method, params);
+    }
+  }
+
+  #attach(connection: BrowserConnection, { sessionId, targetInfo }: Attached): void {
+    const awaited = this.#awaited;
+    // A developer's tool may open pages of its own; those that our pages open are unwanted.
+    const isOurs = awaited && (awaited.isFirst || targetInfo.openerId !== undefined);
+    if (!isOurs) {
+      const { targetId } = targetInfo;
+      const [method, params] =
+        targetInfo.openerId === undefined
+          ? (['Target.detachFromTarget', { sessionId }] as const)
+          : (['Target.closeTarget', { targetId }] as const);
+      connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined);
+      connection.send(method, params).catch(() => undefined);
+      return;
+    }
+    this.#awaited = undefined;
+    const ids = { session: sessionId, target: targetInfo.targetId };
+    const page = new PageSession(connection, ids, awaited.options);
+    this.#pages.set(sessionId, page);
+    awaited.options.prepare(page);
+    page.tell('Runtime.runIfWaitingForDebugger');
+    if (awaited.isFirst) page.tell('Page.navigate', { url: awaited.options.address });
+    awaited.opened(page);
+  }
+
+  #detach(sessionId: string): void {
+    const page = this.#pages.get(sessionId);
+    if (!page) return;
+    this.#pages.delete(sessionId);
+    // Without a window some systems' browsers end, others don't.
+    if (this.#pages.size === 0 && !this.#awaited) this.#end();
+    page.options.onGone('closed');
+  }
+
+  #end(): void {
+    if (!this.#browser || this.#isEnding) return;
+    this.#isEnding = true;
+    endBrowser(this.#browser);
+  }
+
+  #forget(browser: BrowserProcess, end: BrowserEnd): void {
+    if (this.#browser !== browser) return;
+    this.#browser = undefined;
+    const pages = [...this.#pages.values()];
+    this.#pages.clear();
+    if (pages.length > 0) log.warn('The browser has ended while windows were open:', end.output);
+    for (const page of pages) page.options.onGone(this.#isEnding ? 'closed' : 'crashed');
+  }
+}
+
+interface Attached {
+  sessionId: string;
+  targetInfo: { targetId: string; openerId?: string };
+}
+
+/** A window that is opened from one without tabs and address bar has none either. */
+async function openFrom(opener: PageSession, { address, place }: PageOptions): Promise<void> {
+  const { x, y, width, height } = place.bounds;
+  const features = ['noopener', 'popup', `width=${width}`, `height=${height}`];
+  if (x !== undefined && y !== undefined) features.push(`left=${x}`, `top=${y}`);
+  const { executionContextId } = await opener.send<{ executionContextId: number }>(
+    'Page.createIsolatedWorld',
+    { frameId: opener.targetId, worldName: OWN_WORLD },
+  );
+  const args = [address, '_blank', features.join()].map((text) => JSON.stringify(text));
+  await opener.send('Runtime.evaluate', {
+    contextId: executionContextId,
+    expression: `void window.open(${args.join()})`,
+    userGesture: true,
+  });
+}
+
+function endBrowser(browser: BrowserProcess): void {
+  // It may have ended by itself with its last window.
+  browser.connection.send('Browser.close').catch(() => undefined);
+}

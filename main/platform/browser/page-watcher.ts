@@ -1,0 +1,90 @@
+/** The function through which the watcher reports; only its own world has it. */
+export const REPORT_FUNCTION = 'tarnwickReport';
+
+/** What the watcher tells of its page and of the window around it. */
+export type PageReport =
+  | { type: 'painted' }
+  | { type: 'focus'; isFocused: boolean }
+  /** The window was moved, resized, minimised or brought back; its place must be asked for. */
+  | { type: 'placed' }
+  | { type: 'screens'; screens: ReportedScreen[] };
+
+export interface ReportedScreen {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
+  isPrimary: boolean;
+}
+
+/** Runs in the program's own world of each page, where the page can neither see nor change it. */
+export const WATCHER = `{
+  const report = (type, details) => ${REPORT_FUNCTION}(JSON.stringify({ type, ...details }));
+
+  new PerformanceObserver((_, observer) => {
+    observer.disconnect();
+    report('painted');
+  }).observe({ type: 'paint', buffered: true });
+
+  const reportFocus = () => report('focus', { isFocused: document.hasFocus() });
+  addEventListener('focus', reportFocus);
+  addEventListener('blur', reportFocus);
+  reportFocus();
+
+  let place = '';
+  const checkPlace = () => {
+    const now = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join();
+    if (now === place) return;
+    place = now;
+    report('placed');
+  };
+  addEventListener('resize', checkPlace);
+  document.addEventListener('visibilitychange', checkPlace);
+  // Nothing tells a page that its window was moved.
+  setInterval(checkPlace, 1000);
+  checkPlace();
+
+  // A file that is dropped where no part of the page takes it would replace the page.
+  for (const type of ['dragover', 'drop']) {
+    addEventListener(type, (event) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
+  }
+
+  // The same for a link that asks for a window of its own.
+  for (const type of ['click', 'auxclick']) {
+    addEventListener(type, (event) => {
+      const link = event.composedPath().find((node) => node.tagName === 'A' && node.href);
+      if (!link || event.button > 1) return;
+      const isElsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+      if (isElsewhere || (link.target && link.target !== '_self')) event.preventDefault();
+    });
+  }
+
+  const reportScreens = (all) => report('screens', {
+    screens: all.map(({ left, top, width, height, availLeft, availTop, availWidth, availHeight, isPrimary }) =>
+      ({ left, top, width, height, availLeft, availTop, availWidth, availHeight, isPrimary })),
+  });
+  const one = () => [{ left: 0, top: 0, ...pick(screen), isPrimary: true }];
+  const pick = ({ width, height, availLeft, availTop, availWidth, availHeight }) =>
+    ({ width, height, availLeft, availTop, availWidth, availHeight });
+  if (window.getScreenDetails) {
+    getScreenDetails().then((details) => {
+      reportScreens(details.screens);
+      details.addEventListener('screenschange', () => reportScreens(details.screens));
+      details.addEventListener('currentscreenchange', () => reportScreens(details.screens));
+    }, () => reportScreens(one()));
+  } else {
+    reportScreens(one());
+  }
+}
+`;
+
+/** Runs in the page's own world, where only the back end opens windows. */
+export const PAGE_GUARD = 'window.open = () => null; undefined';

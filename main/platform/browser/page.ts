@@ -1,0 +1,302 @@
+import { PAGE_LINK } from '../../../bridge/page-transport.ts';
+import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import type { PageServer, ResourceType } from '../page-server.ts';
+import type { SchemeResponse } from '../platform.ts';
+import { OWN_WORLD, type BrowserHost, type PageSession } from './host.ts';
+import { PAGE_GUARD, REPORT_FUNCTION, WATCHER, type PageReport } from './page-watcher.ts';
+import type { Place } from './profile.ts';
+
+const log = createLogger('Windows/Page');
+
+export interface PageEvents {
+  onReport(report: PageReport): void;
+  onPost(text: string): void;
+  onPostSync(text: string): string;
+  /** The page went to another address of its own. */
+  onAddress(address: string): void;
+  onGone(how: 'closed' | 'crashed'): void;
+}
+
+/** A request that the browser holds back until it is told the answer. */
+interface HeldRequest {
+  requestId: string;
+  request: { method: string; url: string; postDataEntries?: { bytes?: string }[] };
+  frameId: string;
+  resourceType: ResourceType;
+}
+
+interface ContextCreated {
+  context: {
+    id: number;
+    uniqueId: string;
+    origin: string;
+    auxData?: { isDefault?: boolean; frameId?: string };
+  };
+}
+
+/**
+ * One page in its window: answers its requests, carries texts to and from it, and keeps every
+ * page that isn't the program's own out of the window and away from the back end.
+ */
+export class Page {
+  readonly #session: PageSession;
+  readonly #server: PageServer;
+  readonly #events: PageEvents;
+  /** Where the program's own script runs; absent while a page loads. */
+  #context: { id: number; uniqueId: string } | undefined;
+  /** Only then may a script of the page run. */
+  #isPrepared: Promise<void> | undefined;
+  #outbox: string[] = [];
+  #isGone = false;
+
+  static async open(
+    host: BrowserHost,
+    options: { address: string; place: Place; colorScheme: string; server: PageServer },
+    events: PageEvents,
+  ): Promise<Page> {
+    let page: Page | undefined;
+    await host.open({
+      address: options.address,
+      place: options.place,
+      prepare: (session) => {
+        page = new Page(session, options.server, events);
+        page.#prepare(options.colorScheme);
+      },
+      onEvent: (method, params) => page!.#receive(method, params),
+      onGone: (how) => {
+        page!.#isGone = true;
+        events.onGone(how);
+      },
+    });
+    return page!;
+  }
+
+  private constructor(session: PageSession, server: PageServer, events: PageEvents) {
+    this.#session = session;
+    this.#server = server;
+    this.#events = events;
+  }
+
+  get isGone(): boolean {
+    return this.#isGone;
+  }
+
+  /** Texts of one turn of the event loop travel together. */
+  post(text: string): void {
+    if (this.#outbox.push(text) === 1) queueMicrotask(() => this.#flush());
+  }
+
+  send<T = unknown>(method: string, params?: object): Promise<T> {
+    return this.#session.send<T>(method, params);
+  }
+
+  tell(method: string, params?: object): void {
+    this.#session.tell(method, params);
+  }
+
+  setColorScheme(scheme: string): void {
+    const features = [{ name: 'prefers-color-scheme', value: scheme }];
+    this.#session.tell('Emulation.setEmulatedMedia', { features });
+  }
+
+  focus(): void {
+    this.#session.tell('Page.bringToFront');
+  }
+
+  close(): void {
+    this.#session.close();
+  }
+
+  #prepare(colorScheme: string): void {
+    const session = this.#session;
+    session.tell('Fetch.enable', {
+      patterns: [
+        { urlPattern: `${PAGE_ORIGIN}/*` },
+        // To keep other pages out of the window.
+        { urlPattern: '*', resourceType: 'Document' },
+      ],
+    });
+    session.tell('Page.enable');
+    session.tell('Runtime.enable');
+    session.tell('Inspector.enable');
+    session.tell('Runtime.addBinding', {
+      name: REPORT_FUNCTION,
+      executionContextName: OWN_WORLD,
+    });
+    this.setColorScheme(colorScheme);
+    this.#isPrepared = session.send('Runtime.addBinding', { name: PAGE_LINK.post }).then(
+      () => undefined,
+      () => undefined,
+    );
+  }
+
+  #flush(): void {
+    const texts = this.#outbox;
+    this.#outbox = [];
+    // Without the page's script there is nobody to hear it.
+    if (!this.#context) return;
+    this.#session.tell('Runtime.evaluate', {
+      uniqueContextId: this.#context.uniqueId,
+      expression: `globalThis.${PAGE_LINK.receive}?.(${JSON.stringify(texts)})`,
+      silent: true,
+    });
+  }
+
+  // oxlint-disable-next-line typescript/no-explicit-any -- as many shapes as the protocol has events
+  #receive(method: string, params: any): void {
+    switch (method) {
+      case 'Fetch.requestPaused':
+        void this.#answer(params as HeldRequest);
+        break;
+      case 'Runtime.bindingCalled':
+        this.#hear(params as { name: string; payload: string; executionContextId: number });
+        break;
+      case 'Runtime.executionContextCreated':
+        this.#enterContext(params as ContextCreated);
+        break;
+      case 'Runtime.executionContextDestroyed':
+        if (this.#context?.id === params.executionContextId) this.#context = undefined;
+        break;
+      case 'Runtime.executionContextsCleared':
+        this.#context = undefined;
+        break;
+      case 'Page.frameNavigated':
+        if (!params.frame.parentId) {
+          this.#arrive(params.frame.url + (params.frame.urlFragment ?? ''));
+        }
+        break;
+      case 'Page.navigatedWithinDocument':
+        if (params.frameId === this.#session.targetId) this.#arrive(params.url);
+        break;
+      case 'Runtime.exceptionThrown':
+        log.error('A page failed:', describeException(params.exceptionDetails));
+        break;
+      case 'Runtime.consoleAPICalled':
+        if (params.type === 'error') log.error(describeConsole(params.args));
+        break;
+      case 'Inspector.targetCrashed':
+        log.error('A page has crashed and is loaded again');
+        this.#session.tell('Page.reload');
+        break;
+    }
+  }
+
+  #enterContext({ context }: ContextCreated): void {
+    const { frameId, isDefault } = context.auxData ?? {};
+    if (!isDefault || frameId !== this.#session.targetId || context.origin !== PAGE_ORIGIN) return;
+    this.#context = { id: context.id, uniqueId: context.uniqueId };
+    this.#session.tell('Runtime.evaluate', {
+      uniqueContextId: context.uniqueId,
+      expression: PAGE_GUARD,
+    });
+    this.#watch().catch((error: unknown) => log.debug('Not watched:', String(error)));
+  }
+
+  async #watch(): Promise<void> {
+    const { executionContextId } = await this.#session.send<{ executionContextId: number }>(
+      'Page.createIsolatedWorld',
+      { frameId: this.#session.targetId, worldName: OWN_WORLD },
+    );
+    await this.#session.send('Runtime.evaluate', {
+      contextId: executionContextId,
+      expression: WATCHER,
+    });
+  }
+
+  /** Every frame could call these functions; only the program's own page is heard. */
+  #hear(call: { name: string; payload: string; executionContextId: number }): void {
+    if (call.name === REPORT_FUNCTION) {
+      this.#events.onReport(JSON.parse(call.payload) as PageReport);
+    } else if (call.executionContextId === this.#context?.id) {
+      this.#events.onPost(call.payload);
+    } else {
+      log.warn('A request of a foreign page was refused');
+    }
+  }
+
+  #arrive(address: string): void {
+    if (address.startsWith(`${PAGE_ORIGIN}/`)) this.#events.onAddress(address);
+  }
+
+  async #answer({ requestId, request, frameId, resourceType }: HeldRequest): Promise<void> {
+    const isOwnFrame = frameId === this.#session.targetId;
+    if (!request.url.startsWith(`${PAGE_ORIGIN}/`)) {
+      // A page may embed a video, but not leave.
+      if (isOwnFrame)
+        this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      else this.#session.tell('Fetch.continueRequest', { requestId });
+      return;
+    }
+    if (!isOwnFrame) {
+      this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
+      return;
+    }
+    const { status, headers, body } = await this.#respond(request, resourceType);
+    if (resourceType !== 'Document') await this.#isPrepared;
+    const allHeaders = { 'x-content-type-options': 'nosniff', ...headers };
+    this.#session.tell('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      responseHeaders: Object.entries(allHeaders).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(body).toString('base64'),
+    });
+  }
+
+  async #respond(
+    request: HeldRequest['request'],
+    resourceType: ResourceType,
+  ): Promise<SchemeResponse> {
+    const path = request.url.slice(PAGE_ORIGIN.length);
+    try {
+      if (path === PAGE_LINK.syncPath && request.method === 'POST') {
+        return { status: 200, body: this.#events.onPostSync(bodyOf(request)) };
+      }
+      if (path.startsWith(PAGE_LINK.filePath) && resourceType !== 'Document') {
+        return { status: 200, body: await this.#pathOfFile(path.slice(PAGE_LINK.filePath.length)) };
+      }
+      return await this.#server.answer({ ...request, resourceType });
+    } catch (error) {
+      log.error(`${request.method} ${path} failed:`, errorMessage(error));
+      return { status: 500, body: 'Error' };
+    }
+  }
+
+  /** The page holds the file under a token; the browser alone knows where it lies. */
+  async #pathOfFile(token: string): Promise<string> {
+    const { result } = await this.#session.send<{ result: { objectId?: string } }>(
+      'Runtime.evaluate',
+      {
+        uniqueContextId: this.#context?.uniqueId,
+        expression: `${PAGE_LINK.heldFile}(${JSON.stringify(token)})`,
+      },
+    );
+    const { objectId } = result;
+    if (!objectId) throw new Error('The page holds no such file');
+    try {
+      const { path } = await this.#session.send<{ path: string }>('DOM.getFileInfo', { objectId });
+      return path;
+    } finally {
+      this.#session.tell('Runtime.releaseObject', { objectId });
+    }
+  }
+}
+
+function bodyOf(request: HeldRequest['request']): string {
+  const parts = (request.postDataEntries ?? []).map(({ bytes }) =>
+    Buffer.from(bytes ?? '', 'base64'),
+  );
+  return Buffer.concat(parts).toString();
+}
+
+function describeException(details: {
+  text: string;
+  exception?: { description?: string };
+}): string {
+  return details.exception?.description ?? details.text;
+}
+
+function describeConsole(args: { value?: unknown; description?: string }[]): string {
+  return args.map(({ value, description }) => description ?? String(value)).join(' ');
+}

@@ -1,0 +1,107 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { platformInfo } from '../../core/platform-info.ts';
+import { BrowserConnection, type BrowserEvent } from './connection.ts';
+
+export interface BrowserOptions {
+  file: string;
+  profileDir: string;
+  isHeadless: boolean;
+  hasHardwareAcceleration: boolean;
+  /** Also opens the debugging protocol on this port of the loopback address. */
+  debuggingPort: number | undefined;
+  /** The first window; without it the browser starts with none. */
+  address: string | undefined;
+  onEvent: (event: BrowserEvent) => void;
+}
+
+export interface BrowserEnd {
+  /** It was not asked to end. */
+  hasCrashed: boolean;
+  /** The last lines that it printed. */
+  output: string;
+}
+
+const KEPT_OUTPUT = 2000;
+
+/** One run of the browser. */
+export class BrowserProcess {
+  readonly connection: BrowserConnection;
+  readonly ended: Promise<BrowserEnd>;
+  readonly #child: ChildProcess;
+
+  constructor(options: BrowserOptions) {
+    const child = spawn(options.file, argumentsOf(options), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      env: environmentOf(process.env),
+    });
+    this.#child = child;
+    this.connection = new BrowserConnection(
+      child.stdio[3] as Writable,
+      child.stdio[4] as Readable,
+      options.onEvent,
+    );
+    let output = '';
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+      output = (output + text).slice(-KEPT_OUTPUT);
+    });
+    this.ended = new Promise((resolve) => {
+      const end = (hasCrashed: boolean): void => {
+        this.connection.close();
+        resolve({ hasCrashed, output: output.trim() });
+      };
+      child.on('exit', (code) => end(code !== 0));
+      child.on('error', (error) => {
+        output = error.message;
+        end(true);
+      });
+    });
+  }
+
+  kill(): void {
+    this.#child.kill('SIGKILL');
+  }
+}
+
+const ARGUMENTS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--noerrdialogs',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication',
+  // Pages store no passwords; the browser's own key would only ask for the keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // Skins are drawn in three dimensions, on machines without a graphics card too.
+  '--enable-unsafe-swiftshader',
+  '--class=tarnwick',
+];
+
+function argumentsOf(options: BrowserOptions): string[] {
+  const args = [...ARGUMENTS, `--user-data-dir=${options.profileDir}`];
+  if (options.isHeadless) args.push('--headless=new', '--screen-info={1920x1080}');
+  if (!options.hasHardwareAcceleration) args.push('--disable-gpu');
+  if (options.debuggingPort !== undefined) {
+    args.push(`--remote-debugging-port=${options.debuggingPort}`);
+  }
+  // The sandbox can't work for root; the second word keeps the browser from a warning in each window.
+  if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
+  args.push(options.address ? `--app=${options.address}` : '--no-startup-window');
+  return args;
+}
+
+function environmentOf(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (!platformInfo.isLinux || env.GTK_THEME) return env;
+  // Until the page has painted, a window shows the desktop theme's background.
+  return { ...env, GTK_THEME: 'Adwaita:dark' };
+}

@@ -1,0 +1,115 @@
+import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import path from 'node:path';
+import { writeTextAtomic } from '../../core/files/atomic.ts';
+import { createLogger } from '../../core/log.ts';
+import type { Bounds } from '../platform.ts';
+
+const log = createLogger('Windows/Profile');
+
+/** Where a window is to appear. Without a position the system chooses one. */
+export interface Place {
+  bounds: Partial<Bounds> & { width: number; height: number };
+  isMaximized: boolean;
+}
+
+export interface ProfileOptions {
+  /** Addresses of DNS over HTTPS; the system's resolver stays the fallback. */
+  secureDns: string[];
+  /** The first window and the address that it opens with. */
+  first: { address: string; place: Place };
+}
+
+type Json = { [name: string]: Json | unknown };
+
+/**
+ * Writes what can't be said on the browser's command line into its profile, before it starts:
+ * a dark frame, so that no window flashes white, and the place of the first window, so that it
+ * doesn't jump there later.
+ */
+export function prepareProfile(profileDir: string, options: ProfileOptions): void {
+  mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
+  removeForeignLock(profileDir);
+  change(path.join(profileDir, 'Default', 'Preferences'), {
+    browser: {
+      theme: { color_scheme: DARK, color_scheme2: DARK },
+      app_window_placement: placementOf(options.first),
+    },
+    extensions: { theme: { system_theme: BROWSER_THEME } },
+    credentials_enable_service: false,
+    translate: { enabled: false },
+  });
+  change(path.join(profileDir, 'Local State'), {
+    dns_over_https: {
+      mode: options.secureDns.length > 0 ? 'automatic' : 'off',
+      templates: options.secureDns.join(' '),
+    },
+  });
+}
+
+const DARK = 2;
+const BROWSER_THEME = 0;
+
+function placementOf({ address, place }: ProfileOptions['first']): Json {
+  const { x, y, width, height } = place.bounds;
+  if (x === undefined || y === undefined) return {};
+  return {
+    // The browser names a window's place after the address that it opened with.
+    [`_${address.slice(address.indexOf(':') + 1)}`]: {
+      left: x,
+      top: y,
+      right: x + width,
+      bottom: y + height,
+      maximized: place.isMaximized,
+    },
+  };
+}
+
+/** Lays the values over those of the file. The browser fills in what is missing. */
+function change(file: string, values: Json): void {
+  let stored: Json = {};
+  try {
+    stored = JSON.parse(readFileSync(file, 'utf8')) as Json;
+  } catch {
+    // The profile is new, or the browser will make the file anew.
+  }
+  const before = JSON.stringify(stored);
+  const after = JSON.stringify(merge(stored, values));
+  if (after === before) return;
+  try {
+    writeTextAtomic(file, after);
+  } catch (error) {
+    log.warn('The profile of the windows could not be written:', error);
+  }
+}
+
+function merge(stored: Json, values: Json): Json {
+  const merged = { ...stored };
+  for (const [name, value] of Object.entries(values)) {
+    merged[name] = isRecord(value)
+      ? merge(isRecord(merged[name]) ? merged[name] : {}, value)
+      : value;
+  }
+  return merged;
+}
+
+function isRecord(value: unknown): value is Json {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/**
+ * A browser that crashed while the machine had another name leaves a lock that no later one
+ * dares to take. Only this copy of the program uses the profile, so it can go.
+ */
+function removeForeignLock(profileDir: string): void {
+  let owner: string;
+  try {
+    owner = readlinkSync(path.join(profileDir, 'SingletonLock'));
+  } catch {
+    return;
+  }
+  if (owner.slice(0, owner.lastIndexOf('-')) === hostname()) return;
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(path.join(profileDir, name), { force: true });
+  }
+}

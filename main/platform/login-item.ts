@@ -1,0 +1,157 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import type { PlatformName } from '../core/platform-info.ts';
+
+export interface LoginItem {
+  openAtLogin: boolean;
+  args: string[];
+}
+
+/** What the system starts when the user logs in. Each kind keeps one command under a name. */
+export interface LoginItems {
+  /** The stored command, as a list of a file and its arguments. */
+  read(name: string): string[] | undefined;
+  write(name: string, command: string[]): void;
+  remove(name: string): void;
+}
+
+export function systemLoginItems(platform: PlatformName, env: NodeJS.ProcessEnv): LoginItems {
+  switch (platform) {
+    case 'win32':
+      return new RegistryLoginItems();
+    case 'darwin':
+      return new FileLoginItems(path.join(homedir(), 'Library', 'LaunchAgents'), LAUNCH_AGENT);
+    case 'linux': {
+      const config = env.XDG_CONFIG_HOME || path.join(homedir(), '.config');
+      return new FileLoginItems(path.join(config, 'autostart'), DESKTOP_ENTRY);
+    }
+  }
+}
+
+interface FileFormat {
+  extension: string;
+  format(name: string, command: string[]): string;
+  parse(text: string): string[] | undefined;
+}
+
+export class FileLoginItems implements LoginItems {
+  readonly #folder: string;
+  readonly #format: FileFormat;
+
+  constructor(folder: string, format: FileFormat) {
+    this.#folder = folder;
+    this.#format = format;
+  }
+
+  read(name: string): string[] | undefined {
+    try {
+      return this.#format.parse(readFileSync(this.#file(name), 'utf8'));
+    } catch {
+      // There is none.
+      return undefined;
+    }
+  }
+
+  write(name: string, command: string[]): void {
+    mkdirSync(this.#folder, { recursive: true });
+    writeFileSync(this.#file(name), this.#format.format(name, command));
+  }
+
+  remove(name: string): void {
+    rmSync(this.#file(name), { force: true });
+  }
+
+  #file(name: string): string {
+    return path.join(this.#folder, name + this.#format.extension);
+  }
+}
+
+/** The freedesktop form: https://specifications.freedesktop.org/desktop-entry-spec/latest/exec-variables.html */
+export const DESKTOP_ENTRY: FileFormat = {
+  extension: '.desktop',
+  format: (_name, command) =>
+    [
+      '[Desktop Entry]',
+      'Type=Application',
+      'Name=Tarnwick',
+      `Exec=${command.map(quoteExec).join(' ')}`,
+      'X-GNOME-Autostart-enabled=true',
+      '',
+    ].join('\n'),
+  parse: (text) => {
+    const line = /^Exec=(.*)$/m.exec(text)?.[1];
+    return line?.match(/"(?:[^"\\]|\\.)*"/g)?.map(unquoteExec);
+  },
+};
+
+// Two rules apply at once: those of a quoted argument and, around them, those of a value.
+function quoteExec(arg: string): string {
+  const quoted = arg.replaceAll(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
+  return `"${quoted.replaceAll('\\', '\\\\')}"`;
+}
+
+function unquoteExec(quoted: string): string {
+  const value = quoted.slice(1, -1).replaceAll('\\\\', '\\');
+  return value.replaceAll('%%', '%').replaceAll(/\\(["`$\\])/g, '$1');
+}
+
+export const LAUNCH_AGENT: FileFormat = {
+  extension: '.plist',
+  format: (name, command) => `<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0"><dict>
+<key>Label</key><string>${escapeXml(name)}</string>
+<key>RunAtLoad</key><true/>
+<key>ProgramArguments</key><array>
+${command.map((arg) => `<string>${escapeXml(arg)}</string>`).join('\n')}
+</array>
+</dict></plist>
+`,
+  parse: (text) => {
+    const list = /<array>([\s\S]*)<\/array>/.exec(text)?.[1] ?? '';
+    return [...list.matchAll(/<string>([\s\S]*?)<\/string>/g)].map(([, arg]) => unescapeXml(arg!));
+  },
+};
+
+function escapeXml(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+}
+
+function unescapeXml(text: string): string {
+  return text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+}
+
+const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`;
+
+class RegistryLoginItems implements LoginItems {
+  read(name: string): string[] | undefined {
+    const line = reg('query', RUN_KEY, '/v', name)?.match(/REG_SZ\s+(.*)/)?.[1];
+    return line?.match(/"[^"]*"/g)?.map((arg) => arg.slice(1, -1));
+  }
+
+  write(name: string, command: string[]): void {
+    // No path or argument of this program can hold a quotation mark on Windows.
+    const line = command.map((arg) => `"${arg}"`).join(' ');
+    const done = reg('add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', line, '/f');
+    if (done === undefined) throw new Error('The registry refused the login item');
+  }
+
+  remove(name: string): void {
+    reg('delete', RUN_KEY, '/v', name, '/f');
+  }
+}
+
+/** Undefined when the entry doesn't exist or the change is refused. */
+function reg(...args: string[]): string | undefined {
+  try {
+    return execFileSync('reg.exe', args, {
+      encoding: 'utf8',
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,125 @@
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { customAddress, PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
+import { errorCode } from '../core/errors.ts';
+import { safeJoinInside } from '../core/files/safe-paths.ts';
+import { createLogger } from '../core/log.ts';
+import type { SchemeResponse } from './platform.ts';
+
+const log = createLogger('Windows/Pages');
+
+const CONTENT_TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+};
+
+/** Pages run nothing but the program's own scripts, and talk to nobody but the back end. */
+const CONTENT_SECURITY_POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' https: data: blob:",
+  "media-src 'self' https: data: blob:",
+  "font-src 'self' data:",
+  "connect-src 'self' data: blob:",
+  "worker-src 'self' blob:",
+  // Videos in descriptions.
+  'frame-src https:',
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+].join('; ');
+
+/** What a request of a page is for, in the browser's words. */
+export type ResourceType = 'Document' | 'Script' | 'Stylesheet' | 'Image' | 'Fetch' | (string & {});
+
+export interface PageRequest {
+  method: string;
+  url: string;
+  resourceType: ResourceType;
+}
+
+/** Answers the pages' origin: the program's own files, and the addresses of custom schemes. */
+export class PageServer {
+  readonly #pagesDir: string;
+  readonly #iconFile: string | undefined;
+  readonly #schemes = new Map<string, (url: string) => Promise<SchemeResponse>>();
+
+  constructor(options: { pagesDir: string; iconFile?: string | undefined }) {
+    this.#pagesDir = options.pagesDir;
+    this.#iconFile = options.iconFile;
+  }
+
+  handleScheme(scheme: string, handler: (url: string) => Promise<SchemeResponse>): void {
+    this.#schemes.set(scheme, handler);
+  }
+
+  async answer({ method, url, resourceType }: PageRequest): Promise<SchemeResponse> {
+    if (method !== 'GET' && method !== 'HEAD') return refusal(405, 'Method not allowed');
+    const custom = customAddress(url);
+    // What players and websites give may be shown and read, but never run.
+    if (custom && !['Image', 'Media', 'Fetch', 'XHR', 'Font', 'Other'].includes(resourceType)) {
+      return refusal(403, 'Forbidden');
+    }
+    return custom ? this.#askScheme(custom) : this.#readPageFile(url, resourceType);
+  }
+
+  async #askScheme(custom: { scheme: string; address: string }): Promise<SchemeResponse> {
+    const handler = this.#schemes.get(custom.scheme);
+    if (!handler) return refusal(404, 'Not found');
+    try {
+      return await handler(custom.address);
+    } catch (error) {
+      log.error(`${custom.scheme} handler failed:`, error);
+      return refusal(500, 'Error');
+    }
+  }
+
+  async #readPageFile(url: string, resourceType: ResourceType): Promise<SchemeResponse> {
+    if (!url.startsWith(`${PAGE_ORIGIN}/`)) return refusal(403, 'Forbidden');
+    let file: string;
+    try {
+      const name = decodeURIComponent(new URL(url).pathname.slice(1));
+      file =
+        name === 'favicon.ico' && this.#iconFile
+          ? this.#iconFile
+          : safeJoinInside(this.#pagesDir, name);
+    } catch {
+      return refusal(403, 'Forbidden');
+    }
+    const extension = path.extname(file).toLowerCase();
+    // A picture or script that stood alone in a window would be a page without a policy.
+    if (resourceType === 'Document' && extension !== '.html') return refusal(403, 'Forbidden');
+    try {
+      return {
+        status: 200,
+        headers: {
+          'content-type': CONTENT_TYPES[extension] ?? 'application/octet-stream',
+          ...(extension === '.html' ? { 'content-security-policy': CONTENT_SECURITY_POLICY } : {}),
+        },
+        body: await readFile(file),
+      };
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') log.warn(`${file} can't be read:`, error);
+      return refusal(404, 'Not found');
+    }
+  }
+}
+
+function refusal(status: number, body: string): SchemeResponse {
+  return { status, headers: { 'content-type': 'text/plain' }, body };
+}

@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process';
+
+/**
+ * The arguments of this run for the next one, which was not started to hide or to start an
+ * instance.
+ */
+export function argumentsForRelaunch(args: string[]): string[] {
+  return args.filter(
+    (arg, at) =>
+      arg !== '--hidden' &&
+      arg !== '--launch-instance' &&
+      !arg.startsWith('--launch-instance=') &&
+      args[at - 1] !== '--launch-instance',
+  );
+}
+
+/** Runs on its own: process id to wait for, program, its arguments. */
+const WAITER = `
+const [pid, file, ...args] = process.argv.slice(1);
+const isRunning = () => {
+  try {
+    process.kill(Number(pid), 0);
+    return true;
+  } catch (error) {
+    return error.code === 'EPERM';
+  }
+};
+const timer = setInterval(() => {
+  if (isRunning()) return;
+  clearInterval(timer);
+  require('node:child_process').spawn(file, args, { detached: true, stdio: 'ignore' }).unref();
+}, 50);
+`;
+
+/** Starts a program once this process has ended. */
+export function startAfterEnd(file: string, args: string[]): void {
+  const waiter = spawn(process.execPath, ['-e', WAITER, String(process.pid), file, ...args], {
+    detached: true,
+    stdio: 'ignore',
+    windowsHide: true,
+  });
+  waiter.unref();
+}

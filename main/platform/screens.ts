@@ -1,0 +1,61 @@
+import { readFileSync } from 'node:fs';
+import { writeJsonAtomic } from '../core/files/atomic.ts';
+import { createLogger } from '../core/log.ts';
+import type { ReportedScreen } from './browser/page-watcher.ts';
+import { Emitter } from './emitter.ts';
+import type { Display, Screens, Unsubscribe } from './platform.ts';
+
+const log = createLogger('Windows/Screens');
+
+/**
+ * The displays, as the pages report them. Until the first page has, those of the last run count:
+ * a window's place is decided before any page is open.
+ */
+export class DesktopScreens implements Screens {
+  readonly #file: string;
+  readonly #events = new Emitter<{ change: () => void }>();
+  #displays: Display[];
+
+  constructor(file: string) {
+    this.#file = file;
+    this.#displays = this.#load();
+  }
+
+  list(): Display[] {
+    return this.#displays;
+  }
+
+  onChange(listener: () => void): Unsubscribe {
+    return this.#events.on('change', listener);
+  }
+
+  update(screens: ReportedScreen[]): void {
+    const displays = screens.map((screen) => ({
+      bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+      workArea: {
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      },
+      isPrimary: screen.isPrimary,
+    }));
+    if (JSON.stringify(displays) === JSON.stringify(this.#displays)) return;
+    this.#displays = displays;
+    try {
+      writeJsonAtomic(this.#file, displays);
+    } catch (error) {
+      log.warn('The displays could not be remembered:', error);
+    }
+    this.#events.emit('change');
+  }
+
+  #load(): Display[] {
+    try {
+      return JSON.parse(readFileSync(this.#file, 'utf8')) as Display[];
+    } catch {
+      // The first run knows none.
+      return [];
+    }
+  }
+}

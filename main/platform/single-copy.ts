@@ -1,0 +1,151 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import net from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { StartError } from '../core/errors.ts';
+import { writeTextAtomic } from '../core/files/atomic.ts';
+import { createLogger } from '../core/log.ts';
+import { platformInfo } from '../core/platform-info.ts';
+
+const log = createLogger('Startup/SingleCopy');
+
+/** How long a second copy waits for a first one that starts or ends at this moment. */
+const PATIENCE_MS = 10_000;
+const RETRY_MS = 100;
+const ANSWER_MS = 3_000;
+const MAX_MESSAGE = 1024 * 1024;
+/** The systems' limit for a socket's path, less a margin. */
+const MAX_SOCKET_FOLDER = 80;
+
+const CONFIRMED = 'received\n';
+const SQLITE_BUSY = 5;
+
+/**
+ * Sees to it that one copy of the program works in a folder. The lock is the system's own lock on
+ * a file, which goes with its process however that ends. The holder listens on a socket or pipe
+ * for the arguments of later copies; where it listens stands in a file that only its user can read.
+ */
+export class SingleCopy {
+  readonly #lockFile: string;
+  readonly #addressFile: string;
+  readonly #patience: number;
+  #lock: DatabaseSync | undefined;
+  #server: net.Server | undefined;
+  #socketFolder: string | undefined;
+
+  constructor(folder: string, options: { patience?: number } = {}) {
+    this.#lockFile = path.join(folder, 'copy.lock');
+    this.#addressFile = path.join(folder, 'copy.address');
+    this.#patience = options.patience ?? PATIENCE_MS;
+  }
+
+  /** Answers false once another copy has taken over the arguments. */
+  async take(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
+    const deadline = performance.now() + this.#patience;
+    for (;;) {
+      if (this.#tryLock()) {
+        await this.#listen(onSecondCopy);
+        return true;
+      }
+      if (await this.#handOver(args)) return false;
+      if (performance.now() > deadline) {
+        throw new StartError(
+          'Tarnwick is already running but does not answer. End it, then start it again.',
+        );
+      }
+      await sleep(RETRY_MS);
+    }
+  }
+
+  release(): void {
+    this.#server?.close();
+    if (this.#socketFolder) rmSync(this.#socketFolder, { recursive: true, force: true });
+    rmSync(this.#addressFile, { force: true });
+    this.#lock?.close();
+    this.#lock = undefined;
+  }
+
+  #tryLock(): boolean {
+    const lock = new DatabaseSync(this.#lockFile, { timeout: 0 });
+    try {
+      lock.exec('BEGIN EXCLUSIVE');
+      this.#lock = lock;
+      return true;
+    } catch (error) {
+      lock.close();
+      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
+      throw error;
+    }
+  }
+
+  async #listen(onSecondCopy: (args: string[]) => void): Promise<void> {
+    const server = net.createServer((socket) => receive(socket, onSecondCopy));
+    const address = this.#newAddress();
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(address, resolve);
+    });
+    server.unref();
+    this.#server = server;
+    writeTextAtomic(this.#addressFile, address, { mode: 0o600 });
+  }
+
+  /** Nobody else can guess the name of the pipe, or enter the folder of the socket. */
+  #newAddress(): string {
+    if (platformInfo.isWindows) return String.raw`\\.\pipe\tarnwick-${randomUUID()}`;
+    const temporary = tmpdir().length > MAX_SOCKET_FOLDER ? '/tmp' : tmpdir();
+    this.#socketFolder = mkdtempSync(path.join(temporary, 'tarnwick-'));
+    return path.join(this.#socketFolder, 'copy');
+  }
+
+  async #handOver(args: string[]): Promise<boolean> {
+    let address: string;
+    try {
+      address = readFileSync(this.#addressFile, 'utf8');
+    } catch {
+      // The other copy has only just started.
+      return false;
+    }
+    return await send(address, args);
+  }
+}
+
+function receive(socket: net.Socket, onSecondCopy: (args: string[]) => void): void {
+  let text = '';
+  socket.setEncoding('utf8');
+  socket.on('error', (error) => log.debug('A second copy went away:', error.message));
+  socket.on('data', (chunk: string) => {
+    text += chunk;
+    if (text.length > MAX_MESSAGE) socket.destroy();
+    if (!text.endsWith('\n')) return;
+    const args = parseArguments(text);
+    socket.end(args ? CONFIRMED : '');
+    if (args) onSecondCopy(args);
+  });
+}
+
+function parseArguments(text: string): string[] | undefined {
+  try {
+    const args: unknown = JSON.parse(text);
+    if (Array.isArray(args) && args.every((arg) => typeof arg === 'string')) return args;
+  } catch {
+    // Said below.
+  }
+  log.warn('A second copy sent something else than its arguments');
+  return undefined;
+}
+
+function send(address: string, args: string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    let answer = '';
+    const socket = net.connect(address, () => socket.write(`${JSON.stringify(args)}\n`));
+    socket.setTimeout(ANSWER_MS, () => socket.destroy());
+    socket.setEncoding('utf8').on('data', (chunk: string) => (answer += chunk));
+    // The address of a copy that has ended: the next attempt takes the lock or finds a new one.
+    socket.on('error', () => undefined);
+    socket.on('close', () => resolve(answer === CONFIRMED));
+  });
+}

@@ -1,0 +1,3 @@
+export async function systemColorScheme(): Promise<'light' | 'dark'> {
+  return 'dark';
+}

@@ -1,0 +1,324 @@
+import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
+import { errorMessage } from '../core/errors.ts';
+import { createLogger } from '../core/log.ts';
+import type { BrowserHost } from './browser/host.ts';
+import type { PageReport, ReportedScreen } from './browser/page-watcher.ts';
+import { Page } from './browser/page.ts';
+import { Emitter } from './emitter.ts';
+import type { PageServer } from './page-server.ts';
+import type {
+  Bounds,
+  PlatformWindow,
+  Support,
+  Unsubscribe,
+  WindowEvents,
+  WindowOptions,
+} from './platform.ts';
+
+const log = createLogger('Windows/Window');
+
+/** A browser that crashes again so soon would go on crashing. */
+const RECOVERY_PAUSE_MS = 60_000;
+/** While the user still drags the window's edge, nothing pulls against it. */
+const GROW_DELAY_MS = 400;
+
+/** The surroundings of a window, the same for all. */
+export interface WindowSurroundings {
+  host: BrowserHost;
+  server: PageServer;
+  colorScheme(): string;
+  onPost(window: PlatformWindow, text: string): void;
+  onPostSync(window: PlatformWindow, text: string): string;
+  onScreens(screens: ReportedScreen[]): void;
+  onDestroyed(window: PlatformWindow): void;
+}
+
+interface BrowserBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+/**
+ * A window outlives its page: a browser can't hide one, so a hidden window has none, and showing
+ * it opens the page anew, at the same place and address.
+ */
+export class DesktopWindow implements PlatformWindow {
+  readonly id: number;
+  readonly #options: WindowOptions;
+  readonly #surroundings: WindowSurroundings;
+  readonly #events = new Emitter<WindowEvents>();
+  #address: string;
+  #page: Page | undefined;
+  #browserWindowId: number | undefined;
+  #bounds: Partial<Bounds> & { width: number; height: number };
+  #isVisible = false;
+  #isMinimized = false;
+  #isMaximized = false;
+  #isFocused = false;
+  #isDestroyed = false;
+  #wasReady = false;
+  #lastCrash = -Infinity;
+  #growing: NodeJS.Timeout | undefined;
+
+  constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
+    this.id = id;
+    this.#options = options;
+    this.#surroundings = surroundings;
+    const query = new URLSearchParams(options.query).toString();
+    this.#address = `${PAGE_ORIGIN}/${options.page}${query && `?${query}`}`;
+    const { x, y, width, height } = options;
+    this.#bounds = x === undefined || y === undefined ? { width, height } : { x, y, width, height };
+  }
+
+  get isVisible(): boolean {
+    return this.#isVisible;
+  }
+  get isMinimized(): boolean {
+    return this.#isMinimized;
+  }
+  get isMaximized(): boolean {
+    return this.#isMaximized;
+  }
+  get isFocused(): boolean {
+    return this.#isFocused;
+  }
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  show(options = { focus: true }): void {
+    if (this.#isDestroyed) return;
+    if (this.#isVisible) {
+      if (options.focus) this.focus();
+      return;
+    }
+    this.#isVisible = true;
+    void this.#open();
+  }
+
+  hide(): void {
+    this.#leave();
+    const page = this.#page;
+    // First, so that its end isn't taken for the user's wish.
+    this.#page = undefined;
+    this.#browserWindowId = undefined;
+    page?.close();
+  }
+
+  focus(): void {
+    this.#page?.focus();
+  }
+
+  close(): void {
+    if (this.#isDestroyed || this.#isPrevented()) return;
+    this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#isDestroyed) return;
+    this.hide();
+    this.#isDestroyed = true;
+    this.#events.emit('closed');
+    this.#surroundings.onDestroyed(this);
+  }
+
+  minimize(): void {
+    this.#isMinimized = true;
+    this.#setBrowserBounds({ windowState: 'minimized' });
+  }
+
+  maximize(): void {
+    this.#isMaximized = true;
+    this.#setBrowserBounds({ windowState: 'maximized' });
+  }
+
+  restore(): void {
+    if (this.#isMinimized) this.#isMinimized = false;
+    else this.#isMaximized = false;
+    this.#setBrowserBounds({ windowState: this.#isMaximized ? 'maximized' : 'normal' });
+  }
+
+  getBounds(): Bounds {
+    return { x: 0, y: 0, ...this.#bounds };
+  }
+
+  setBounds(bounds: Bounds): void {
+    this.#bounds = { ...bounds };
+    const { x: left, y: top, width, height } = bounds;
+    this.#setBrowserBounds({ left, top, width, height });
+  }
+
+  /** Browsers show no progress of their pages there. */
+  setProgress(): Support {
+    return 'not-supported';
+  }
+
+  post(text: string): void {
+    this.#page?.post(text);
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
+    return this.#events.on(event, listener);
+  }
+
+  setColorScheme(scheme: string): void {
+    this.#page?.setColorScheme(scheme);
+  }
+
+  /** Runs a script in the page as if the user had just clicked there. */
+  async run(expression: string): Promise<void> {
+    if (!this.#page) throw new Error('The window has no page');
+    const { exceptionDetails } = await this.#page.send<{
+      exceptionDetails?: { exception?: { description?: string } };
+    }>('Runtime.evaluate', { expression, awaitPromise: true, userGesture: true });
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? 'The page could not do it');
+    }
+  }
+
+  async #open(): Promise<void> {
+    const { host, server, colorScheme, onPost, onPostSync } = this.#surroundings;
+    const options = {
+      address: this.#address,
+      place: { bounds: this.#bounds, isMaximized: this.#isMaximized },
+      colorScheme: colorScheme(),
+      server,
+    };
+    let page: Page | undefined;
+    try {
+      page = await Page.open(host, options, {
+        onReport: (report) => page === this.#page && this.#hear(report),
+        onPost: (text) => onPost(this, text),
+        onPostSync: (text) => onPostSync(this, text),
+        onAddress: (address) => (this.#address = address),
+        onGone: (how) => page && page === this.#page && this.#losePage(how),
+      });
+    } catch (error) {
+      log.error('A window could not be opened:', error);
+      // Without a window nobody would see it anywhere else.
+      console.error(errorMessage(error));
+      this.destroy();
+      return;
+    }
+    // Hidden meanwhile, or hidden and shown again.
+    if (!this.#isVisible || this.#page) {
+      page.close();
+      return;
+    }
+    this.#page = page;
+    if (page.isGone) this.#losePage('closed');
+    else this.#takePlace(page).catch((error: unknown) => log.debug('No place:', error));
+  }
+
+  /** The user has closed the window, or the browser has ended without being asked. */
+  #losePage(how: 'closed' | 'crashed'): void {
+    this.#page = undefined;
+    if (how === 'crashed' && performance.now() - this.#lastCrash > RECOVERY_PAUSE_MS) {
+      // A game may be running: the program must not end because of this.
+      this.#lastCrash = performance.now();
+      void this.#open();
+      return;
+    }
+    if (this.#isPrevented()) this.#leave();
+    else this.destroy();
+  }
+
+  #isPrevented(): boolean {
+    let isPrevented = false;
+    this.#events.emit('closeRequested', { prevent: () => (isPrevented = true) });
+    return isPrevented;
+  }
+
+  #leave(): void {
+    clearTimeout(this.#growing);
+    this.#isVisible = false;
+    this.#isMinimized = false;
+    this.#setFocused(false);
+  }
+
+  #setFocused(isFocused: boolean): void {
+    if (this.#isFocused === isFocused) return;
+    this.#isFocused = isFocused;
+    this.#events.emit(isFocused ? 'focused' : 'blurred');
+  }
+
+  #hear(report: PageReport): void {
+    switch (report.type) {
+      case 'painted':
+        if (this.#wasReady) return;
+        this.#wasReady = true;
+        this.#events.emit('ready');
+        break;
+      case 'focus':
+        this.#setFocused(report.isFocused);
+        break;
+      case 'placed':
+        this.#readPlace().catch((error: unknown) => log.debug('No place:', error));
+        break;
+      case 'screens':
+        this.#surroundings.onScreens(report.screens);
+        break;
+    }
+  }
+
+  /** The browser may have put the window elsewhere, or made it in another size. */
+  async #takePlace(page: Page): Promise<void> {
+    const wanted = this.#bounds;
+    const { windowId, bounds } = await page.send<{ windowId: number; bounds: BrowserBounds }>(
+      'Browser.getWindowForTarget',
+    );
+    this.#browserWindowId = windowId;
+    if (this.#isMaximized) {
+      if (bounds.windowState !== 'maximized') this.maximize();
+    } else if (
+      bounds.width !== wanted.width ||
+      bounds.height !== wanted.height ||
+      (wanted.x !== undefined && (bounds.left !== wanted.x || bounds.top !== wanted.y))
+    ) {
+      const position = wanted.x === undefined ? {} : { left: wanted.x, top: wanted.y };
+      this.#setBrowserBounds({ ...position, width: wanted.width, height: wanted.height });
+    }
+    await this.#readPlace();
+  }
+
+  async #readPlace(): Promise<void> {
+    if (!this.#page || this.#browserWindowId === undefined) return;
+    const page = this.#page;
+    const { bounds } = await page.send<{ bounds: BrowserBounds }>('Browser.getWindowBounds', {
+      windowId: this.#browserWindowId,
+    });
+    if (page !== this.#page) return;
+    this.#isMinimized = bounds.windowState === 'minimized';
+    if (this.#isMinimized) return;
+    const before = this.#bounds;
+    const wasMaximized = this.#isMaximized;
+    const { left: x, top: y, width, height } = bounds;
+    this.#isMaximized = bounds.windowState === 'maximized';
+    this.#bounds = { x, y, width, height };
+    if (before.x !== x || before.y !== y) this.#events.emit('moved');
+    if (before.width !== width || before.height !== height || wasMaximized !== this.#isMaximized) {
+      this.#events.emit('resized');
+    }
+    this.#keepMinimumSize();
+  }
+
+  /** No browser knows a smallest size of a window: one that was made too small grows again. */
+  #keepMinimumSize(): void {
+    clearTimeout(this.#growing);
+    const { width, height } = this.#bounds;
+    const { minWidth, minHeight } = this.#options;
+    if (this.#isMaximized || (width >= minWidth && height >= minHeight)) return;
+    this.#growing = setTimeout(() => {
+      const size = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+      this.#setBrowserBounds(size);
+    }, GROW_DELAY_MS);
+  }
+
+  #setBrowserBounds(bounds: Partial<BrowserBounds>): void {
+    if (this.#browserWindowId === undefined) return;
+    this.#page?.tell('Browser.setWindowBounds', { windowId: this.#browserWindowId, bounds });
+  }
+}

@@ -1,0 +1,100 @@
+import type { BrowserHost } from './browser/host.ts';
+import { Emitter } from './emitter.ts';
+import type { PageServer } from './page-server.ts';
+import type {
+  PlatformWindow,
+  SchemeResponse,
+  Unsubscribe,
+  WindowOptions,
+  Windows,
+} from './platform.ts';
+import type { DesktopScreens } from './screens.ts';
+import { systemColorScheme } from './system-theme.ts';
+import { DesktopWindow, type WindowSurroundings } from './window.ts';
+
+type ThemeSource = Parameters<Windows['setThemeSource']>[0];
+
+export class DesktopWindows implements Windows {
+  readonly #host: BrowserHost;
+  readonly #server: PageServer;
+  readonly #windows = new Set<DesktopWindow>();
+  readonly #events = new Emitter<{ created: (window: PlatformWindow) => void }>();
+  readonly #surroundings: WindowSurroundings;
+  #lastId = 0;
+  #colorScheme = 'dark';
+  #answerPost: (window: PlatformWindow, text: string) => void = () => undefined;
+  #answerPostSync: (window: PlatformWindow, text: string) => string = () => {
+    throw new Error('Nobody answers yet');
+  };
+
+  constructor(options: {
+    host: BrowserHost;
+    server: PageServer;
+    screens: DesktopScreens;
+    onAllClosed: () => void;
+  }) {
+    this.#host = options.host;
+    this.#server = options.server;
+    this.#surroundings = {
+      host: options.host,
+      server: options.server,
+      colorScheme: () => this.#colorScheme,
+      onPost: (window, text) => this.#answerPost(window, text),
+      onPostSync: (window, text) => this.#answerPostSync(window, text),
+      onScreens: (screens) => options.screens.update(screens),
+      onDestroyed: (window) => {
+        this.#windows.delete(window as DesktopWindow);
+        if (this.#windows.size === 0) options.onAllClosed();
+      },
+    };
+  }
+
+  create(options: WindowOptions): DesktopWindow {
+    const window = new DesktopWindow(++this.#lastId, options, this.#surroundings);
+    this.#windows.add(window);
+    this.#events.emit('created', window);
+    return window;
+  }
+
+  list(): DesktopWindow[] {
+    return [...this.#windows];
+  }
+
+  onCreated(listener: (window: PlatformWindow) => void): Unsubscribe {
+    return this.#events.on('created', listener);
+  }
+
+  onPost(listener: (window: PlatformWindow, text: string) => void): void {
+    this.#answerPost = listener;
+  }
+
+  onPostSync(listener: (window: PlatformWindow, text: string) => string): void {
+    this.#answerPostSync = listener;
+  }
+
+  handleScheme(scheme: string, handler: (url: string) => Promise<SchemeResponse>): void {
+    this.#server.handleScheme(scheme, handler);
+  }
+
+  setThemeSource(source: ThemeSource): void {
+    if (source !== 'system') this.#setColorScheme(source);
+    else void systemColorScheme().then((scheme) => this.#setColorScheme(scheme));
+  }
+
+  disableHardwareAcceleration(): void {
+    this.#host.hasHardwareAcceleration = false;
+  }
+
+  setSecureDns(resolvers: string[]): void {
+    this.#host.secureDns = resolvers;
+  }
+
+  clearCache(): Promise<void> {
+    return this.#host.clearCache();
+  }
+
+  #setColorScheme(scheme: string): void {
+    this.#colorScheme = scheme;
+    for (const window of this.#windows) window.setColorScheme(scheme);
+  }
+}
