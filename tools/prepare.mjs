@@ -23,7 +23,10 @@ export function fail(line) {
 /** What must be there before anything else runs; names what is missing. */
 export function prepare() {
   if (!existsSync(node)) fail('Some packages are missing. Install them with: npm ci');
-  if (!findBrowser()) installBrowser();
+  if (!missingBrowser()) return;
+  if (process.getuid?.() === 0 && isDebian()) installBrowser();
+  const missing = missingBrowser();
+  if (missing) fail(missing);
 }
 
 /** Answers the exit code; a signal counts as a failure. */
@@ -75,30 +78,22 @@ function newest(file) {
   return Math.max(stat.mtimeMs, ...readdirSync(file).map((name) => newest(path.join(file, name))));
 }
 
-function findBrowser() {
-  // The same search as the program's own, which needs the newer Node.js.
-  const { status } = spawnSync(node, [path.join(root, 'tools/find-browser.ts')], {
-    stdio: 'ignore',
-  });
-  return status === 0;
+/** Answers what is missing, in the program's own words. */
+function missingBrowser() {
+  // The program's own search needs the newer Node.js.
+  const search = [path.join(root, 'tools/find-browser.ts')];
+  const { status, stderr } = spawnSync(node, search, { encoding: 'utf8' });
+  return status === 0 ? undefined : stderr.trim();
 }
 
 function installBrowser() {
-  const command = 'apt-get install -y chromium';
-  if (process.platform !== 'linux') {
-    fail('No browser was found. Install Chromium, Google Chrome or Microsoft Edge.');
-  }
-  if (process.getuid() !== 0 || !isDebian()) {
-    fail(`No browser was found. Install Chromium, for example with: sudo ${command}`);
-  }
   console.log('Installing Chromium, which draws the windows...');
-  const quiet = {
+  const options = {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   };
-  spawnSync('apt-get', ['update', '-q'], quiet);
-  const { status } = spawnSync('apt-get', ['install', '-y', '-q', 'chromium'], quiet);
-  if (status !== 0 || !findBrowser()) fail(`Chromium could not be installed. Try: ${command}`);
+  spawnSync('apt-get', ['update', '-q'], options);
+  spawnSync('apt-get', ['install', '-y', '-q', 'chromium'], options);
 }
 
 function isDebian() {
