@@ -1,0 +1,31 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+
+/**
+ * Measures parts of the program against a plain baseline: those that are named, or all.
+ * `npm run bench -- download files`
+ */
+const folder = path.join(import.meta.dirname, 'bench');
+const all = readdirSync(folder)
+  .filter((file) => file.endsWith('.ts'))
+  .map((file) => path.basename(file, '.ts'));
+const names = process.argv.length > 2 ? process.argv.slice(2) : all;
+
+const unknown = names.filter((name) => !all.includes(name));
+if (unknown.length > 0) {
+  console.error(`There is no ${unknown.join(', ')}; there are: ${all.join(', ')}`);
+  process.exit(1);
+}
+
+// Set before the program's modules load: what they write must not reach the player's own folder.
+const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-bench-'));
+process.env.TARNWICK_HOME = home;
+try {
+  for (const name of names) {
+    const { run } = (await import(`./bench/${name}.ts`)) as { run: () => Promise<void> };
+    await run();
+  }
+} finally {
+  rmSync(home, { recursive: true });
+}

@@ -1,0 +1,10 @@
+// Ends with code 0 when the program will find a browser for its windows, else says what to install.
+import { errorMessage } from '../main/core/errors.ts';
+import { findBrowser } from '../main/platform/browser/find.ts';
+
+try {
+  findBrowser();
+} catch (error) {
+  console.error(errorMessage(error));
+  process.exitCode = 1;
+}
