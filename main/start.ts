@@ -23,6 +23,7 @@ import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import { createMainWindow, focusMainWindow, showMainWindow } from './core/windows/main-window.ts';
 import { registerAppWindowIpc } from './core/windows/requests.ts';
 import { TrayManager } from './core/windows/tray.ts';
+import { registerVersionsIpc } from './gamefiles/versions/requests.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
 
@@ -145,6 +146,7 @@ function registerRequests(): void {
   registerUpdaterIpc(getUpdateManager());
   registerDataDirIpc();
   registerAccountIpc();
+  registerVersionsIpc();
 }
 
 function quit(): void {

@@ -10,3 +10,10 @@ export class VersionManagerError extends Error {
     this.code = code;
   }
 }
+
+export function noVersionSource(gameType: string): VersionManagerError {
+  return new VersionManagerError(
+    'MANIFEST_FETCH_FAILED',
+    `No manifest source for game type: ${gameType}`,
+  );
+}

@@ -9,6 +9,7 @@ interface Loader {
   library: string;
   mappings: string;
   gameVersions: string[];
+  idSuffix?: string;
   /** Added to a game version's id where the loader builds on changed descriptions. */
   parentSuffix?: string;
 }
@@ -48,6 +49,7 @@ const LOADERS = {
     library: 'net.fabricmc:fabric-loader',
     mappings: 'net.ornithemc:calamus-intermediary-gen2',
     gameVersions: ['1.12.2'],
+    idSuffix: '-ornithe-gen2',
     parentSuffix: '-vanilla',
   },
 } satisfies Record<string, Loader>;
@@ -102,7 +104,7 @@ function profileOf(loader: Loader, game: string, version: string, repository: st
   const isQuilt = loader.library.startsWith('org.quiltmc');
   const url = `${repository}/`;
   return {
-    id: `${isQuilt ? 'quilt' : 'fabric'}-loader-${version}-${game}`,
+    id: `${isQuilt ? 'quilt' : 'fabric'}-loader-${version}-${game}${loader.idSuffix ?? ''}`,
     inheritsFrom: game + (loader.parentSuffix ?? ''),
     type: 'release',
     time: '2023-12-20T10:00:00+0000',

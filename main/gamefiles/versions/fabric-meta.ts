@@ -1,0 +1,153 @@
+import type {
+  ModdedVersionEntry,
+  ModdedVersionList,
+  VersionManifest,
+} from '../../../bridge/records/versions.ts';
+import { endpointTable, ORNITHE_INTERMEDIARY_GENERATION } from '../../core/endpoints.ts';
+import { fetchJson } from '../../core/network/fetch-with-retry.ts';
+import { noVersionSource } from '../version-manager-error.ts';
+
+/** Where a Fabric-like loader publishes its versions, and how their ids are formed. */
+export interface FabricMetaConfig {
+  versionsUrl: string;
+  /** The part of the addresses that names the loader. */
+  loaderRoute: string;
+  loaderIdPrefix: string;
+  idSuffix?: string;
+  parentManifest?: ParentManifest;
+  /** Where the service lists newer libraries for old game versions. */
+  libraryUpgradesRoute?: string;
+}
+
+/** A list of changed game versions on which a loader builds instead of the game's own. */
+export interface ParentManifest {
+  url: string;
+  /** Tells the changed versions' ids from the game's. */
+  idSuffix: string;
+  cacheName: string;
+}
+
+/** So many of the newest, for every game version. */
+const OFFERED_LOADERS = 15;
+
+const ORNITHE_GENERATION = `gen${ORNITHE_INTERMEDIARY_GENERATION}`;
+
+const CONFIGS: ReadonlyMap<string, () => FabricMetaConfig> = new Map([
+  ['fabric', () => serviceAt(endpointTable.FABRIC_META_BASE_URL)],
+  ['legacy-fabric', () => serviceAt(endpointTable.LEGACY_FABRIC_META_BASE_URL)],
+  ['babric', () => serviceAt(endpointTable.BABRIC_META_BASE_URL)],
+  [
+    'quilt',
+    () => ({ ...serviceAt(endpointTable.QUILT_META_BASE_URL), loaderIdPrefix: 'quilt-loader' }),
+  ],
+  ['ornithe', ornitheConfig],
+]);
+
+/** Fails for a game type that no such service serves. */
+export function fabricMetaConfig(gameType: string): FabricMetaConfig {
+  const config = CONFIGS.get(gameType);
+  if (!config) throw noVersionSource(gameType);
+  return config();
+}
+
+/** Those that build on a list of their own. */
+export function configsWithParentManifest(): (FabricMetaConfig & {
+  parentManifest: ParentManifest;
+})[] {
+  return [...CONFIGS.values()].flatMap((config) => {
+    const { parentManifest, ...rest } = config();
+    return parentManifest ? [{ ...rest, parentManifest }] : [];
+  });
+}
+
+/** Address of the version description for a game version with a loader version. */
+export function fabricMetaProfileUrl(
+  gameType: string,
+  gameVersion: string,
+  loaderVersion: string,
+): string {
+  return profileUrl(fabricMetaConfig(gameType), gameVersion, loaderVersion);
+}
+
+export function fabricMetaVersionId(
+  { loaderIdPrefix, idSuffix = '' }: FabricMetaConfig,
+  gameVersion: string,
+  loaderVersion: string,
+): string {
+  return `${loaderIdPrefix}-${loaderVersion}-${gameVersion}${idSuffix}`;
+}
+
+/** The newest loader version for a game version, if there is any. */
+export async function latestFabricMetaLoader(
+  gameType: string,
+  gameVersion: string,
+): Promise<string | undefined> {
+  const config = fabricMetaConfig(gameType);
+  const address = `${loaderUrl(config)}/${encodeURIComponent(gameVersion)}`;
+  const builds = await fetchJson<{ loader: { version: string } }[]>(address);
+  return builds[0]?.loader.version;
+}
+
+/** Every game version with the newest loaders. The times come from the list of parent versions. */
+export async function listFabricMetaVersions(
+  config: FabricMetaConfig,
+  parents: VersionManifest,
+): Promise<ModdedVersionList> {
+  const [games, loaders] = await Promise.all([
+    fetchJson<{ version: string; stable: boolean }[]>(`${config.versionsUrl}/game`),
+    fetchJson<{ version: string }[]>(loaderUrl(config)),
+  ]);
+  const offered = loaders.slice(0, OFFERED_LOADERS);
+  const parentById = new Map(parents.versions.map((parent) => [parent.id, parent]));
+
+  const versions = games.flatMap((game) => {
+    const { time = '', releaseTime = '' } = parentById.get(game.version) ?? {};
+    return offered.map((loader): ModdedVersionEntry => ({
+      id: fabricMetaVersionId(config, game.version, loader.version),
+      type: game.stable ? 'release' : 'snapshot',
+      url: profileUrl(config, game.version, loader.version),
+      time,
+      releaseTime,
+      minecraft: game.version,
+      mcversion: game.version,
+      loader: loader.version,
+      recommended: false,
+      installMethod: 0,
+    }));
+  });
+  return { supportedVersions: games.map((game) => game.version), versions };
+}
+
+function loaderUrl({ versionsUrl, loaderRoute }: FabricMetaConfig): string {
+  return `${versionsUrl}/${loaderRoute}`;
+}
+
+function profileUrl(config: FabricMetaConfig, gameVersion: string, loaderVersion: string): string {
+  const [game, loader] = [gameVersion, loaderVersion].map(encodeURIComponent);
+  return `${loaderUrl(config)}/${game}/${loader}/profile/json`;
+}
+
+/** Most services differ in nothing but their address. */
+function serviceAt(base: string): FabricMetaConfig {
+  return {
+    versionsUrl: `${base}/versions`,
+    loaderRoute: 'loader',
+    loaderIdPrefix: 'fabric-loader',
+  };
+}
+
+function ornitheConfig(): FabricMetaConfig {
+  const parents = `${endpointTable.ORNITHE_MC_VERSIONS_BASE_URL}/${ORNITHE_GENERATION}`;
+  return {
+    versionsUrl: `${endpointTable.ORNITHE_META_BASE_URL}/versions/${ORNITHE_GENERATION}`,
+    loaderRoute: 'fabric-loader',
+    loaderIdPrefix: 'fabric-loader',
+    idSuffix: `-ornithe-${ORNITHE_GENERATION}`,
+    parentManifest: {
+      url: `${parents}/version_manifest.json`,
+      idSuffix: '-vanilla',
+      cacheName: 'ornithe-vanilla',
+    },
+    libraryUpgradesRoute: 'libraries',
+  };
+}

@@ -1,0 +1,99 @@
+import semver from 'semver';
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { fetchJson } from '../../core/network/fetch-with-retry.ts';
+import type { LoaderBuild } from './loader-build.ts';
+
+const log = createLogger('Version/Forge');
+
+/** From these builds on the installers have their first and their second form. */
+const FIRST_FORMAT_SINCE = '7.8.0.684';
+const SECOND_FORMAT_SINCE = '14.23.5.2851';
+
+/** Their installers don't work. */
+const BROKEN: ReadonlySet<string> = new Set([
+  '1.12.2-14.23.5.2851',
+  '1.6.1-8.9.0.749',
+  '1.6.1-8.9.0.751',
+  '1.6.4-9.11.1.960',
+  '1.6.4-9.11.1.961',
+  '1.6.4-9.11.1.963',
+  '1.6.4-9.11.1.964',
+]);
+
+/** Builds by game version, as "<game version>-<loader version>", oldest first. */
+type ForgeMetadata = Record<string, string[]>;
+type Promotions = Record<string, string>;
+
+/** The builds for one game version, newest first. Empty when the list can't be had. */
+export async function listForgeVersions(gameVersion: string): Promise<LoaderBuild[]> {
+  try {
+    const builds = await fetchForgeBuilds();
+    return builds.filter((build) => build.mcVersion === gameVersion);
+  } catch (error) {
+    log.error('Failed to list Forge versions:', errorMessage(error));
+    return [];
+  }
+}
+
+/** All builds, newest first. Fails when the list can't be had, so that no stored one is lost. */
+export async function listAllForgeVersions(): Promise<LoaderBuild[]> {
+  try {
+    return await fetchForgeBuilds();
+  } catch (error) {
+    log.error('Failed to list all Forge versions:', errorMessage(error));
+    throw error;
+  }
+}
+
+/** Newest first. */
+export function buildForgeBuilds(metadata: ForgeMetadata, promotions: Promotions): LoaderBuild[] {
+  const builds: LoaderBuild[] = [];
+  let format: 0 | 1 | 2 = 0;
+  for (const mcVersion of Object.keys(metadata).sort(compareGameVersions)) {
+    const recommended = promotions[`${mcVersion}-recommended`];
+    for (const raw of metadata[mcVersion] ?? []) {
+      const loaderVersion = loaderVersionOf(raw);
+      if (loaderVersion === FIRST_FORMAT_SINCE) format = 1;
+      if (loaderVersion === SECOND_FORMAT_SINCE) format = 2;
+      // Older builds have no installer.
+      if (format === 0 || BROKEN.has(raw)) continue;
+      builds.push({
+        raw,
+        loaderVersion,
+        mcVersion,
+        stable: true,
+        format,
+        installerUrl: `${endpointTable.FORGE_MAVEN_BASE}/${raw}/forge-${raw}-installer.jar`,
+        loader: 'forge',
+        recommended: recommended === loaderVersion,
+      });
+    }
+  }
+  return builds.toReversed();
+}
+
+async function fetchForgeBuilds(): Promise<LoaderBuild[]> {
+  const base = endpointTable.FORGE_FILES_BASE;
+  const [metadata, { promos = {} }] = await Promise.all([
+    fetchJson<ForgeMetadata>(`${base}/maven-metadata.json`),
+    fetchJson<{ promos?: Promotions }>(`${base}/promotions_slim.json`).catch((error: unknown) => {
+      log.warn('Failed to fetch Forge promotions, continuing without:', errorMessage(error));
+      return { promos: {} };
+    }),
+  ]);
+  return buildForgeBuilds(metadata, promos);
+}
+
+/** The second part of "1.7.10-10.13.4.1614-1.7.10". */
+function loaderVersionOf(raw: string): string {
+  return raw.split('-')[1] ?? raw;
+}
+
+const { compare: compareNaturally } = new Intl.Collator('en', { numeric: true });
+
+function compareGameVersions(a: string, b: string): number {
+  const [left, right] = [semver.coerce(a), semver.coerce(b)];
+  return left && right ? semver.compare(left, right) : compareNaturally(a, b);
+}

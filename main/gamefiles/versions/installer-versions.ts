@@ -1,0 +1,32 @@
+import type { ModdedVersionEntry, ModdedVersionList } from '../../../bridge/records/versions.ts';
+import { listAllForgeVersions } from './forge-builds.ts';
+import type { LoaderBuild } from './loader-build.ts';
+import { listAllNeoForgeVersions } from './neoforge-builds.ts';
+
+/** Every build of a loader whose versions are made by its installer. Fails without the network. */
+export async function installerVersionList(
+  loader: LoaderBuild['loader'],
+): Promise<ModdedVersionList> {
+  const builds = await (loader === 'forge' ? listAllForgeVersions() : listAllNeoForgeVersions());
+  return {
+    supportedVersions: [...new Set(builds.map((build) => build.mcVersion))],
+    versions: builds.map(entryOf),
+  };
+}
+
+function entryOf(build: LoaderBuild): ModdedVersionEntry {
+  const { loader, loaderVersion, mcVersion } = build;
+  return {
+    id: `${mcVersion}-${loader}-${loaderVersion}`,
+    type: build.stable ? 'release' : 'snapshot',
+    url: '',
+    time: '',
+    releaseTime: '',
+    minecraft: mcVersion,
+    mcversion: mcVersion,
+    loader: loaderVersion,
+    recommended: build.recommended ?? false,
+    installMethod: 1,
+    installerUrl: build.installerUrl,
+  };
+}

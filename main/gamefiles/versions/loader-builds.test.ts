@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { buildForgeBuilds } from './forge-builds.ts';
+import { neoForgeGameVersion } from './neoforge-builds.ts';
+
+test('Forge builds get the form of their installer from where they stand in the whole list', () => {
+  const builds = buildForgeBuilds(
+    {
+      '1.12.2': ['1.12.2-14.23.5.2847', '1.12.2-14.23.5.2851', '1.12.2-14.23.5.2859'],
+      '1.7.10': ['1.7.10-10.13.4.1614-1.7.10'],
+      '1.7.10_pre4': ['1.7.10_pre4-10.12.2.1149-prerelease'],
+      '1.5.2': ['1.5.2-7.8.0.683', '1.5.2-7.8.0.684'],
+      '1.13.2': ['1.13.2-25.0.9'],
+    },
+    { '1.7.10-recommended': '10.13.4.1614', '1.12.2-latest': '14.23.5.2859' },
+  );
+  expect(builds.map((build) => [build.raw, build.format, build.recommended])).toEqual([
+    ['1.13.2-25.0.9', 2, false],
+    // Build 2851 itself has a broken installer.
+    ['1.12.2-14.23.5.2859', 2, false],
+    ['1.12.2-14.23.5.2847', 1, false],
+    ['1.7.10_pre4-10.12.2.1149-prerelease', 1, false],
+    ['1.7.10-10.13.4.1614-1.7.10', 1, true],
+    ['1.5.2-7.8.0.684', 1, false],
+  ]);
+});
+
+test.each([
+  ['20.4.80-beta', '1.20.4'],
+  ['21.0.5', '1.21'],
+  ['26.1.0.3', '26.1'],
+  ['26.1.2.7-beta', '26.1.2'],
+])('NeoForge %s is for %s', (version, gameVersion) => {
+  expect(neoForgeGameVersion(version)).toBe(gameVersion);
+});
+
+test.each([
+  ['next', 'Invalid NeoForge version: next'],
+  ['20', 'NeoForge version missing minor component: 20'],
+  ['26.1', 'NeoForge version missing hotfix component: 26.1'],
+])('NeoForge %s is no version', (version, message) => {
+  expect(() => neoForgeGameVersion(version)).toThrow(message);
+});

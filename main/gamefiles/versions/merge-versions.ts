@@ -1,0 +1,82 @@
+import type { LibraryEntry, VersionJson } from '../../../bridge/records/version-json.ts';
+import { mavenGroupArtifact } from '../libraries/maven.ts';
+import { argumentLists } from './legacy-arguments.ts';
+
+/** Libraries that hold the same classes under another name: the first pushes the second out. */
+export const CLASSPATH_ALIASES: Readonly<Record<string, string>> = {
+  'org.ow2.asm:asm': 'org.ow2.asm:asm-all',
+};
+
+/** What a version takes from the one that it extends, unless it says something itself. */
+const INHERITED = [
+  'type',
+  'time',
+  'releaseTime',
+  'mainClass',
+  'assets',
+  'assetIndex',
+  'javaVersion',
+  'logging',
+  'data',
+  'processors',
+] as const satisfies (keyof VersionJson)[];
+
+/** One description of a version and the one that it extends, which must be merged itself. */
+export function mergeVersions(parent: VersionJson, child: VersionJson): VersionJson {
+  const merged: VersionJson = {
+    ...definedFields(parent),
+    ...definedFields(child),
+    id: child.id,
+    jar: child.jar ?? parent.jar ?? parent.id,
+    ...mergeArguments(parent, child),
+    libraries: mergeLibraries(parent.libraries ?? [], child.libraries ?? []),
+  };
+  if (parent.downloads || child.downloads) {
+    merged.downloads = { ...parent.downloads, ...child.downloads };
+  }
+  return merged;
+}
+
+function definedFields(version: VersionJson): Partial<VersionJson> {
+  const fields = INHERITED.map((name) => [name, version[name]] as const);
+  return Object.fromEntries(fields.filter(([, value]) => value != null));
+}
+
+function mergeArguments(
+  parent: VersionJson,
+  child: VersionJson,
+): Pick<VersionJson, 'arguments' | 'minecraftArguments'> {
+  // The old form holds all arguments of the game, so the child's replaces the parent's.
+  if (child.minecraftArguments !== undefined) {
+    return { minecraftArguments: child.minecraftArguments };
+  }
+  if (!child.arguments) {
+    const { arguments: lists, minecraftArguments } = parent;
+    return { ...(lists ? { arguments: lists } : minecraftArguments && { minecraftArguments }) };
+  }
+  // A list of today only holds what the child adds, also to a parent with the old form.
+  const inherited = argumentLists(parent);
+  const own = child.arguments;
+  const joined = (name: keyof typeof own) => [...(inherited[name] ?? []), ...(own[name] ?? [])];
+  return {
+    arguments: {
+      game: joined('game'),
+      jvm: joined('jvm'),
+      'default-user-jvm': joined('default-user-jvm'),
+    },
+  };
+}
+
+/** The child's copy of a library wins: the parent's stays listed but leaves the class path. */
+function mergeLibraries(parent: LibraryEntry[], child: LibraryEntry[]): LibraryEntry[] {
+  const onClasspath = child
+    .filter((library) => library.includeInClasspath !== false)
+    .map((library) => mavenGroupArtifact(library.name));
+  const taken = new Set(onClasspath.flatMap((key) => [key, CLASSPATH_ALIASES[key] ?? key]));
+  const inherited = parent.map((library) =>
+    taken.has(mavenGroupArtifact(library.name))
+      ? { ...library, includeInClasspath: false }
+      : library,
+  );
+  return [...child, ...inherited];
+}

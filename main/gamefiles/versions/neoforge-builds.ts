@@ -1,0 +1,100 @@
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { FetchError } from '../../core/network/fetch-error.ts';
+import { fetchText } from '../../core/network/fetch-with-retry.ts';
+import type { LoaderBuild } from './loader-build.ts';
+
+const log = createLogger('Version/NeoForge');
+
+/** The first builds, for this game version only, lie under the name of the loader's ancestor. */
+const FIRST_GAME_VERSION = '1.20.1';
+
+/** Their installers don't work. */
+const BROKEN: ReadonlySet<string> = new Set(['1.20.1-47.1.7', '47.1.82']);
+
+type Artifact = 'forge' | 'neoforge';
+const ARTIFACTS: readonly Artifact[] = ['forge', 'neoforge'];
+
+/** The builds for one game version, newest first. Those that can't be had are missing. */
+export async function listNeoForgeVersions(gameVersion: string): Promise<LoaderBuild[]> {
+  const lists = await Promise.all(
+    ARTIFACTS.map((artifact) =>
+      fetchBuilds(artifact).catch((error: unknown) => {
+        log.error('Failed to list NeoForge versions:', errorMessage(error));
+        return [];
+      }),
+    ),
+  );
+  return lists
+    .flat()
+    .filter((build) => build.mcVersion === gameVersion)
+    .toReversed();
+}
+
+/** All builds, newest first. Fails when a part can't be had, so that no stored list is lost. */
+export async function listAllNeoForgeVersions(): Promise<LoaderBuild[]> {
+  try {
+    return (await Promise.all(ARTIFACTS.map(fetchBuilds))).flat().toReversed();
+  } catch (error) {
+    log.error('Failed to list all NeoForge versions:', errorMessage(error));
+    throw error;
+  }
+}
+
+/** The game version of a NeoForge version: "20.4.80-beta" is for 1.20.4, "26.1.0.3" for 26.1. */
+export function neoForgeGameVersion(version: string): string {
+  const [first = '', second, third] = version.replace(/-beta$/, '').split('.');
+  if (!/^\d+$/.test(first)) throw new Error(`Invalid NeoForge version: ${version}`);
+  if (Number(first) < 26) {
+    if (second === undefined) {
+      throw new Error(`NeoForge version missing minor component: ${version}`);
+    }
+    return second === '0' ? `1.${first}` : `1.${first}.${second}`;
+  }
+  if (second === undefined || third === undefined) {
+    throw new Error(`NeoForge version missing hotfix component: ${version}`);
+  }
+  return third === '0' ? `${first}.${second}` : `${first}.${second}.${third}`;
+}
+
+/** Oldest first. */
+async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
+  const folder = `${endpointTable.NEOFORGE_MAVEN_BASE}/${artifact}`;
+  const document = await fetchText(`${folder}/maven-metadata.xml`).catch((error: unknown) => {
+    // The repository answers so for an artifact that it doesn't have (any more).
+    if (error instanceof FetchError && error.status === 404) return '';
+    throw error;
+  });
+  return versionsIn(document).flatMap((raw): LoaderBuild[] => {
+    const mcVersion = BROKEN.has(raw) ? undefined : gameVersionOf(artifact, raw);
+    if (mcVersion === undefined) return [];
+    return [
+      {
+        raw,
+        loaderVersion: artifact === 'forge' ? raw.replace(/^1\.20\.1-/, '') : raw,
+        mcVersion,
+        stable: !raw.endsWith('-beta'),
+        format: 2,
+        installerUrl: `${folder}/${raw}/${artifact}-${raw}-installer.jar`,
+        loader: 'neoforge',
+      },
+    ];
+  });
+}
+
+function gameVersionOf(artifact: Artifact, raw: string): string | undefined {
+  if (artifact === 'forge') return FIRST_GAME_VERSION;
+  try {
+    return neoForgeGameVersion(raw);
+  } catch (error) {
+    log.warn(`Skipping unparseable version ${raw}:`, errorMessage(error));
+    return undefined;
+  }
+}
+
+/** The versions that a Maven repository lists in its metadata. */
+function versionsIn(document: string): string[] {
+  const list = /<versions>(.*?)<\/versions>/s.exec(document)?.[1] ?? '';
+  return [...list.matchAll(/<version>(.*?)<\/version>/gs)].map((match) => match[1]!.trim());
+}

@@ -1,0 +1,49 @@
+import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { AssetIndexReference, VersionJson } from '../../../bridge/records/version-json.ts';
+import { isSafeName } from '../../core/files/names.ts';
+import { followVersionChain, readVersionFile, versionJsonPath } from './version-folders.ts';
+
+/** Versions in the game folder of another launcher, which may name folders as it likes. */
+
+export async function findVersionJsonPath(
+  gameDir: string,
+  id: string,
+): Promise<string | undefined> {
+  if (!isSafeName(id)) return undefined;
+  const versionsDir = path.join(gameDir, 'versions');
+  const usual = versionJsonPath(id, versionsDir);
+  if (existsSync(usual)) return usual;
+  // Without a folder of versions there is none.
+  for (const name of await readdir(versionsDir).catch(() => [])) {
+    const file = versionJsonPath(name, versionsDir);
+    if ((await readVersionFile(file))?.id === id) return file;
+  }
+  return undefined;
+}
+
+/** The first asset index that a version, or one that it extends, names. */
+export async function findAssetIndexInChain(
+  gameDir: string,
+  id: string,
+): Promise<AssetIndexReference | undefined> {
+  for await (const { version } of chainIn(gameDir, id)) {
+    if (version.assetIndex) return version.assetIndex;
+  }
+  return undefined;
+}
+
+/** The id at the end of the chain, whether or not its description is there. */
+export async function rootOfVersionChain(gameDir: string, id: string): Promise<string> {
+  let root = id;
+  for await (const { version } of chainIn(gameDir, id)) root = version.inheritsFrom ?? root;
+  return root;
+}
+
+function chainIn(gameDir: string, id: string) {
+  return followVersionChain(id, async (next): Promise<VersionJson | undefined> => {
+    const file = await findVersionJsonPath(gameDir, next);
+    return file === undefined ? undefined : readVersionFile(file);
+  });
+}

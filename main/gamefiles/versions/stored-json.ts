@@ -1,0 +1,54 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage } from '../../core/errors.ts';
+import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { renameReplacing } from '../../core/files/move.ts';
+import { createLimiter } from '../../core/limiter.ts';
+import { createLogger } from '../../core/log.ts';
+
+const log = createLogger('Version/Cache');
+
+// Two writers of one file would meet in its temporary file.
+const oneAtATime = createLimiter(1);
+
+/** Keeps a copy of something fetched. Without it the network is needed next time, nothing worse. */
+export async function storeJson(file: string, value: unknown): Promise<void> {
+  const temporary = file + TEMP_SUFFIX;
+  await oneAtATime(async () => {
+    try {
+      await mkdir(path.dirname(file), { recursive: true });
+      await writeFile(temporary, JSON.stringify(value, null, 2), { flush: true });
+      await renameReplacing(temporary, file);
+    } catch (error) {
+      log.warn(`Failed to cache JSON at ${file}:`, errorMessage(error));
+      await rm(temporary, { force: true }).catch(() => {
+        // Overwritten by the next copy.
+      });
+    }
+  });
+}
+
+/** The copy, when it is usable. One that isn't goes, so that it can't fail a second time. */
+export async function readStoredJson<T>(
+  file: string,
+  isUsable: (value: unknown) => value is T,
+): Promise<T | undefined> {
+  let text: string;
+  try {
+    text = await readFile(file, 'utf8');
+  } catch {
+    // Mostly because nothing was ever stored.
+    return undefined;
+  }
+  try {
+    const value: unknown = JSON.parse(text);
+    if (isUsable(value)) return value;
+    log.warn(`Invalid JSON cache shape at ${file}, removing`);
+  } catch (error) {
+    log.warn(`Corrupt JSON cache at ${file}, removing:`, errorMessage(error));
+  }
+  await rm(file, { force: true }).catch((error: unknown) => {
+    log.warn(`Failed to remove ${file}:`, errorMessage(error));
+  });
+  return undefined;
+}

@@ -1,0 +1,256 @@
+import path from 'node:path';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import type {
+  ModdedVersionList,
+  VersionEntry,
+  VersionManifest,
+} from '../../../bridge/records/versions.ts';
+import { getGameTypeFamily } from '../../../bridge/game-types.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
+import { isSafeName } from '../../core/files/names.ts';
+import { createLogger } from '../../core/log.ts';
+import { fetchJson } from '../../core/network/fetch-with-retry.ts';
+import { MANIFESTS_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import { service } from '../../core/service.ts';
+import { noVersionSource, VersionManagerError } from '../version-manager-error.ts';
+import {
+  configsWithParentManifest,
+  fabricMetaConfig,
+  listFabricMetaVersions,
+  type FabricMetaConfig,
+} from './fabric-meta.ts';
+import { installerVersionList } from './installer-versions.ts';
+import { VERSION_JSON_TRANSFORMS } from './ornithe.ts';
+import { readStoredJson, storeJson } from './stored-json.ts';
+import {
+  hasLocalVersion,
+  isVersionJson,
+  LOCAL_VERSION_SCHEME,
+  markVersionManaged,
+  versionJsonPath,
+} from './version-folders.ts';
+
+const log = createLogger('Version/Cache');
+
+const LIST_LIFETIME_MS = 5 * 60 * 1000;
+const VERSION_LIFETIME_MS = 60 * 60 * 1000;
+
+/** Where a version description can be had. Every entry of a version list is one. */
+export type VersionSource = Pick<VersionEntry, 'url' | 'sha1'> & { id?: string };
+
+export interface CacheOptions {
+  /** Goes past the copies in memory and on disk. */
+  refresh?: boolean;
+}
+
+/**
+ * The versions that can be installed, and the description of each. What was fetched once serves
+ * from memory for a while, and from disk whenever the network fails.
+ */
+export class VersionCache {
+  readonly #versionsDir: string;
+  readonly #manifestsDir: string;
+  readonly #manifests: Remembered<VersionManifest>;
+  readonly #parentManifests: Remembered<VersionManifest>;
+  readonly #loaderLists: Remembered<ModdedVersionList>;
+  readonly #versions: Remembered<VersionJson>;
+
+  constructor(options: { versionsDir: string; manifestsDir: string; now?: () => number }) {
+    const { versionsDir, manifestsDir, now = Date.now } = options;
+    this.#versionsDir = versionsDir;
+    this.#manifestsDir = manifestsDir;
+    this.#manifests = new Remembered(LIST_LIFETIME_MS, now);
+    this.#parentManifests = new Remembered(LIST_LIFETIME_MS, now);
+    this.#loaderLists = new Remembered(LIST_LIFETIME_MS, now);
+    this.#versions = new Remembered(VERSION_LIFETIME_MS, now);
+  }
+
+  /** The game's own versions. */
+  getVanillaManifest(options?: CacheOptions): Promise<VersionManifest> {
+    return this.#manifests.get('vanilla', options, () =>
+      this.#fetchList('vanilla', isVersionManifest, () =>
+        fetchJson(endpointTable.VANILLA_MANIFEST_URL),
+      ),
+    );
+  }
+
+  /** The game's own versions as they were last fetched, without asking the network. */
+  readStoredManifest(): Promise<VersionManifest | undefined> {
+    return readStoredJson(path.join(this.#manifestsDir, 'vanilla.json'), isVersionManifest);
+  }
+
+  /** The same as it was last fetched, without a request. */
+  readStoredManifest(): Promise<VersionManifest | undefined> {
+    return readStoredJson(this.#listFile('vanilla'), isVersionManifest);
+  }
+
+  /** The versions on which those of a Fabric-like loader build. */
+  getParentManifest({ parentManifest }: FabricMetaConfig): Promise<VersionManifest> {
+    if (!parentManifest) return this.getVanillaManifest();
+    const { cacheName, url } = parentManifest;
+    return this.#parentManifests.get(cacheName, {}, () =>
+      this.#fetchList(cacheName, isVersionManifest, () => fetchJson(url)),
+    );
+  }
+
+  /** The changed game version that an id such as "1.12.2-vanilla" stands for. */
+  async findSyntheticParent(id: string): Promise<VersionSource | undefined> {
+    for (const config of configsWithParentManifest()) {
+      const { idSuffix } = config.parentManifest;
+      if (!id.endsWith(idSuffix)) continue;
+      const { versions } = await this.getParentManifest(config);
+      const entry = versions.find((version) => version.id + idSuffix === id);
+      if (entry) return { url: entry.url, ...(entry.sha1 && { sha1: entry.sha1 }), id };
+    }
+    return undefined;
+  }
+
+  /** The versions of a mod loader. */
+  async getModdedManifest(gameType: string, options?: CacheOptions): Promise<ModdedVersionList> {
+    const fetchVersions = this.#loaderSource(gameType);
+    return this.#loaderLists.get(gameType, options, () =>
+      this.#fetchList(gameType, isLoaderList, fetchVersions),
+    );
+  }
+
+  /**
+   * The description of a version. Given an id, the copy on disk wins over the network, and what is
+   * fetched takes that id. With `refresh` the copy is replaced, but only by a good description.
+   */
+  getVersionJson(source: VersionSource, options: CacheOptions = {}): Promise<VersionJson> {
+    const { url, sha1, id } = source;
+    return this.#versions.get(`${sha1 ?? url} ${id ?? ''}`, options, async () => {
+      const isLocal = url.startsWith(LOCAL_VERSION_SCHEME);
+      const stored = options.refresh && !isLocal ? undefined : await this.readStoredVersion(id);
+      if (stored) return stored;
+      try {
+        if (isLocal) throw new Error('The version is not on this machine');
+        return await this.#fetchVersion(source);
+      } catch (error) {
+        const fallback =
+          id === undefined && !options.refresh && (await this.readStoredVersion(idInUrl(url)));
+        if (fallback) return fallback;
+        const message = `Failed to fetch version JSON from ${url}`;
+        throw new VersionManagerError('VERSION_JSON_FETCH_FAILED', message, error);
+      }
+    });
+  }
+
+  /** The description on disk. A damaged one is removed, so that the next request fetches it. */
+  async readStoredVersion(id: string | undefined): Promise<VersionJson | undefined> {
+    if (id === undefined || !isSafeName(id)) return undefined;
+    return readStoredJson(versionJsonPath(id, this.#versionsDir), isVersionJson);
+  }
+
+  hasLocalVersion(id: string): boolean {
+    return hasLocalVersion(id, this.#versionsDir);
+  }
+
+  /** Forgets what is in memory; the copies on disk stay. */
+  clearCache(): void {
+    this.#manifests.clear();
+    this.#loaderLists.clear();
+    this.#versions.clear();
+  }
+
+  #loaderSource(gameType: string): () => Promise<ModdedVersionList> {
+    if (gameType === 'forge' || gameType === 'neoforge') {
+      return () => installerVersionList(gameType);
+    }
+    if (getGameTypeFamily(gameType) !== 'fabric-meta') throw noVersionSource(gameType);
+    const config = fabricMetaConfig(gameType);
+    return async () => listFabricMetaVersions(config, await this.getParentManifest(config));
+  }
+
+  /** An empty or strange answer counts as a failure: it must not replace a good copy. */
+  async #fetchList<T>(
+    name: string,
+    isUsable: (value: unknown) => value is T,
+    fetchIt: () => Promise<unknown>,
+  ): Promise<T> {
+    const file = this.#listFile(name);
+    try {
+      const list = await fetchIt();
+      if (!isUsable(list)) throw new Error('The answer lists no versions');
+      await storeJson(file, list);
+      return list;
+    } catch (error) {
+      const stored = await readStoredJson(file, isUsable);
+      if (!stored) {
+        const message = `Failed to fetch ${name} version manifest`;
+        throw new VersionManagerError('MANIFEST_FETCH_FAILED', message, error);
+      }
+      log.warn(`Using the stored list of ${name} versions:`, errorMessage(error));
+      return stored;
+    }
+  }
+
+  #listFile(name: string): string {
+    return path.join(this.#manifestsDir, `${name}.json`);
+  }
+
+  async #fetchVersion({ url, id }: VersionSource): Promise<VersionJson> {
+    const fetched = await fetchJson(url);
+    if (!isVersionJson(fetched)) throw new Error('The answer is not a version description');
+    let version = fetched;
+    const context = { url, versionId: id };
+    for (const transform of VERSION_JSON_TRANSFORMS) {
+      if (transform.matches(context)) version = await transform.apply(version, context, fetchJson);
+    }
+    const described = id === undefined ? version : { ...version, id };
+    if (isSafeName(described.id)) {
+      await storeJson(versionJsonPath(described.id, this.#versionsDir), described);
+      markVersionManaged(described.id, this.#versionsDir);
+    }
+    return described;
+  }
+}
+
+export const getVersionCache = service(
+  () => new VersionCache({ versionsDir: VERSIONS_DIR, manifestsDir: MANIFESTS_DIR }),
+);
+
+/** Values that are made anew once they are older than their lifetime. */
+class Remembered<T> {
+  readonly #lifetimeMs: number;
+  readonly #now: () => number;
+  readonly #values = new Map<string, { value: T; until: number }>();
+
+  constructor(lifetimeMs: number, now: () => number) {
+    this.#lifetimeMs = lifetimeMs;
+    this.#now = now;
+  }
+
+  async get(
+    key: string,
+    { refresh = false }: CacheOptions = {},
+    make: () => Promise<T>,
+  ): Promise<T> {
+    const known = this.#values.get(key);
+    if (!refresh && known && this.#now() < known.until) return known.value;
+    const value = await make();
+    this.#values.set(key, { value, until: this.#now() + this.#lifetimeMs });
+    return value;
+  }
+
+  clear(): void {
+    this.#values.clear();
+  }
+}
+
+function isVersionManifest(value: unknown): value is VersionManifest {
+  return (
+    isLoaderList(value) && isJsonObject(value.latest) && typeof value.latest.release === 'string'
+  );
+}
+
+function isLoaderList(value: unknown): value is ModdedVersionList & Record<string, unknown> {
+  return isJsonObject(value) && Array.isArray(value.versions) && value.versions.length > 0;
+}
+
+/** "1.20.4" for an address that ends in "/1.20.4.json". */
+function idInUrl(url: string): string | undefined {
+  return /([^/]+)\.json(?:[?#]|$)/.exec(url)?.[1];
+}

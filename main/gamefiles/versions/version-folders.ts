@@ -1,0 +1,129 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import type { VersionEntry } from '../../../bridge/records/versions.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
+import { isSafeName } from '../../core/files/names.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { createLogger } from '../../core/log.ts';
+import { VERSIONS_DIR } from '../../core/paths.ts';
+
+const log = createLogger('Version/Local');
+
+/**
+ * An empty file in the folders of versions that the launcher itself wrote. The others were put
+ * there by the player or by another launcher, and can be picked as custom clients.
+ */
+export const MANAGED_VERSION_MARKER = '.tarnwick';
+
+/** Begins the address of a version that lies on this machine. */
+export const LOCAL_VERSION_SCHEME = 'local:';
+
+export function markVersionManaged(id: string, versionsDir = VERSIONS_DIR): void {
+  if (!isSafeName(id)) return;
+  try {
+    const folder = path.join(versionsDir, id);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(path.join(folder, MANAGED_VERSION_MARKER), '');
+  } catch (error) {
+    log.warn(`Failed to mark version ${id} as managed:`, errorMessage(error));
+  }
+}
+
+export function unmarkVersionManaged(id: string, versionsDir = VERSIONS_DIR): void {
+  if (!isSafeName(id)) return;
+  try {
+    rmSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER), { force: true });
+  } catch (error) {
+    log.warn(`Failed to unmark version ${id} as managed:`, errorMessage(error));
+  }
+}
+
+export function isVersionManaged(id: string, versionsDir = VERSIONS_DIR): boolean {
+  return isSafeName(id) && existsSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER));
+}
+
+/** Marks those of a version and the versions that it extends for which the test holds. */
+export async function markVersionChainManaged(
+  id: string,
+  isOurs: (id: string) => boolean,
+  versionsDir = VERSIONS_DIR,
+): Promise<void> {
+  const chain = followVersionChain(id, (next) => readVersionJson(next, versionsDir));
+  for await (const { id: next } of chain) if (isOurs(next)) markVersionManaged(next, versionsDir);
+}
+
+export function hasLocalVersion(id: string, versionsDir = VERSIONS_DIR): boolean {
+  return isSafeName(id) && existsSync(versionJsonPath(id, versionsDir));
+}
+
+/** Where the description of a version lies. The id has been checked. */
+export function versionJsonPath(id: string, versionsDir = VERSIONS_DIR): string {
+  return path.join(versionsDir, id, `${id}.json`);
+}
+
+/** Where the game's own jar lies for a resolved version's `jar`, which may come from a pack. */
+export function clientJarPath(jar: string, versionsDir = VERSIONS_DIR): string {
+  return safeJoinInside(versionsDir, jar, `${jar}.jar`);
+}
+
+/** The stored description of a version; none when it is missing or can't be read. */
+export async function readVersionJson(
+  id: string,
+  versionsDir = VERSIONS_DIR,
+): Promise<VersionJson | undefined> {
+  return isSafeName(id) ? readVersionFile(versionJsonPath(id, versionsDir)) : undefined;
+}
+
+/** The same for a file anywhere. */
+export async function readVersionFile(file: string): Promise<VersionJson | undefined> {
+  try {
+    const version: unknown = JSON.parse(await readFile(file, 'utf8'));
+    return isVersionJson(version) ? version : undefined;
+  } catch {
+    // Whether it is missing or damaged: there is nothing to use.
+    return undefined;
+  }
+}
+
+export function isVersionJson(value: unknown): value is VersionJson {
+  return isJsonObject(value) && typeof value.id === 'string';
+}
+
+/** The versions that the launcher didn't write itself. */
+export async function listLocalVersions(versionsDir = VERSIONS_DIR): Promise<VersionEntry[]> {
+  // A folder that can't be read, or isn't there yet, holds none.
+  const names = await readdir(versionsDir).catch(() => []);
+  const versions = await Promise.all(
+    names
+      .filter((name) => !isVersionManaged(name, versionsDir))
+      .map(async (name): Promise<VersionEntry[]> => {
+        const version = await readVersionJson(name, versionsDir);
+        if (!version) return [];
+        const { type = 'custom', time = '', releaseTime = '' } = version;
+        return [{ id: name, type, url: LOCAL_VERSION_SCHEME + name, time, releaseTime }];
+      }),
+  );
+  return versions.flat();
+}
+
+/**
+ * A version and those that it extends, one after the other, for as long as their descriptions can
+ * be read. Ids that could leave the folder, and circles, end the walk.
+ */
+export async function* followVersionChain(
+  start: string,
+  read: (id: string) => Promise<VersionJson | undefined>,
+): AsyncGenerator<{ id: string; version: VersionJson }> {
+  const seen = new Set<string>();
+  for (let id: string | undefined = start; id !== undefined;) {
+    if (seen.has(id) || !isSafeName(id)) return;
+    seen.add(id);
+    const version = await read(id);
+    if (!version) return;
+    yield { id, version };
+    id = version.inheritsFrom;
+  }
+}

@@ -1,0 +1,134 @@
+import { detectGameTypeFromLibraries } from '../../../bridge/game-types.ts';
+import type {
+  JarModFile,
+  JarMods,
+  JavaVersionReference,
+  LibraryEntry,
+  ResolvedVersion,
+  VersionJson,
+} from '../../../bridge/records/version-json.ts';
+import { service } from '../../core/service.ts';
+import { appSettings } from '../../core/settings.ts';
+import { patchLibraryList, type LibraryPatchSet } from '../libraries/library-patches.ts';
+import { getLibraryPatchStore } from '../libraries/patch-store.ts';
+import { hostPlatform, type Platform } from '../libraries/platform.ts';
+import { VersionManagerError } from '../version-manager-error.ts';
+import { argumentLists } from './legacy-arguments.ts';
+import { mergeVersions } from './merge-versions.ts';
+import type { VersionCache } from './version-cache.ts';
+
+/** For versions that name none. */
+export const DEFAULT_JAVA_VERSION: Readonly<JavaVersionReference> = {
+  component: 'jre-legacy',
+  majorVersion: 8,
+};
+
+export interface ResolverOptions {
+  host: Platform;
+  getPatches: () => Promise<LibraryPatchSet>;
+  /** Whether the player wants the libraries as the game lists them. */
+  arePatchesDisabled: () => boolean;
+}
+
+/** Makes one launchable version of a description and all that it extends. */
+export class VersionResolver {
+  readonly #options: ResolverOptions;
+
+  constructor(options: ResolverOptions) {
+    this.#options = options;
+  }
+
+  /** `gameArch`: what the game will run as, when it isn't this machine's own architecture. */
+  async resolve(
+    version: VersionJson,
+    cache: VersionCache,
+    { gameArch = this.#options.host.arch }: { gameArch?: string | undefined } = {},
+  ): Promise<ResolvedVersion> {
+    const merged = await mergeWithParents(version, cache, new Set());
+    const libraries = await this.#patch(merged.libraries ?? [], gameArch);
+    return { ...toResolved({ ...merged, libraries }), gameArch };
+  }
+
+  /** Old versions have no libraries for the processors of newer Macs. */
+  async #patch(libraries: LibraryEntry[], gameArch: string): Promise<LibraryEntry[]> {
+    const { host, getPatches, arePatchesDisabled } = this.#options;
+    const isNeeded = host.os === 'osx' && gameArch === 'arm64' && libraries.length > 0;
+    if (!isNeeded || arePatchesDisabled()) return libraries;
+    return patchLibraryList(libraries, await getPatches(), host, gameArch);
+  }
+}
+
+export const getVersionResolver = service(
+  () =>
+    new VersionResolver({
+      host: hostPlatform(),
+      getPatches: () => getLibraryPatchStore().getPatches(),
+      arePatchesDisabled: () => appSettings.disableLibraryPatches,
+    }),
+);
+
+/** The jar mods of a custom client as records. Those without an address must be there already. */
+export function normalizeJarModFiles({ files }: JarMods): JarModFile[] {
+  return files.map((file) => (typeof file === 'string' ? { file } : file));
+}
+
+async function mergeWithParents(
+  version: VersionJson,
+  cache: VersionCache,
+  seen: Set<string>,
+): Promise<VersionJson> {
+  const { id, inheritsFrom } = version;
+  if (seen.has(id)) {
+    throw new VersionManagerError('CIRCULAR_DEPENDENCY', `Circular dependency detected: ${id}`);
+  }
+  seen.add(id);
+  if (!inheritsFrom) return version;
+  const parent = await findParent(inheritsFrom, cache);
+  return mergeVersions(await mergeWithParents(parent, cache, seen), version);
+}
+
+async function findParent(id: string, cache: VersionCache): Promise<VersionJson> {
+  // A stored description wins over the network anyway. Asked first, it needs no version list.
+  const stored = await cache.readStoredVersion(id);
+  if (stored) return stored;
+  const { versions } = await cache.getVanillaManifest();
+  const source =
+    versions.find((version) => version.id === id) ?? (await cache.findSyntheticParent(id));
+  if (!source) {
+    throw new VersionManagerError('VERSION_NOT_FOUND', `Parent version not found: ${id}`);
+  }
+  return cache.getVersionJson(source);
+}
+
+function toResolved(version: VersionJson): Omit<ResolvedVersion, 'gameArch'> {
+  const { id, assetIndex, mainClass, downloads = {}, libraries = [], jarMods } = version;
+  if (!assetIndex) throw invalid(`Version ${id} has no asset index`);
+  if (typeof mainClass !== 'string' || mainClass.trim() === '') {
+    throw invalid(`Version ${id} has no main class (raw: ${JSON.stringify(mainClass)})`);
+  }
+  const { game = [], jvm = [], 'default-user-jvm': defaultUserJvm = [] } = argumentLists(version);
+  return {
+    id,
+    type: version.type ?? 'release',
+    gameType:
+      detectGameTypeFromLibraries(libraries.map((library) => library.name)) ??
+      (jarMods ? 'custom' : 'vanilla'),
+    mainClass,
+    arguments: { game, jvm, defaultUserJvm },
+    libraries,
+    jar: version.jar ?? id,
+    assets: version.assets ?? assetIndex.id,
+    assetIndex,
+    javaVersion: version.javaVersion ?? DEFAULT_JAVA_VERSION,
+    ...(downloads.client && { clientDownload: downloads.client }),
+    ...(downloads.client_mappings && { clientMappingsDownload: downloads.client_mappings }),
+    ...(version.logging && { logging: version.logging }),
+    ...(version.data && { data: version.data }),
+    ...(version.processors && { processors: version.processors }),
+    ...(jarMods && { jarMods }),
+  };
+}
+
+function invalid(message: string): VersionManagerError {
+  return new VersionManagerError('INVALID_VERSION_JSON', message);
+}
