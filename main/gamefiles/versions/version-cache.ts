@@ -78,11 +78,6 @@ export class VersionCache {
 
   /** The game's own versions as they were last fetched, without asking the network. */
   readStoredManifest(): Promise<VersionManifest | undefined> {
-    return readStoredJson(path.join(this.#manifestsDir, 'vanilla.json'), isVersionManifest);
-  }
-
-  /** The same as it was last fetched, without a request. */
-  readStoredManifest(): Promise<VersionManifest | undefined> {
     return readStoredJson(this.#listFile('vanilla'), isVersionManifest);
   }
 
