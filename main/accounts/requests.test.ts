@@ -124,7 +124,9 @@ it('asks the friends service for nothing while the friends list is off', async (
   expect(await api.friends.presence()).toEqual(refused);
   expect(await api.friends.setAttributes({ friends: 'DISABLED' })).toEqual(refused);
   expect(await api.friends.cached()).toBeNull();
-  expect(services.requests).toEqual([]);
+  // The check of the skin that follows a sign-in may still be under way.
+  const others = services.requests.filter(({ path }) => !/^\/(session|texture)\//.test(path));
+  expect(others).toEqual([]);
 
   // The heartbeat begins with the setting's change.
   await api.settings.set({ disableFriendsList: false });

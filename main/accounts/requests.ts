@@ -6,18 +6,32 @@ import { registerFriendsRequests } from './friends/requests.ts';
 // Hands its factory to the registry.
 import './signin/account-manager.ts';
 import { registerAuthRequests } from './signin/requests.ts';
+import { getAppearanceService } from './skins/appearance-service.ts';
+import { registerSkinRequests } from './skins/requests.ts';
+import { getSkinCache } from './skins/skin-cache.ts';
+import { getSkinPresetStore } from './skins/skin-preset-store.ts';
 
 /** Called once at start-up, before the accounts are read. */
 export function registerAccountIpc(): void {
   const accounts = getAccountManager();
   const friends = getFriendsService();
   const heartbeat = getPresenceHeartbeat();
+  const skins = getSkinCache();
   registerAuthRequests(accounts);
   registerFriendsRequests({
     accounts,
     friends,
     heartbeat,
     isFriendsListDisabled: () => appSettings.disableFriendsList,
+  });
+  registerSkinRequests({
+    accounts,
+    skins,
+    appearance: getAppearanceService(),
+    presets: getSkinPresetStore(),
+  });
+  accounts.onUpdate((active) => {
+    if (active) void skins.revalidateActiveSkin(active.uuid, active.type);
   });
   onSettingsChanged((changes) => {
     if ('disableFriendsList' in changes) heartbeat.refreshFromState();

@@ -7,7 +7,6 @@ import { startForge } from './forge.ts';
 import { startMaker } from './maker.ts';
 import { startMaven } from './maven.ts';
 import { startMicrosoft } from './microsoft.ts';
-import { MicrosoftServices } from './microsoft.ts';
 import { startMojang } from './mojang.ts';
 import { startNeoForge } from './neoforge.ts';
 import { startOlvero } from './olvero.ts';
@@ -24,7 +23,6 @@ export async function startServices() {
     elsewhere: await new StandIn('elsewhere').start(),
     maven,
     mojang,
-    microsoft: await new MicrosoftServices().start(),
     fabricMeta: await startFabricMeta(maven, mojang),
     forge: await startForge(maven),
     neoforge: await startNeoForge(maven),

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { FriendsSociety } from './friends.ts';
+import { drawCape, drawSkin } from './outfits.ts';
 import { StandIn, type StandInAnswer, type StandInRequest } from './server.ts';
+import { profileOf, Wardrobe } from './wardrobe.ts';
 
 /** A person with a Microsoft account. Change the fields to change what the services say. */
 export interface Player {
@@ -39,6 +41,8 @@ export class MicrosoftServices extends StandIn {
   lifetimes = { microsoft: 3600, minecraft: 86_400 };
   /** The friends services, which know the same players. */
   readonly friends: FriendsSociety;
+  /** Skins and capes, of the same players too. */
+  readonly wardrobe: Wardrobe;
   readonly #tokens = new Map<string, Token>();
 
   constructor() {
@@ -57,6 +61,7 @@ export class MicrosoftServices extends StandIn {
         : { status: 404, body: { error: 'NOT_FOUND', path: '/minecraft/profile' } },
     );
     this.friends = new FriendsSociety(this);
+    this.wardrobe = new Wardrobe(this);
   }
 
   override async start(port?: number): Promise<this> {
@@ -71,6 +76,7 @@ export class MicrosoftServices extends StandIn {
       MINECRAFT_OWNERSHIP_URL: `${url}/entitlements/mcstore`,
       MINECRAFT_PROFILE_URL: `${url}/minecraft/profile`,
       MINECRAFT_SERVICES_BASE: url,
+      ...this.wardrobe.endpoints,
     };
     return this;
   }
@@ -95,7 +101,7 @@ export class MicrosoftServices extends StandIn {
   onMinecraft(
     method: string,
     path: string,
-    answer: (player: Player, request: StandInRequest) => StandInAnswer,
+    answer: (player: Player, request: StandInRequest) => StandInAnswer | Promise<StandInAnswer>,
   ): void {
     this.on(method, path, (request) => {
       const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1];
@@ -218,17 +224,25 @@ export class MicrosoftServices extends StandIn {
 /** With a few players who know each other; Alex sits at the browser. */
 export async function startMicrosoft(): Promise<MicrosoftServices> {
   const services = await new MicrosoftServices().start();
-  const { friends } = services;
+  const { friends, wardrobe } = services;
   const [robin, steve] = [services.addPlayer('Robin'), services.addPlayer('Steve')];
   const alex = services.addPlayer('Alex');
+  wardrobe.dress(robin, await drawSkin('#b3402a'));
+  wardrobe.dress(alex, await drawSkin('#3f7d4a'));
+  const capes = {
+    Pine: await drawCape('#2c5e3f', '#d9c46a'),
+    Dusk: await drawCape('#3b2f5c', '#d98a4b'),
+  };
+  alex.capes = Object.entries(capes).map(([alias, picture]) => ({
+    id: alias.toLowerCase(),
+    state: alias === 'Pine' ? 'ACTIVE' : 'INACTIVE',
+    url: wardrobe.hang(picture),
+    alias,
+  }));
   friends.befriend(alex, robin);
   friends.of(robin).presence = { status: 'ONLINE' };
   friends.of(steve).asked.add(alex);
   return services;
-}
-
-export function profileOf({ uuid, name, skins, capes }: Player): object {
-  return { id: uuid, name, skins, capes, profileActions: {} };
 }
 
 function userHashOf({ uuid }: Player): string {

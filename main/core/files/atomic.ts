@@ -17,16 +17,25 @@ export const TEMP_SUFFIX = '.tmp';
 export interface WriteOptions {
   /** Permissions of the file, such as 0o600 for what only its owner may read. */
   mode?: number;
-  /** Runs when the new text is safely on disk, just before it takes the target's place. */
+  /** Runs when the new content is safely on disk, just before it takes the target's place. */
   beforeReplace?: () => void;
 }
 
 /** Replaces a text file as a whole: readers, and a crash, find the old text or the new one. */
 export function writeTextAtomic(file: string, text: string, options: WriteOptions = {}): void {
+  writeBytesAtomic(file, Buffer.from(text), options);
+}
+
+/** The same for a file of any kind. */
+export function writeBytesAtomic(
+  file: string,
+  bytes: Uint8Array,
+  options: WriteOptions = {},
+): void {
   const temporary = file + TEMP_SUFFIX;
   mkdirSync(path.dirname(file), { recursive: true });
   try {
-    writeFlushed(temporary, text, options.mode);
+    writeFlushed(temporary, bytes, options.mode);
     options.beforeReplace?.();
     renameSync(temporary, file);
   } catch (error) {
@@ -40,12 +49,11 @@ export function writeJsonAtomic(file: string, value: unknown, options: WriteOpti
   writeTextAtomic(file, JSON.stringify(value, null, 2), options);
 }
 
-function writeFlushed(file: string, text: string, mode: number | undefined): void {
+function writeFlushed(file: string, bytes: Uint8Array, mode: number | undefined): void {
   const fd = openSync(file, 'w', mode);
   try {
     // A file left by a crash keeps its old permissions when it is opened again.
     if (mode !== undefined && !platformInfo.isWindows) fchmodSync(fd, mode);
-    const bytes = Buffer.from(text);
     let written = 0;
     while (written < bytes.length) written += writeSync(fd, bytes, written);
     fsyncSync(fd);

@@ -1,0 +1,174 @@
+import type { AccountSummary } from '../../../bridge/records/accounts.ts';
+import type { ServiceResult } from '../../../bridge/records/service-result.ts';
+import type { Appearance, AppearanceRequest, SkinVariant } from '../../../bridge/records/skins.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { getAccountManager } from '../../core/registry.ts';
+import { service } from '../../core/service.ts';
+import type { AccountManager } from '../signin/account-manager.ts';
+import type { AccountRequest } from '../signin/minecraft-services.ts';
+import { readProfileRequest, runProfileRequest } from './profile-request.ts';
+import { getSkinCache, type SkinCache } from './skin-cache.ts';
+import { textureIdOf, validateSkinPng } from './skin-picture.ts';
+import { getSkinPresetStore, type SkinPresetStore } from './skin-preset-store.ts';
+import { fetchTexture } from './texture-download.ts';
+
+type AppearanceResult = ServiceResult<Appearance>;
+
+/**
+ * What the active Microsoft account wears. Without such an account every answer is "FORBIDDEN";
+ * no method fails for want of a network or a service.
+ */
+export class AppearanceService {
+  readonly #accounts: AccountManager;
+  readonly #skins: SkinCache;
+  readonly #presets: SkinPresetStore;
+  /** By player: the skin's address and the id of its picture. What an address shows never changes. */
+  readonly #knownPictures = new Map<string, { url: string; textureId: string }>();
+
+  constructor(options: { accounts: AccountManager; skins: SkinCache; presets: SkinPresetStore }) {
+    this.#accounts = options.accounts;
+    this.#skins = options.skins;
+    this.#presets = options.presets;
+  }
+
+  getAppearance(): Promise<AppearanceResult> {
+    return this.#request(readProfileRequest());
+  }
+
+  async uploadSkin(bytes: Uint8Array, variant: SkinVariant): Promise<AppearanceResult> {
+    if (!this.#active()) return { code: 'FORBIDDEN' };
+    const problem = validateSkinPng(bytes);
+    if (problem) return { code: problem };
+    const form = new FormData();
+    form.append('variant', variant);
+    form.append('file', new Blob([new Uint8Array(bytes)], { type: 'image/png' }), 'skin.png');
+    const result = await this.#request({
+      url: endpointTable.MINECRAFT_SKINS_URL,
+      label: 'POST /profile/skins',
+      method: 'POST',
+      body: form,
+    });
+    if (result.data) {
+      const { uuid, skin } = result.data;
+      if (skin) this.#knownPictures.set(uuid, { url: skin.url, textureId: textureIdOf(bytes) });
+      this.#skins.storeSkin(uuid, bytes);
+    }
+    return result;
+  }
+
+  /** Back to the game's own skin. */
+  async resetSkin(): Promise<AppearanceResult> {
+    const result = await this.#request({
+      url: endpointTable.MINECRAFT_ACTIVE_SKIN_URL,
+      label: 'DELETE /profile/skins/active',
+      method: 'DELETE',
+    });
+    if (result.data) this.#skins.removeCachedSkin(result.data.uuid);
+    return result;
+  }
+
+  equipCape(capeId: string): Promise<AppearanceResult> {
+    return this.#request({
+      url: endpointTable.MINECRAFT_ACTIVE_CAPE_URL,
+      label: 'PUT /profile/capes/active',
+      method: 'PUT',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ capeId }),
+    });
+  }
+
+  unequipCape(): Promise<AppearanceResult> {
+    return this.#request({
+      url: endpointTable.MINECRAFT_ACTIVE_CAPE_URL,
+      label: 'DELETE /profile/capes/active',
+      method: 'DELETE',
+    });
+  }
+
+  /** Puts on a whole look with as few requests as it takes: the skin first, then the cape. */
+  async applyAppearance(look: AppearanceRequest): Promise<AppearanceResult> {
+    const account = this.#active();
+    if (!account) return { code: 'FORBIDDEN' };
+    const { texture, variant, currentVariant, capeId, currentCapeId } = look;
+    const worn = await this.#skins.getCachedSkin(account.uuid, 'microsoft');
+    const wanted = texture.kind === 'current' ? worn : this.#pictureOf(account, texture);
+    const isOtherPicture = wanted && (!worn || textureIdOf(wanted) !== textureIdOf(worn));
+    const isSkinChange = texture.kind !== 'current' || variant !== currentVariant;
+    if (isSkinChange && !wanted) return { code: 'NOT_FOUND' };
+
+    let upload: AppearanceResult | undefined;
+    if (wanted && (isOtherPicture || variant !== currentVariant)) {
+      upload = await this.uploadSkin(wanted, variant);
+      if (upload.code !== 'SUCCESS') return upload;
+    }
+    const wornCapeId = upload?.data ? upload.data.activeCapeId : currentCapeId;
+    if (capeId === wornCapeId) return upload ?? this.getAppearance();
+    const cape = await (capeId === null ? this.unequipCape() : this.equipCape(capeId));
+    return cape.code !== 'SUCCESS' && upload ? { ...upload, partial: 'cape' } : cape;
+  }
+
+  /** Saves what the account wears as a preset, unless there is one; answers whether it did. */
+  async ensureWornSaved({ uuid, skin, activeCapeId }: Appearance): Promise<boolean> {
+    // The skin may have been changed elsewhere since it was kept here.
+    const bytes = skin && (await this.#bringInStep(uuid, skin.url));
+    if (!bytes) return false;
+    const { variant } = skin;
+    const worn = { textureId: textureIdOf(bytes), variant, capeId: activeCapeId };
+    if (this.#presets.findMatching(uuid, worn)) return false;
+    const created = this.#presets.create(uuid, {
+      bytes,
+      variant,
+      cape: activeCapeId ? { mode: 'id', id: activeCapeId } : { mode: 'none' },
+    });
+    return created !== null;
+  }
+
+  /** Keeps the skin at the address as that of the active account; no address: it has none. */
+  async refreshActiveAvatar(url: string | null | undefined): Promise<Uint8Array | null> {
+    const account = this.#active();
+    if (!account) return null;
+    if (url) return this.#bringInStep(account.uuid, url);
+    this.#skins.removeCachedSkin(account.uuid);
+    return null;
+  }
+
+  #active(): AccountSummary | null {
+    return this.#accounts.getActiveMicrosoftAccount();
+  }
+
+  async #request(request: AccountRequest): Promise<AppearanceResult> {
+    const account = this.#active();
+    if (!account) return { code: 'FORBIDDEN' };
+    return runProfileRequest(this.#accounts, account.id, request);
+  }
+
+  #pictureOf(
+    { uuid }: AccountSummary,
+    texture: Exclude<AppearanceRequest['texture'], { kind: 'current' }>,
+  ): Uint8Array | null {
+    return texture.kind === 'bytes' ? texture.bytes : this.#presets.getTexture(uuid, texture.id);
+  }
+
+  /** The picture at a skin's address, which is then the cached one too; null if it can't be had. */
+  async #bringInStep(uuid: string, url: string): Promise<Uint8Array | null> {
+    const known = this.#knownPictures.get(uuid);
+    if (known?.url === url) {
+      const cached = await this.#skins.getCachedSkin(uuid, 'microsoft');
+      if (cached && textureIdOf(cached) === known.textureId) return cached;
+    }
+    const picture = await fetchTexture(url);
+    if (!picture?.length) return null;
+    this.#knownPictures.set(uuid, { url, textureId: textureIdOf(picture) });
+    await this.#skins.storeSkinIfChanged(uuid, picture);
+    return picture;
+  }
+}
+
+export const getAppearanceService = service(
+  () =>
+    new AppearanceService({
+      accounts: getAccountManager(),
+      skins: getSkinCache(),
+      presets: getSkinPresetStore(),
+    }),
+);

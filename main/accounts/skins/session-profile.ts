@@ -1,0 +1,50 @@
+import type { AccountType } from '../../../bridge/records/accounts.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { fetchJson, type FetchOptions } from '../../core/network/fetch-with-retry.ts';
+
+const log = createLogger('Accounts/Skins');
+
+/** The maker's service knows the launcher by this name. */
+const OFFLINE_SKIN_USER_AGENT = 'tarnwick/3.2';
+
+/**
+ * The public profile of any player. Those without a Microsoft account have theirs at the maker's
+ * service. The uuid has no dashes.
+ */
+export async function fetchSessionProfile(
+  uuid: string,
+  accountType: AccountType,
+  options: Pick<FetchOptions, 'cache'> = {},
+): Promise<unknown> {
+  if (accountType === 'microsoft') {
+    return fetchJson(`${endpointTable.MOJANG_SESSION_PROFILE_BASE}/${uuid}`, options);
+  }
+  const base = endpointTable.VEXMOOR_SESSION_PROFILE_BASE;
+  if (!base) throw new Error('there is no service for the skins of offline accounts');
+  return fetchJson(`${base}/${uuid}.json`, {
+    ...options,
+    headers: { 'User-Agent': OFFLINE_SKIN_USER_AGENT },
+  });
+}
+
+interface SessionProfile {
+  properties?: { name?: string; value?: unknown }[];
+}
+
+/** The address of the skin or cape that a public profile names. */
+export function textureUrlFromProfile(profile: unknown, kind: 'SKIN' | 'CAPE'): string | undefined {
+  const { properties } = (profile ?? {}) as SessionProfile;
+  if (!Array.isArray(properties)) return undefined;
+  const property = properties.find((each) => each?.name === 'textures') ?? properties[0];
+  if (typeof property?.value !== 'string') return undefined;
+  try {
+    const { textures } = JSON.parse(Buffer.from(property.value, 'base64').toString());
+    const url: unknown = textures?.[kind]?.url;
+    return typeof url === 'string' && url !== '' ? url : undefined;
+  } catch (error) {
+    log.warn(`Failed to decode textures property: ${errorMessage(error)}`);
+    return undefined;
+  }
+}

@@ -1,0 +1,245 @@
+import { rmSync } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { AccountType } from '../../../bridge/records/accounts.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { errorCode, errorMessage } from '../../core/errors.ts';
+import { writeBytesAtomic } from '../../core/files/atomic.ts';
+import { createLogger } from '../../core/log.ts';
+import { FetchError } from '../../core/network/fetch-error.ts';
+import { fetchWithRetry } from '../../core/network/fetch-with-retry.ts';
+import { SKIN_CACHE_DIR } from '../../core/paths.ts';
+import { normalizeUuid } from '../../core/player-uuid.ts';
+import { service } from '../../core/service.ts';
+import { fetchSessionProfile, textureUrlFromProfile } from './session-profile.ts';
+
+const log = createLogger('Accounts/Skins');
+
+const SKIN_REVALIDATE_AGE_MS = 1_800_000;
+const SKIN_NEGATIVE_WINDOW_MS = 300_000;
+
+interface Player {
+  /** As the caller wrote it; events name the player like that. */
+  uuid: string;
+  /** 32 hexadecimal digits. */
+  id: string;
+  accountType: AccountType;
+  /** Names the player in the maps below. */
+  key: string;
+}
+
+interface CachedSkin {
+  bytes: Uint8Array;
+  /** When it was downloaded, in milliseconds since the epoch. */
+  storedAt: number;
+}
+
+/** "none": the player's profile names no skin. */
+type Download = Uint8Array | 'none' | 'failed';
+
+/**
+ * The skin picture of any player, from its file when there is one. No method fails: without a
+ * network or a skin the answer is null.
+ */
+export class SkinCache {
+  readonly #folder: string;
+  readonly #clock: Clock;
+  readonly #firstFetches = new Map<string, Promise<Uint8Array | null>>();
+  readonly #withoutSkin = new Set<string>();
+  readonly #revalidating = new Set<string>();
+  readonly #failedAt = new Map<string, number>();
+
+  constructor({ folder, clock = systemClock }: { folder: string; clock?: Clock }) {
+    this.#folder = folder;
+    this.#clock = clock;
+  }
+
+  /** Answers an old skin at once and checks it in the background. */
+  async getCachedSkin(uuid: string, accountType: AccountType): Promise<Uint8Array | null> {
+    const player = toPlayer(uuid, accountType);
+    if (!player) return null;
+    const cached = await this.#read(player);
+    if (cached) {
+      const isOld = this.#clock.now() - cached.storedAt > SKIN_REVALIDATE_AGE_MS;
+      if (isOld) void this.#revalidate(player, cached.bytes);
+      return cached.bytes;
+    }
+    if (this.#withoutSkin.has(player.key)) return null;
+    const running = this.#firstFetches.get(player.key);
+    if (running) return running;
+    const fetching = this.#fetchFirst(player).finally(() => this.#firstFetches.delete(player.key));
+    this.#firstFetches.set(player.key, fetching);
+    return fetching;
+  }
+
+  /** Asks the services now; the cached skin only serves when they give none. */
+  async forceRefreshSkin(uuid: string, accountType: AccountType): Promise<Uint8Array | null> {
+    const player = toPlayer(uuid, accountType);
+    if (!player) return null;
+    const cached = (await this.#read(player))?.bytes ?? null;
+    const fresh = await this.#download(player, { reload: true });
+    if (typeof fresh === 'string') return cached;
+    if (!cached || !isSame(fresh, cached)) tellChange(player);
+    return fresh;
+  }
+
+  /** Capes are never kept. */
+  async fetchCape(uuid: string, accountType: AccountType): Promise<Uint8Array | null> {
+    const player = toPlayer(uuid, accountType);
+    if (!player) return null;
+    let url: string | undefined;
+    try {
+      const profile = await fetchSessionProfile(player.id, accountType);
+      url = textureUrlFromProfile(profile, 'CAPE');
+    } catch {
+      // The network layer has logged it; a player without a cape looks the same.
+    }
+    if (!url) return null;
+    try {
+      return orNull(await (await fetchWithRetry(url)).bytes());
+    } catch (error) {
+      log.debug(`Cape download failed for ${uuid}: ${errorMessage(error)}`);
+      return null;
+    }
+  }
+
+  /** Looks whether the player who plays now has changed skin elsewhere. */
+  async revalidateActiveSkin(uuid: string, accountType: AccountType): Promise<void> {
+    const player = toPlayer(uuid, accountType);
+    if (!player) return;
+    const cached = await this.#read(player);
+    await this.#revalidate(player, cached?.bytes ?? new Uint8Array());
+  }
+
+  /** Keeps the skin that a Microsoft account has just put on. */
+  storeSkin(uuid: string, bytes: Uint8Array): void {
+    const player = toPlayer(uuid, 'microsoft');
+    if (!player || bytes.length === 0) return;
+    try {
+      writeBytesAtomic(this.#fileOf(player), bytes);
+    } catch (error) {
+      log.warn(`Failed to write skin cache for ${uuid}: ${errorMessage(error)}`);
+      return;
+    }
+    this.#forgetTrouble(player);
+    tellChange(player);
+  }
+
+  async storeSkinIfChanged(uuid: string, bytes: Uint8Array): Promise<void> {
+    const player = toPlayer(uuid, 'microsoft');
+    const cached = player && (await this.#read(player));
+    if (!cached || !isSame(cached.bytes, bytes)) this.storeSkin(uuid, bytes);
+  }
+
+  /** The Microsoft account wears no skin of its own any more. */
+  removeCachedSkin(uuid: string): void {
+    const player = toPlayer(uuid, 'microsoft');
+    if (!player) return;
+    try {
+      rmSync(this.#fileOf(player), { force: true });
+    } catch (error) {
+      // The next check of the skin puts the file right.
+      log.debug(`Failed to remove the cached skin of ${uuid}: ${errorMessage(error)}`);
+    }
+    this.#forgetTrouble(player);
+    tellChange(player);
+  }
+
+  async #fetchFirst(player: Player): Promise<Uint8Array | null> {
+    const skin = await this.#download(player, { reload: false });
+    if (skin === 'none') this.#withoutSkin.add(player.key);
+    return typeof skin === 'string' ? null : skin;
+  }
+
+  async #revalidate(player: Player, current: Uint8Array): Promise<void> {
+    const { key } = player;
+    if (this.#revalidating.has(key)) return;
+    const failedAt = this.#failedAt.get(key);
+    if (failedAt !== undefined && this.#clock.now() - failedAt < SKIN_NEGATIVE_WINDOW_MS) return;
+    this.#revalidating.add(key);
+    try {
+      const fresh = await this.#download(player, { reload: true });
+      if (typeof fresh === 'string') this.#failedAt.set(key, this.#clock.now());
+      else if (!isSame(fresh, current)) tellChange(player);
+    } finally {
+      this.#revalidating.delete(key);
+    }
+  }
+
+  /** Gets the skin from the services and keeps it. */
+  async #download(player: Player, { reload }: { reload: boolean }): Promise<Download> {
+    const { uuid, id, accountType } = player;
+    const cache = reload ? 'no-store' : 'default';
+    let profile: unknown;
+    try {
+      profile = await fetchSessionProfile(id, accountType, { cache });
+    } catch (error) {
+      const kind = error instanceof FetchError ? ` (${error.kind})` : '';
+      log.debug(`Profile fetch failed${kind} for ${uuid}: ${errorMessage(error)}`);
+      return 'failed';
+    }
+    const url = textureUrlFromProfile(profile, 'SKIN');
+    if (!url) {
+      log.debug(`No skin texture on profile for ${uuid}`);
+      return 'none';
+    }
+    let bytes: Uint8Array;
+    try {
+      bytes = await (await fetchWithRetry(url, { cache })).bytes();
+    } catch (error) {
+      log.debug(`Skin download failed for ${uuid}: ${errorMessage(error)}`);
+      return 'failed';
+    }
+    if (bytes.length === 0) return 'failed';
+    this.#forgetTrouble(player);
+    try {
+      writeBytesAtomic(this.#fileOf(player), bytes);
+    } catch (error) {
+      log.warn(`Failed to persist skin for ${uuid}: ${errorMessage(error)}`);
+    }
+    return bytes;
+  }
+
+  async #read(player: Player): Promise<CachedSkin | undefined> {
+    const file = this.#fileOf(player);
+    try {
+      const [bytes, { mtimeMs }] = await Promise.all([readFile(file), stat(file)]);
+      // An empty file is what a crash may leave.
+      return bytes.length > 0 ? { bytes, storedAt: mtimeMs } : undefined;
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') log.debug(`Can't read ${file}:`, errorMessage(error));
+      return undefined;
+    }
+  }
+
+  #fileOf({ id }: Player): string {
+    return path.join(this.#folder, `${id}.png`);
+  }
+
+  #forgetTrouble({ key }: Player): void {
+    this.#withoutSkin.delete(key);
+    this.#failedAt.delete(key);
+  }
+}
+
+/** Undefined for an id that no player can have. */
+function toPlayer(uuid: string, accountType: AccountType): Player | undefined {
+  const id = normalizeUuid(String(uuid));
+  if (!/^[0-9a-f]{32}$/.test(id)) return undefined;
+  return { uuid, id, accountType, key: `${accountType}:${id}` };
+}
+
+function isSame(a: Uint8Array, b: Uint8Array): boolean {
+  return Buffer.compare(a, b) === 0;
+}
+
+function orNull(bytes: Uint8Array): Uint8Array | null {
+  return bytes.length > 0 ? bytes : null;
+}
+
+function tellChange({ uuid, accountType }: Player): void {
+  broadcastToWindows('skin:updated', { uuid, accountType });
+}
+
+export const getSkinCache = service(() => new SkinCache({ folder: SKIN_CACHE_DIR }));

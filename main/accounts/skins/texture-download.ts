@@ -1,0 +1,25 @@
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { plainFetch } from '../../core/network/net-fetch.ts';
+import { REQUEST_TIMEOUT_MS } from '../signin/service-request.ts';
+
+const log = createLogger('Accounts/Appearance');
+
+/** A skin or cape from the game vendor's texture server; null for an address anywhere else. */
+export async function fetchTexture(address: string): Promise<Uint8Array | null> {
+  const url = URL.parse(address);
+  const server = new URL(endpointTable.MINECRAFT_TEXTURES_BASE);
+  if (url?.host !== server.host) return null;
+  // Profiles name their pictures with http.
+  url.protocol = server.protocol;
+  try {
+    const response = await plainFetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+    if (response.ok) return await response.bytes();
+    await response.discard();
+    log.debug(`Texture ${url.pathname} -> ${response.status}`);
+  } catch (error) {
+    log.debug(`Texture ${url.pathname} could not be fetched:`, errorMessage(error));
+  }
+  return null;
+}
