@@ -1,0 +1,122 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import type { Api } from '../../bridge/api.ts';
+import type { Services } from '../services/all.ts';
+
+const ENTRY = path.join(import.meta.dirname, '../../main/entry.ts');
+const WAIT_MS = 60_000;
+
+export interface ProgramOptions {
+  args?: string[];
+  /** A folder that an earlier start has used. */
+  home?: string;
+  env?: Record<string, string>;
+}
+
+/** The real program in a folder of its own, headless, with a way to look into its windows. */
+export class Program {
+  readonly home: string;
+  readonly services: Services;
+  readonly process: ChildProcess;
+  readonly ended: Promise<number | null>;
+  readonly #port: number;
+  #browser: Browser | undefined;
+  #output = '';
+
+  private constructor(services: Services, port: number, options: ProgramOptions) {
+    this.services = services;
+    this.home = options.home ?? mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
+    this.#port = port;
+    this.process = spawn(process.execPath, [ENTRY, ...(options.args ?? [])], {
+      env: {
+        ...process.env,
+        TARNWICK_HOME: this.home,
+        TARNWICK_HEADLESS: '1',
+        TARNWICK_DEVTOOLS_PORT: String(port),
+        ...services.environment(this.home),
+        ...options.env,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    this.process.stdout!.on('data', (text) => (this.#output += text));
+    this.process.stderr!.on('data', (text) => (this.#output += text));
+    this.ended = new Promise((resolve) => this.process.once('close', resolve));
+  }
+
+  static async start(services: Services, options: ProgramOptions = {}): Promise<Program> {
+    return new Program(services, await freePort(), options);
+  }
+
+  /** What the program has printed. */
+  get output(): string {
+    return this.#output;
+  }
+
+  log(): string {
+    return readFileSync(path.join(this.home, 'logs', 'tarnwick_logs.txt'), 'utf8');
+  }
+
+  /** The window that shows a page of the program, once its bridge is there. */
+  async window(name = 'main.html'): Promise<Page> {
+    this.#browser ??= await waitFor('the browser', () =>
+      puppeteer.connect({
+        browserURL: `http://127.0.0.1:${this.#port}`,
+        defaultViewport: null,
+      }),
+    );
+    const browser = this.#browser;
+    const page = await waitFor(`the window ${name}`, async () =>
+      (await browser.pages()).find((candidate) => candidate.url().includes(`/${name}`)),
+    );
+    await page.waitForFunction(() => 'api' in globalThis, { timeout: WAIT_MS });
+    return page;
+  }
+
+  /** Calls `window.api` in the main window, as its page does. */
+  async api<T>(call: (api: Api, ...args: never[]) => T, ...args: unknown[]): Promise<Awaited<T>> {
+    const page = await this.window();
+    return page.evaluate(`(${call.toString()})(window.api, ...${JSON.stringify(args)})`) as Promise<
+      Awaited<T>
+    >;
+  }
+
+  /** Ends it as a system does that shuts down; answers the exit code. */
+  async quit(): Promise<number | null> {
+    await this.#browser?.disconnect();
+    this.process.kill('SIGTERM');
+    return this.ended;
+  }
+
+  async remove(): Promise<void> {
+    if (this.process.exitCode === null) await this.quit();
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** Asks until there is an answer. */
+export async function waitFor<T>(what: string, ask: () => Promise<T | undefined>): Promise<T> {
+  const until = Date.now() + WAIT_MS;
+  let failure: unknown;
+  while (Date.now() < until) {
+    try {
+      const answer = await ask();
+      if (answer !== undefined) return answer;
+    } catch (error) {
+      failure = error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  throw new Error(`Waited in vain for ${what}`, { cause: failure });
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
