@@ -3,10 +3,11 @@
  * drawings, none is anybody's logo. Show them by `RawSvgIcon`.
  */
 
-/** A flame over a mountain lake. */
+/** A peak and its mirror image in a tarn, like the program's icon. */
 export const APP_LOGO_SVG = `<svg viewBox="0 0 24 24" fill="currentColor">
-  <path d="M12.3 1.5c.5 2.9 4.9 5 4.9 9.4a5.2 5.2 0 0 1-10.4 0c0-2.3 1.1-3.6 2.2-4.9.3 1.3.9 2 1.6 2.3.1-2.5.4-4.8 1.7-6.8Z"/>
-  <path d="M2 18.2c1.7 0 1.7 1.1 3.3 1.1s1.7-1.1 3.4-1.1 1.6 1.1 3.3 1.1 1.7-1.1 3.3-1.1 1.7 1.1 3.4 1.1 1.6-1.1 3.3-1.1v2.1c-1.7 0-1.7 1.1-3.3 1.1s-1.7-1.1-3.4-1.1-1.6 1.1-3.3 1.1-1.7-1.1-3.3-1.1-1.7 1.1-3.4 1.1-1.6-1.1-3.3-1.1Z"/>
+  <path d="M10 2h4v2h2v3h2v3h2v3H4v-3h2V7h2V4h2V2Z"/>
+  <path d="M1 14.5h22v2H1z" opacity=".55"/>
+  <path d="M6 18h12v2h-3v2H9v-2H6v-2Z" opacity=".8"/>
 </svg>`;
 
 /** The letter M on a round tile. */

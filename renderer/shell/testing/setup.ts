@@ -9,11 +9,9 @@ Element.prototype.animate ??= () => {
   return animation as unknown as Animation;
 };
 
-Element.prototype.checkVisibility ??= function () {
-  for (let element: Element | null = this; element; element = element.parentElement) {
-    if (getComputedStyle(element).display === 'none') return false;
-  }
-  return true;
+Element.prototype.checkVisibility ??= function (this: Element): boolean {
+  if (getComputedStyle(this).display === 'none') return false;
+  return this.parentElement?.checkVisibility() ?? true;
 };
 
 afterEach(() => fakeApi.reset());

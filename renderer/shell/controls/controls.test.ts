@@ -1,0 +1,88 @@
+import { flushSync, mount, unmount, type Component } from 'svelte';
+import { afterEach, expect, test, vi } from 'vitest';
+import Checkbox from './Checkbox.svelte';
+import ConfirmDialog from './ConfirmDialog.svelte';
+import { pageEntries } from './page-entries.ts';
+import SearchBar from './SearchBar.svelte';
+
+let shown: object | undefined;
+
+function show<Props extends Record<string, unknown>>(page: Component<Props>, props: Props): void {
+  shown = mount(page, { target: document.body, props });
+  flushSync();
+}
+
+afterEach(async () => {
+  if (shown) await unmount(shown);
+  shown = undefined;
+  vi.useRealTimers();
+});
+
+const button = (text: string) =>
+  [...document.querySelectorAll('button')].find((each) => each.textContent?.trim() === text)!;
+
+function press(target: Element, key: string, options: KeyboardEventInit = {}): boolean {
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options });
+  return target.dispatchEvent(event);
+}
+
+test('a failed confirmation is shown, and can be tried again', async () => {
+  const onConfirm = vi.fn().mockRejectedValue(new Error('The folder is in use'));
+  show(ConfirmDialog, { title: 'Delete?', confirmLabel: 'Delete', onConfirm, onClose: () => {} });
+  button('Delete').click();
+  flushSync();
+  expect(button('Delete').disabled).toBe(true);
+  await vi.waitFor(() => {
+    expect(document.querySelector('[role="alert"]')?.textContent).toContain('The folder is in use');
+  });
+  expect(button('Delete').disabled).toBe(false);
+});
+
+test('Enter confirms from the text, but a focused button keeps it', () => {
+  const onConfirm = vi.fn();
+  const props = { title: 'Delete?', confirmLabel: 'Delete', onConfirm, onClose: () => {} };
+  show(ConfirmDialog, { ...props, confirmOnEnter: true });
+  press(button('Cancel'), 'Enter');
+  press(document.querySelector('h2')!, 'Enter', { shiftKey: true });
+  expect(onConfirm).not.toHaveBeenCalled();
+  press(document.querySelector('h2')!, 'Enter');
+  expect(onConfirm).toHaveBeenCalledOnce();
+});
+
+test('a search is reported once after typing, and clearing wins over what was typed', () => {
+  vi.useFakeTimers();
+  const onSearchChange = vi.fn();
+  show(SearchBar, { searchQuery: 'la', onSearchChange });
+  const field = document.querySelector('input')!;
+  const type = (text: string) => {
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  type('lan');
+  vi.advanceTimersByTime(150);
+  type('lant');
+  vi.advanceTimersByTime(200);
+  type('lante');
+  document.querySelector('button')!.click();
+  vi.advanceTimersByTime(1000);
+  expect(onSearchChange.mock.calls).toEqual([['lant'], ['']]);
+});
+
+test('a box whose click is taken over tells about the Shift key and stays as it is', () => {
+  const onClick = vi.fn();
+  show(Checkbox, { onClick });
+  const box = document.querySelector('[role="checkbox"]')!;
+  press(box, ' ', { shiftKey: true });
+  flushSync();
+  expect(onClick.mock.calls[0]![0].shiftKey).toBe(true);
+  expect(box.getAttribute('aria-checked')).toBe('false');
+});
+
+test.each([
+  [1, 6, [1, 2, 3, 4, 5, 6]],
+  [1, 7, [1, 2, 3, 4, null, 7]],
+  [4, 7, [1, null, 3, 4, 5, null, 7]],
+  [5, 7, [1, null, 4, 5, 6, 7]],
+])('page %i of %i', (current, total, expected) => {
+  expect(pageEntries(current, total)).toEqual(expected);
+});

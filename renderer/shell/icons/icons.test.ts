@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { BUILTIN_INSTANCE_ICONS } from './built-in-icons.ts';
+import { fitInto } from './downscale-image.ts';
+import { isInlineOrCustomIcon, resolveInstanceIconUrl } from './instance-icon-url.ts';
+
+test('every picture that can be chosen is there', () => {
+  expect(BUILTIN_INSTANCE_ICONS.filter((name) => !resolveInstanceIconUrl(name))).toEqual([]);
+});
+
+test.each([
+  ['', ''],
+  ['data:image/png;base64,AA', 'data:image/png;base64,AA'],
+  ['https://cdn.example/a.png', 'https://cdn.example/a.png'],
+  ['quenfall-icon://icons/a/b.png', expect.stringMatching(/^https:.*\/icons\/a\/b\.png$/)],
+  ['Grass', expect.stringContaining('Grass')],
+  ['Crafting_Table', expect.stringContaining('Workbench')],
+  ['constructor', ''],
+])('the picture of "%s"', (icon, expected) => {
+  expect(resolveInstanceIconUrl(icon)).toEqual(expected);
+});
+
+test('only pictures of the user’s own count as custom', () => {
+  const icons = ['', 'Grass', 'https://a.example/b.png', 'data:image/png,', 'quenfall-icon://a'];
+  expect(icons.map(isInlineOrCustomIcon)).toEqual([false, false, false, true, true]);
+});
+
+test.each([
+  [512, 256, { width: 128, height: 64 }],
+  [100, 100, { width: 100, height: 100 }],
+  [1, 1000, { width: 1, height: 128 }],
+])('a picture of %i by %i fits into an icon', (width, height, expected) => {
+  expect(fitInto(width, height, 128)).toEqual(expected);
+});

@@ -1,0 +1,24 @@
+import { pageAddress } from '../../../bridge/scheme-address.ts';
+import { builtInIcon } from './built-in-icons.ts';
+
+const PICTURES = import.meta.glob<string>('../../../resources/instance-icons/*.png', {
+  eager: true,
+  import: 'default',
+  query: '?url',
+});
+
+/**
+ * Where the picture of an icon value is: a data address, a stored icon, a web address or the name
+ * of a picture that comes with the program. Empty when there is none.
+ */
+export function resolveInstanceIconUrl(icon: string | null | undefined): string {
+  if (!icon) return '';
+  if (/^(data:|quenfall-icon:\/\/|https?:\/\/)/.test(icon)) return pageAddress(icon);
+  const name = builtInIcon(icon);
+  return (name && PICTURES[`../../../resources/instance-icons/${name}.png`]) ?? '';
+}
+
+/** A picture of the user's own, uploaded now or stored before. */
+export function isInlineOrCustomIcon(icon: string | null | undefined): icon is string {
+  return icon != null && /^(data:|quenfall-icon:\/\/)/.test(icon);
+}
