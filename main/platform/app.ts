@@ -25,6 +25,7 @@ export class DesktopApp implements AppLife {
   readonly #events = new Emitter<Record<AppEvent, () => void>>();
   readonly #loginItems = systemLoginItems(platformInfo.platform, process.env);
   readonly #closeWindows: () => void;
+  readonly #startShell: () => Promise<void>;
   #id = 'Tarnwick';
   #isQuitting = false;
 
@@ -35,10 +36,16 @@ export class DesktopApp implements AppLife {
     args: [...process.execArgv, ...process.argv.slice(1, 2)],
   };
 
-  constructor(options: { host: BrowserHost; copy: SingleCopy; closeWindows: () => void }) {
+  constructor(options: {
+    host: BrowserHost;
+    copy: SingleCopy;
+    closeWindows: () => void;
+    startShell: () => Promise<void>;
+  }) {
     this.#host = options.host;
     this.#copy = options.copy;
     this.#closeWindows = options.closeWindows;
+    this.#startShell = options.startShell;
     this.#watchSleep();
   }
 
@@ -49,6 +56,7 @@ export class DesktopApp implements AppLife {
   async ready(): Promise<void> {
     // Says so now when there is none, and not when a window is to be shown.
     log.info(`Windows are drawn by ${this.#host.file}`);
+    await this.#startShell();
   }
 
   quit(): void {

@@ -1,15 +1,26 @@
 import path from 'node:path';
+import { errorMessage } from '../core/errors.ts';
 import { createLogger } from '../core/log.ts';
 import { platformInfo } from '../core/platform-info.ts';
+import { service } from '../core/service.ts';
 import { DesktopApp } from './app.ts';
 import { BrowserHost } from './browser/host.ts';
+import { showMacFileDialog } from './darwin/script.ts';
+import { DesktopDialogs } from './dialogs.ts';
+import { PageDownloads } from './downloads.ts';
+import type { ShowFileDialog } from './file-dialogs.ts';
+import { DBus } from './linux/dbus.ts';
+import { linuxFileDialogs } from './linux/file-dialogs.ts';
 import { PageServer } from './page-server.ts';
 import type { Platform } from './platform.ts';
 import { DesktopScreens } from './screens.ts';
 import { KeyringSecrets, openSystemKeyring } from './secrets.ts';
+import { DesktopShell } from './shell.ts';
 import { SingleCopy } from './single-copy.ts';
+import { systemColorScheme } from './system-theme.ts';
+import { DesktopSystem } from './system.ts';
+import { showWindowsFileDialog } from './win32/file-dialogs.ts';
 import { DesktopWindows } from './windows.ts';
-import { RecordingPlatform } from './recording.ts';
 
 const log = createLogger('Desktop');
 
@@ -27,51 +38,82 @@ export interface DesktopOptions {
 /** The desktop of this machine, with an installed browser for the windows. */
 export function createDesktopPlatform(options: DesktopOptions): Platform {
   const isHeadless = chooseHeadless();
+  const bus = service(connectBus);
+  const server = new PageServer(options);
   const screens = new DesktopScreens(path.join(options.profileDir, 'screens.json'));
   const host = new BrowserHost({
     profileDir: options.profileDir,
     isHeadless,
     debuggingPort: debuggingPort(process.env.TARNWICK_DEVTOOLS_PORT),
-    onStart: () => undefined,
-    onEvent: () => undefined,
+    onStart: (connection) => downloads.watch(connection),
+    onEvent: (method, params) => downloads.receive(method, params),
+  });
+  const dialogs = new DesktopDialogs({
+    isHeadless,
+    host,
+    server,
+    showFileDialog: async () => fileDialogs(await bus()),
+  });
+  const downloads = new PageDownloads({
+    folder: path.join(options.profileDir, 'downloads'),
+    dialogs,
   });
   const windows = new DesktopWindows({
     host,
-    server: new PageServer(options),
+    server,
     screens,
+    systemScheme: async () => systemColorScheme(await bus()),
     onAllClosed: () => app.reportAllClosed(),
   });
+  const shell = new DesktopShell({ isHeadless, bus, windows });
   const app = new DesktopApp({
     host,
     copy: new SingleCopy(options.userDataDir),
+    startShell: () => shell.start(),
     closeWindows: () => {
       for (const window of windows.list()) window.destroy();
     },
   });
-  const rest = new RecordingPlatform();
   return {
     app,
     windows,
+    dialogs,
+    shell,
     screen: screens,
     secrets: new KeyringSecrets({
       openKeyring: () => openSystemKeyring('secrets'),
       keyFile: path.join(options.userDataDir, 'secrets.key'),
     }),
-    dialogs: rest.dialogs,
-    shell: rest.shell,
-    system: rest.system,
+    system: new DesktopSystem(host),
   };
 }
 
 function chooseHeadless(): boolean {
   if (process.env.TARNWICK_HEADLESS === '1') return true;
   if (!platformInfo.isLinux || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return false;
-  console.log('No display was found: the windows are not visible.');
-  log.info('No display was found: the windows are not visible');
+  const line = 'There is no display: the windows are not visible.';
+  console.log(line);
+  log.info(line);
   return true;
 }
 
 function debuggingPort(text: string | undefined): number | undefined {
   const port = Number(text);
   return Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
+}
+
+/** Other systems, and Linux outside a desktop's session, have none. */
+async function connectBus(): Promise<DBus | undefined> {
+  if (!platformInfo.isLinux) return undefined;
+  try {
+    return await DBus.connect();
+  } catch (error) {
+    log.info('No message bus:', errorMessage(error));
+    return undefined;
+  }
+}
+
+function fileDialogs(bus: DBus | undefined): ShowFileDialog {
+  if (platformInfo.isWindows) return showWindowsFileDialog;
+  return platformInfo.isMacOS ? showMacFileDialog : linuxFileDialogs(bus);
 }

@@ -9,7 +9,6 @@ import type { SchemeResponse } from './platform.ts';
 const log = createLogger('Windows/Pages');
 
 const CONTENT_TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.json': 'application/json',
@@ -57,6 +56,7 @@ export interface PageRequest {
 export class PageServer {
   readonly #pagesDir: string;
   readonly #iconFile: string | undefined;
+  readonly #madePages = new Map<string, string>();
   readonly #schemes = new Map<string, (url: string) => Promise<SchemeResponse>>();
 
   constructor(options: { pagesDir: string; iconFile?: string | undefined }) {
@@ -68,8 +68,19 @@ export class PageServer {
     this.#schemes.set(scheme, handler);
   }
 
+  /** A page that the program makes itself, until `removePage`. */
+  addPage(path: string, html: string): void {
+    this.#madePages.set(PAGE_ORIGIN + path, html);
+  }
+
+  removePage(path: string): void {
+    this.#madePages.delete(PAGE_ORIGIN + path);
+  }
+
   async answer({ method, url, resourceType }: PageRequest): Promise<SchemeResponse> {
     if (method !== 'GET' && method !== 'HEAD') return refusal(405, 'Method not allowed');
+    const made = this.#madePages.get(url);
+    if (made) return page(made);
     const custom = customAddress(url);
     // What players and websites give may be shown and read, but never run.
     if (custom && !['Image', 'Media', 'Fetch', 'XHR', 'Font', 'Other'].includes(resourceType)) {
@@ -105,19 +116,26 @@ export class PageServer {
     // A picture or script that stood alone in a window would be a page without a policy.
     if (resourceType === 'Document' && extension !== '.html') return refusal(403, 'Forbidden');
     try {
-      return {
-        status: 200,
-        headers: {
-          'content-type': CONTENT_TYPES[extension] ?? 'application/octet-stream',
-          ...(extension === '.html' ? { 'content-security-policy': CONTENT_SECURITY_POLICY } : {}),
-        },
-        body: await readFile(file),
-      };
+      const bytes = await readFile(file);
+      if (extension === '.html') return page(bytes);
+      const type = CONTENT_TYPES[extension] ?? 'application/octet-stream';
+      return { status: 200, headers: { 'content-type': type }, body: bytes };
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') log.warn(`${file} can't be read:`, error);
       return refusal(404, 'Not found');
     }
   }
+}
+
+function page(html: Uint8Array | string): SchemeResponse {
+  return {
+    status: 200,
+    headers: {
+      'content-type': 'text/html; charset=utf-8',
+      'content-security-policy': CONTENT_SECURITY_POLICY,
+    },
+    body: html,
+  };
 }
 
 function refusal(status: number, body: string): SchemeResponse {

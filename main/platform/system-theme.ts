@@ -1,3 +1,42 @@
-export async function systemColorScheme(): Promise<'light' | 'dark'> {
-  return 'dark';
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { platformInfo } from '../core/platform-info.ts';
+import type { DBus } from './linux/dbus.ts';
+
+const run = promisify(execFile);
+
+/** What the user has chosen for the whole system. */
+export async function systemColorScheme(bus: DBus | undefined): Promise<'light' | 'dark'> {
+  try {
+    return (await prefersDark(bus)) ? 'dark' : 'light';
+  } catch {
+    // A system without such a choice. The program's own look is dark.
+    return 'dark';
+  }
+}
+
+async function prefersDark(bus: DBus | undefined): Promise<boolean> {
+  if (platformInfo.isMacOS) {
+    const { stdout } = await run('defaults', ['read', '-g', 'AppleInterfaceStyle']).catch(
+      // The entry exists in dark mode only.
+      () => ({ stdout: 'Light' }),
+    );
+    return stdout.trim() === 'Dark';
+  }
+  if (platformInfo.isWindows) {
+    const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Themes\Personalize`;
+    const { stdout } = await run('reg.exe', ['query', key, '/v', 'AppsUseLightTheme']);
+    return /0x0\s*$/.test(stdout.trimEnd());
+  }
+  if (!bus) return true;
+  const [scheme] = await bus.call({
+    destination: 'org.freedesktop.portal.Desktop',
+    path: '/org/freedesktop/portal/desktop',
+    interface: 'org.freedesktop.portal.Settings',
+    member: 'Read',
+    signature: 'ss',
+    args: ['org.freedesktop.appearance', 'color-scheme'],
+  });
+  const PREFERS_DARK = 1;
+  return scheme === PREFERS_DARK;
 }

@@ -9,7 +9,6 @@ import type {
   Windows,
 } from './platform.ts';
 import type { DesktopScreens } from './screens.ts';
-import { systemColorScheme } from './system-theme.ts';
 import { DesktopWindow, type WindowSurroundings } from './window.ts';
 
 type ThemeSource = Parameters<Windows['setThemeSource']>[0];
@@ -20,6 +19,7 @@ export class DesktopWindows implements Windows {
   readonly #windows = new Set<DesktopWindow>();
   readonly #events = new Emitter<{ created: (window: PlatformWindow) => void }>();
   readonly #surroundings: WindowSurroundings;
+  readonly #systemScheme: () => Promise<'light' | 'dark'>;
   #lastId = 0;
   #colorScheme = 'dark';
   #answerPost: (window: PlatformWindow, text: string) => void = () => undefined;
@@ -31,8 +31,11 @@ export class DesktopWindows implements Windows {
     host: BrowserHost;
     server: PageServer;
     screens: DesktopScreens;
+    /** The user's choice for the whole system. */
+    systemScheme: () => Promise<'light' | 'dark'>;
     onAllClosed: () => void;
   }) {
+    this.#systemScheme = options.systemScheme;
     this.#host = options.host;
     this.#server = options.server;
     this.#surroundings = {
@@ -78,7 +81,7 @@ export class DesktopWindows implements Windows {
 
   setThemeSource(source: ThemeSource): void {
     if (source !== 'system') this.#setColorScheme(source);
-    else void systemColorScheme().then((scheme) => this.#setColorScheme(scheme));
+    else void this.#systemScheme().then((scheme) => this.#setColorScheme(scheme));
   }
 
   disableHardwareAcceleration(): void {

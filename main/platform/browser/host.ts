@@ -270,7 +270,9 @@ export class BrowserHost {
     this.#browser = undefined;
     const pages = [...this.#pages.values()];
     this.#pages.clear();
-    if (pages.length > 0) log.warn('The browser has ended while windows were open:', end.output);
+    if (pages.length > 0 && !this.#isEnding) {
+      log.warn('The browser has ended while windows were open:', end.output);
+    }
     for (const page of pages) page.options.onGone(this.#isEnding ? 'closed' : 'crashed');
   }
 }

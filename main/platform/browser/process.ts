@@ -34,6 +34,8 @@ export class BrowserProcess {
     const child = spawn(options.file, argumentsOf(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environmentOf(process.env),
+      // Ctrl+C in a terminal is for the program, which then ends the browser in its own time.
+      detached: !platformInfo.isWindows,
     });
     this.#child = child;
     this.connection = new BrowserConnection(

@@ -1,0 +1,58 @@
+import { mkdirSync } from 'node:fs';
+import { copyFile, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { createLogger } from '../core/log.ts';
+import type { BrowserConnection, BrowserEvent } from './browser/connection.ts';
+import type { Dialogs } from './platform.ts';
+
+const log = createLogger('Windows/Downloads');
+
+/** Asks where a file goes that a page offers. The browser fetches it meanwhile. */
+export class PageDownloads {
+  readonly #folder: string;
+  readonly #dialogs: Dialogs;
+  readonly #targets = new Map<string, Promise<string | undefined>>();
+
+  constructor(options: { folder: string; dialogs: Dialogs }) {
+    this.#folder = options.folder;
+    this.#dialogs = options.dialogs;
+  }
+
+  watch(connection: BrowserConnection): void {
+    mkdirSync(this.#folder, { recursive: true });
+    connection
+      .send('Browser.setDownloadBehavior', {
+        // Named by the browser, so that a page's name can't lead anywhere.
+        behavior: 'allowAndName',
+        downloadPath: this.#folder,
+        eventsEnabled: true,
+      })
+      .catch((error: unknown) => log.debug('No downloads from pages:', String(error)));
+  }
+
+  receive(method: string, params: BrowserEvent['params']): void {
+    if (method === 'Browser.downloadWillBegin') {
+      const { guid, suggestedFilename } = params as { guid: string; suggestedFilename: string };
+      const defaultPath = path.join(homedir(), 'Downloads', path.basename(suggestedFilename));
+      this.#targets.set(guid, this.#dialogs.save({ title: 'Save File', defaultPath }));
+    } else if (method === 'Browser.downloadProgress') {
+      const { guid, state } = params as { guid: string; state: string };
+      if (state === 'inProgress') return;
+      this.#finish(guid, state === 'completed').catch((error: unknown) =>
+        log.error('A file of a page could not be saved:', error),
+      );
+    }
+  }
+
+  async #finish(guid: string, isComplete: boolean): Promise<void> {
+    const target = await this.#targets.get(guid);
+    this.#targets.delete(guid);
+    const fetched = path.join(this.#folder, guid);
+    try {
+      if (isComplete && target) await copyFile(fetched, target);
+    } finally {
+      await rm(fetched, { force: true });
+    }
+  }
+}

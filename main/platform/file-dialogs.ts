@@ -1,0 +1,39 @@
+import { statSync } from 'node:fs';
+import path from 'node:path';
+import type { FileFilter } from './platform.ts';
+
+/** What every system's dialog for files needs to know. */
+export interface FileDialogRequest {
+  kind: 'files' | 'folder' | 'save';
+  title: string;
+  /** Where it begins. */
+  folder: string | undefined;
+  /** The file that is preselected, or the proposed name. */
+  name: string | undefined;
+  filters: FileFilter[];
+  multiple: boolean;
+}
+
+/** Answers the chosen paths; none when the user cancelled. Throws when it can't be shown. */
+export type ShowFileDialog = (request: FileDialogRequest) => Promise<string[]>;
+
+/** A default path names a folder, or a file in one. */
+export function splitDefaultPath(
+  target: string | undefined,
+): Pick<FileDialogRequest, 'folder' | 'name'> {
+  if (!target) return { folder: undefined, name: undefined };
+  if (isFolder(target)) return { folder: target, name: undefined };
+  const folder = path.dirname(target);
+  return { folder: isFolder(folder) ? folder : undefined, name: path.basename(target) };
+}
+
+function isFolder(target: string): boolean {
+  return (
+    path.isAbsolute(target) && (statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false)
+  );
+}
+
+/** The patterns of a filter, such as "*.zip". */
+export function patternsOf({ extensions }: FileFilter): string[] {
+  return extensions.map((extension) => `*.${extension}`.replace('*.*', '*'));
+}

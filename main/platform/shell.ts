@@ -1,0 +1,115 @@
+import { errorMessage } from '../core/errors.ts';
+import { createLogger } from '../core/log.ts';
+import { platformInfo } from '../core/platform-info.ts';
+import { notifyOnMac } from './darwin/script.ts';
+import type { DBus } from './linux/dbus.ts';
+import { LinuxNotifier } from './linux/notifications.ts';
+import { createLinuxTray } from './linux/tray.ts';
+import { openWithSystem, showInFolder } from './opener.ts';
+import type { Notice, Shell, Support } from './platform.ts';
+import { WindowsTray } from './win32/tray.ts';
+import type { DesktopWindows } from './windows.ts';
+
+const log = createLogger('Desktop/Shell');
+
+type ShowNotice = (notice: Notice) => Promise<void> | void;
+
+export class DesktopShell implements Shell {
+  readonly #isHeadless: boolean;
+  readonly #bus: () => Promise<DBus | undefined>;
+  readonly #windows: DesktopWindows;
+  #showNotice: ShowNotice | undefined;
+
+  constructor(options: {
+    isHeadless: boolean;
+    bus: () => Promise<DBus | undefined>;
+    windows: DesktopWindows;
+  }) {
+    this.#isHeadless = options.isHeadless;
+    this.#bus = options.bus;
+    this.#windows = options.windows;
+  }
+
+  /** Finds out what this desktop can show. */
+  async start(): Promise<void> {
+    if (this.#isHeadless) return;
+    if (platformInfo.isMacOS) this.#showNotice = notifyOnMac;
+    const bus = await this.#bus();
+    if (!bus) return;
+    try {
+      const notifier = await LinuxNotifier.start(bus);
+      this.#showNotice = (notice) => notifier.show(notice);
+    } catch (error) {
+      log.info('This desktop shows no notices:', errorMessage(error));
+    }
+  }
+
+  async createTray(options: Parameters<Shell['createTray']>[0]): Promise<boolean> {
+    if (this.#isHeadless) return false;
+    if (platformInfo.isWindows) {
+      const tray = new WindowsTray(options);
+      const isShown = await tray.shown;
+      if (isShown) this.#showNotice = (notice) => tray.notify(notice);
+      return isShown;
+    }
+    const bus = await this.#bus();
+    return bus ? createLinuxTray(bus, options) : false;
+  }
+
+  get canNotify(): boolean {
+    return this.#showNotice !== undefined;
+  }
+
+  notify(notice: Notice): void {
+    Promise.resolve(this.#showNotice?.(notice)).catch((error: unknown) =>
+      log.warn(`The notice "${notice.title}" could not be shown:`, error),
+    );
+  }
+
+  /** The taskbar button belongs to the browser. */
+  setJumpList(): Support {
+    return 'not-supported';
+  }
+
+  /** The menu bar belongs to the browser. */
+  setAppMenu(): Support {
+    return 'not-supported';
+  }
+
+  async openExternal(url: string): Promise<void> {
+    if (!/^https?:\/\//i.test(url)) throw new Error('Only web addresses are opened');
+    await openWithSystem(url);
+  }
+
+  openPath(path: string): Promise<void> {
+    return openWithSystem(path);
+  }
+
+  async showItemInFolder(path: string): Promise<void> {
+    await showInFolder(path, await this.#bus());
+  }
+
+  writeClipboardText(text: string): Promise<void> {
+    return this.#runInPage(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  }
+
+  writeClipboardImage(png: Uint8Array): Promise<void> {
+    const base64 = JSON.stringify(Buffer.from(png).toString('base64'));
+    return this.#runInPage(`
+      navigator.clipboard.write([
+        new ClipboardItem({
+          'image/png': new Blob([Uint8Array.from(atob(${base64}), (byte) => byte.charCodeAt(0))], {
+            type: 'image/png',
+          }),
+        }),
+      ])`);
+  }
+
+  /** The browser reaches the clipboard of every system. */
+  async #runInPage(expression: string): Promise<void> {
+    const windows = this.#windows.list().filter((window) => window.isVisible);
+    const window = windows.find((each) => each.isFocused) ?? windows[0];
+    if (!window) throw new Error('The clipboard needs an open window');
+    await window.run(expression);
+  }
+}

@@ -1,0 +1,101 @@
+import { execFile } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { homedir, version } from 'node:os';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { platformInfo } from '../core/platform-info.ts';
+import type { BrowserHost } from './browser/host.ts';
+import type { GpuDevice, SystemFacts } from './platform.ts';
+
+interface GpuInfo {
+  gpu: {
+    devices: {
+      vendorId: number;
+      deviceId: number;
+      vendorString: string;
+      deviceString: string;
+    }[];
+    featureStatus?: Record<string, string>;
+  };
+}
+
+export class DesktopSystem implements SystemFacts {
+  readonly #host: BrowserHost;
+  #gpuInfo: Promise<GpuInfo> | undefined;
+
+  constructor(host: BrowserHost) {
+    this.#host = host;
+  }
+
+  get locale(): string {
+    return Intl.DateTimeFormat().resolvedOptions().locale;
+  }
+
+  async readableName(): Promise<string> {
+    if (platformInfo.isWindows) return version();
+    if (platformInfo.isMacOS) {
+      const { stdout } = await promisify(execFile)('sw_vers', ['-productVersion']);
+      return `macOS ${stdout.trim()}`;
+    }
+    return prettyName(await readFile('/etc/os-release', 'utf8'));
+  }
+
+  async gpuDevices(): Promise<GpuDevice[]> {
+    const { gpu } = await this.#getGpuInfo();
+    // The browser lists the device that it draws with first.
+    return gpu.devices.map((device, at) => ({
+      vendorId: device.vendorId,
+      deviceId: device.deviceId,
+      vendor: device.vendorString,
+      name: device.deviceString,
+      active: at === 0,
+    }));
+  }
+
+  async gpuFeatures(): Promise<Record<string, string>> {
+    const { gpu } = await this.#getGpuInfo();
+    return gpu.featureStatus ?? {};
+  }
+
+  desktopFolder(): string {
+    if (platformInfo.isLinux) {
+      const config = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config');
+      const folder = desktopFromUserDirs(config, homedir());
+      if (folder) return folder;
+    }
+    return path.join(homedir(), 'Desktop');
+  }
+
+  async componentVersions(): Promise<string[]> {
+    // A start without windows needs no browser, and gets none for this.
+    if (!this.#host.isRunning) return [`Browser: ${this.#host.file}`];
+    const { product } = await this.#host.ask<{ product: string }>('Browser.getVersion');
+    return [`Browser: ${product}`];
+  }
+
+  #getGpuInfo(): Promise<GpuInfo> {
+    this.#gpuInfo ??= this.#host.ask<GpuInfo>('SystemInfo.getInfo').catch((error: unknown) => {
+      // The next caller may have more luck.
+      this.#gpuInfo = undefined;
+      throw error;
+    });
+    return this.#gpuInfo;
+  }
+}
+
+function prettyName(release: string): string {
+  const name = /^PRETTY_NAME="?([^"\n]+)"?$/m.exec(release)?.[1];
+  if (!name) throw new Error('The system does not tell its name');
+  return name;
+}
+
+/** The desktop folder is named in the user's language. */
+function desktopFromUserDirs(config: string, home: string): string | undefined {
+  try {
+    const text = readFileSync(path.join(config, 'user-dirs.dirs'), 'utf8');
+    return /^XDG_DESKTOP_DIR="(.+)"$/m.exec(text)?.[1]?.replace('$HOME', home);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,83 @@
+import type { ChildProcess } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { createLogger } from '../../core/log.ts';
+import type { Notice, Shell } from '../platform.ts';
+import { startPowerShell } from './powershell.ts';
+
+const log = createLogger('Windows/Tray');
+
+/**
+ * Shows the icon and its notices until its input ends. It prints a line for each thing that
+ * happens, and reads one notice from each line as Base64 of its JSON.
+ */
+const SCRIPT = `
+$icon = New-Object System.Windows.Forms.NotifyIcon
+$picture = New-Object System.Drawing.Bitmap $in.iconFile
+$small = New-Object System.Drawing.Bitmap $picture, 32, 32
+$icon.Icon = [System.Drawing.Icon]::FromHandle($small.GetHicon())
+$icon.Text = $in.tooltip
+$menu = New-Object System.Windows.Forms.ContextMenuStrip
+foreach ($item in $in.menu) {
+  if ($item.label -eq $null) { [void]$menu.Items.Add('-'); continue }
+  $entry = $menu.Items.Add($item.label)
+  $entry.Tag = $item.index
+  $entry.add_Click({ param($source) [Console]::WriteLine("menu " + $source.Tag) })
+}
+$icon.ContextMenuStrip = $menu
+$icon.add_MouseClick({ param($source, $click)
+  if ($click.Button -eq 'Left') { [Console]::WriteLine('click') }
+})
+$icon.add_BalloonTipClicked({ [Console]::WriteLine('notice') })
+$icon.Visible = $true
+[Console]::WriteLine('shown')
+
+$reader = New-Object System.IO.StreamReader ([Console]::OpenStandardInput())
+$script:line = $reader.ReadLineAsync()
+$timer = New-Object System.Windows.Forms.Timer -Property @{ Interval = 200 }
+$timer.add_Tick({
+  if (-not $script:line.IsCompleted) { return }
+  $text = $script:line.Result
+  if ($text -eq $null) { $icon.Visible = $false; [System.Windows.Forms.Application]::Exit(); return }
+  $json = [System.Text.Encoding]::UTF8.GetString([Convert]::FromBase64String($text))
+  $notice = $json | ConvertFrom-Json
+  $icon.ShowBalloonTip(10000, $notice.title, $notice.body, 'None')
+  $script:line = $reader.ReadLineAsync()
+})
+$timer.Start()
+[System.Windows.Forms.Application]::Run()
+`;
+
+/** The icon beside the clock. Windows ties notices to it, so they come from here too. */
+export class WindowsTray {
+  readonly #child: ChildProcess;
+  #onNoticeClick: (() => void) | undefined;
+  /** Answers once whether the icon is there. */
+  readonly shown: Promise<boolean>;
+
+  constructor({ iconFile, tooltip, menu, onClick }: Parameters<Shell['createTray']>[0]) {
+    const items = menu.map((item, index) => (item === 'separator' ? {} : { ...item, index }));
+    this.#child = startPowerShell(SCRIPT, { iconFile, tooltip, menu: items });
+    // An icon that can't be reached any more takes no notices either.
+    this.#child.stdin!.on('error', (error) => log.debug('No tray:', error.message));
+    this.shown = new Promise((resolve) => {
+      this.#child.on('error', (error) => log.warn('The tray could not be started:', error));
+      this.#child.on('close', () => resolve(false));
+      createInterface(this.#child.stdout!).on('line', (line) => {
+        if (line === 'shown') resolve(true);
+        else if (line === 'click') onClick();
+        else if (line === 'notice') this.#onNoticeClick?.();
+        else if (line.startsWith('menu ')) {
+          const item = menu[Number(line.slice(5))];
+          if (item && item !== 'separator') item.run();
+        }
+      });
+    });
+  }
+
+  notify({ title, body, onClick }: Notice): void {
+    this.#onNoticeClick = onClick;
+    // An empty text would be refused.
+    const json = JSON.stringify({ title, body: body || ' ' });
+    this.#child.stdin!.write(`${Buffer.from(json).toString('base64')}\n`);
+  }
+}
