@@ -1,8 +1,12 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import en from './en.json';
+import es from './es.json';
 import { detectInitialLocale, localeStore } from './locale.svelte.ts';
 import { findMessage, m, messageByKey, messageModule, type MessageKey } from './messages.ts';
 import { PARAMETERS } from './parameters.ts';
+import pl from './pl.json';
+import pt from './pt.json';
+import { ENGLISH_ONLY, SAME_WORDS } from './same-words.ts';
 
 beforeEach(() => {
   localStorage.clear();
@@ -87,5 +91,14 @@ describe('the catalog', () => {
       return /[{}]/.test(text) || Object.values(values).some((v) => text.split(v).length !== 2);
     });
     expect(broken).toEqual([]);
+  });
+
+  test.each(Object.entries({ pl, es, pt }))('is whole and translated in %s', (locale, texts) => {
+    expect(Object.keys(texts)).toEqual(keys);
+    const sameWords: readonly string[] = SAME_WORDS[locale as keyof typeof SAME_WORDS];
+    const untranslated = keys.filter(
+      (key) => texts[key] === en[key] && !ENGLISH_ONLY.test(key) && !sameWords.includes(en[key]),
+    );
+    expect(untranslated).toEqual([]);
   });
 });

@@ -28,8 +28,6 @@ type Messages = { readonly [Key in MessageKey]: Message<ParameterOf<Key>> };
 
 type AnyMessage = (params?: MessageParams, options?: MessageOptions) => string;
 
-type Texts = Partial<Record<MessageKey, string>>;
-
 /** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */
 export const m = table<Messages>(Object.keys(en).map((key) => [key, message(key as MessageKey)]));
 
@@ -56,13 +54,9 @@ function table<Table>(entries: Iterable<readonly [string, unknown]>): Table {
 
 function message(key: MessageKey): AnyMessage {
   const english = split(en[key]);
-  const translated = (texts: Texts) => {
-    const text = texts[key];
-    return text === undefined ? english : split(text);
-  };
-  const polish = translated(pl);
-  const spanish = translated(es);
-  const portuguese = translated(pt);
+  const polish = split(pl[key]);
+  const spanish = split(es[key]);
+  const portuguese = split(pt[key]);
 
   return (params, options) => {
     const locale = options?.locale ?? localeStore.current;
