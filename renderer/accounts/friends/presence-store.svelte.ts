@@ -1,0 +1,7 @@
+class PresenceStore {
+  isOnline(_profileId: string): boolean {
+    return false;
+  }
+}
+
+export const presenceStore = new PresenceStore();

@@ -1,0 +1,167 @@
+import type { ContentPlatform, ContentType } from '../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import { isLoaderlessGameType } from '../library/instances/game-type-labels.ts';
+import { gameVersionOf, instancesStore } from '../library/instances/instances-store.svelte.ts';
+import { gameVersionsStore, type ContentVersionOption } from './game-versions-store.svelte.ts';
+
+/** From a folder of an instance to what lies in it. */
+export const CONTENT_FOLDER_TYPES = {
+  mods: 'mod',
+  resourcepacks: 'resourcepack',
+  shaderpacks: 'shader',
+  modpacks: 'modpack',
+  datapacks: 'datapack',
+  worlds: 'world',
+} as const satisfies Record<string, ContentType>;
+
+export type ContentFolder = keyof typeof CONTENT_FOLDER_TYPES;
+
+interface BrowserState {
+  instanceId: string | null;
+  contentType: ContentFolder;
+  activeSource: ContentPlatform;
+  /** As the opener gave it. */
+  gameVersion: string | null;
+  loaders: readonly string[];
+  selectedCategories: readonly string[];
+  /** The user's choice, "any" included. */
+  gameVersionOverride: string | null;
+  sortBy: string;
+  classicCategory: string;
+}
+
+const CLOSED: BrowserState = {
+  instanceId: null,
+  contentType: 'mods',
+  activeSource: 'modrinth',
+  gameVersion: null,
+  loaders: [],
+  selectedCategories: [],
+  gameVersionOverride: null,
+  sortBy: 'downloads',
+  classicCategory: 'all',
+};
+
+/** What the user looks for on the content platforms for one instance. */
+export class ContentBrowserStore {
+  #state = $state.raw(CLOSED);
+
+  readonly instance: InstanceRecord | undefined = $derived(
+    this.#state.instanceId === null ? undefined : instancesStore.getById(this.#state.instanceId),
+  );
+
+  readonly isLoaderless: boolean = $derived(
+    this.instance !== undefined && isLoaderlessGameType(this.instance.gameType),
+  );
+
+  /** An instance without a mod loader has no use for mods and shaders. */
+  readonly category: ContentType = $derived.by(() => {
+    const type = CONTENT_FOLDER_TYPES[this.#state.contentType];
+    return this.isLoaderless && (type === 'mod' || type === 'shader') ? 'resourcepack' : type;
+  });
+
+  readonly instanceGameVersion: string | undefined = $derived(
+    this.#state.gameVersion ?? (this.instance && gameVersionOf(this.instance)),
+  );
+
+  /** Other content than mods mostly works in every version of the game. */
+  readonly selectedGameVersion: string = $derived(
+    this.#state.gameVersionOverride ??
+      (this.category === 'mod' ? (this.instanceGameVersion ?? 'any') : 'any'),
+  );
+
+  readonly versionOptions: readonly ContentVersionOption[] = $derived.by(() => {
+    const options = gameVersionsStore.contentVersionOptions;
+    const own = this.instanceGameVersion;
+    if (!own || options.some(({ id }) => id === own)) return options;
+    return [...options.slice(0, 1), { id: own, name: own }, ...options.slice(1)];
+  });
+
+  get isOpen(): boolean {
+    return this.#state.instanceId !== null;
+  }
+
+  get instanceId(): string | null {
+    return this.#state.instanceId;
+  }
+
+  get contentType(): ContentFolder {
+    return this.#state.contentType;
+  }
+
+  get activeSource(): ContentPlatform {
+    return this.#state.activeSource;
+  }
+
+  get loaders(): readonly string[] {
+    return this.#state.loaders;
+  }
+
+  get selectedCategories(): readonly string[] {
+    return this.#state.selectedCategories;
+  }
+
+  get sortBy(): string {
+    return this.#state.sortBy;
+  }
+
+  get classicCategory(): string {
+    return this.#state.classicCategory;
+  }
+
+  /** The platform and the categories stay from the last time, unless it was closed meanwhile. */
+  openForInstance(
+    instanceId: string,
+    contentType: ContentFolder = 'mods',
+    { gameVersion, loaders = [] }: { gameVersion?: string; loaders?: readonly string[] } = {},
+  ): void {
+    this.#change({
+      instanceId,
+      contentType,
+      gameVersion: gameVersion ?? null,
+      loaders: loaders.filter((loader) => loader !== 'vanilla' && loader !== 'optifine'),
+      gameVersionOverride: CLOSED.gameVersionOverride,
+      sortBy: CLOSED.sortBy,
+      classicCategory: CLOSED.classicCategory,
+    });
+  }
+
+  setContentType(contentType: ContentFolder): void {
+    this.#change({ contentType, selectedCategories: [] });
+  }
+
+  setSource(activeSource: ContentPlatform): void {
+    this.#change({ activeSource, selectedCategories: [] });
+  }
+
+  setCategories(selectedCategories: readonly string[]): void {
+    this.#change({ selectedCategories });
+  }
+
+  setLoaders(loaders: readonly string[]): void {
+    this.#change({ loaders });
+  }
+
+  /** Null follows the instance again. */
+  setGameVersionOverride(gameVersionOverride: string | null): void {
+    this.#change({ gameVersionOverride });
+  }
+
+  setSortBy(sortBy: string): void {
+    this.#change({ sortBy });
+  }
+
+  setClassicCategory(classicCategory: string): void {
+    this.#change({ classicCategory });
+  }
+
+  close(): void {
+    this.#state = CLOSED;
+  }
+
+  #change(changes: Partial<BrowserState>): void {
+    this.#state = { ...this.#state, ...changes };
+  }
+}
+
+export const contentBrowserStore = new ContentBrowserStore();

@@ -1,0 +1,33 @@
+import { api } from '../shell/api.ts';
+
+/** The question before a link from somebody else's text is opened. */
+class ExternalLinkStore {
+  #isOpen = $state(false);
+  #url = $state('');
+
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
+  get url(): string {
+    return this.#url;
+  }
+
+  open(url: string): void {
+    this.#url = url;
+    this.#isOpen = true;
+  }
+
+  confirm(): void {
+    const url = this.#url;
+    this.cancel();
+    void api.system.openExternal(url);
+  }
+
+  cancel(): void {
+    this.#isOpen = false;
+    this.#url = '';
+  }
+}
+
+export const externalLinkStore = new ExternalLinkStore();

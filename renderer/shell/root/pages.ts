@@ -1,0 +1,33 @@
+import type {
+  DetailType,
+  PageId,
+  PageRequest,
+  RouteParams,
+} from '../routing/navigation-store.svelte.ts';
+import type { LazyComponent } from './lazy-component.svelte.ts';
+
+interface PageScreen {
+  page: PageId;
+  /** Of the page "detail": the types that this screen shows. */
+  detailTypes?: readonly DetailType[];
+  /** Takes no properties: a screen reads the route and the stores itself. */
+  screen: LazyComponent;
+}
+
+/**
+ * Which screen shows which page. A new screen is a line here:
+ *
+ *     { page: 'library', screen: new LazyComponent(() => import('../../library/LibraryPage.svelte')) },
+ */
+export const PAGE_SCREENS: readonly PageScreen[] = [];
+
+export function screenOf(
+  page: PageId | PageRequest,
+  params: RouteParams | undefined,
+): LazyComponent | undefined {
+  return PAGE_SCREENS.find(
+    (entry) =>
+      entry.page === page &&
+      (!entry.detailTypes || (params?.type && entry.detailTypes.includes(params.type))),
+  )?.screen;
+}

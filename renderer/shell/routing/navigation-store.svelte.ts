@@ -1,0 +1,152 @@
+import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
+import { trackEvent } from '../track-event.ts';
+
+export type PageId =
+  | 'dashboard'
+  | 'library'
+  | 'discoverContent'
+  | 'servers'
+  | 'customization'
+  | 'detail'
+  | 'contentbrowser';
+
+/** A request rather than a page: the root answers it with a dialog over the library. */
+export type PageRequest = 'newInstance';
+
+export type DetailType = 'instance' | 'server' | ContentType;
+
+export interface RouteParams {
+  /** Of a detail page. */
+  type?: DetailType;
+  /** The id of the instance or server, or the id or slug of the project. */
+  slug?: string;
+  source?: ContentPlatform;
+  /** Where an installation from a detail page goes to. */
+  instanceId?: string;
+  /** Of the discover page. */
+  contentType?: ContentType;
+}
+
+interface Place {
+  page: PageId | PageRequest;
+  params: RouteParams | undefined;
+}
+
+const START: Place = { page: 'dashboard', params: undefined };
+
+/** Which page is on screen, with one step of history in either direction. */
+export class NavigationStore {
+  #current = $state.raw(START);
+  #previous = $state.raw<Place>();
+  #forward = $state.raw<Place>();
+  #returning = $state(false);
+
+  get page(): PageId | PageRequest {
+    return this.#current.page;
+  }
+
+  get params(): RouteParams | undefined {
+    return this.#current.params;
+  }
+
+  get previousPage(): PageId | PageRequest | undefined {
+    return this.#previous?.page;
+  }
+
+  get previousParams(): RouteParams | undefined {
+    return this.#previous?.params;
+  }
+
+  get forwardPage(): PageId | PageRequest | undefined {
+    return this.#forward?.page;
+  }
+
+  get forwardParams(): RouteParams | undefined {
+    return this.#forward?.params;
+  }
+
+  get canGoForward(): boolean {
+    return this.#forward !== undefined;
+  }
+
+  /** The page was on screen before and may show itself as it was left. */
+  get returning(): boolean {
+    return this.#returning;
+  }
+
+  navigateTo(page: PageId | PageRequest): void {
+    this.#goTo({ page, params: undefined });
+    trackEvent('screen_view', { screen_name: page });
+  }
+
+  navigateToDetail(
+    type: DetailType,
+    slug: string,
+    source?: ContentPlatform,
+    instanceId?: string,
+  ): void {
+    this.#goTo({
+      page: 'detail',
+      params: { type, slug, ...(source && { source }), ...(instanceId && { instanceId }) },
+    });
+    trackEvent('screen_view', { screen_name: `detail:${type}` });
+  }
+
+  navigateToDiscover(contentType: ContentType): void {
+    this.#goTo({ page: 'discoverContent', params: { contentType } });
+    trackEvent('screen_view', { screen_name: 'discoverContent', content_type: contentType });
+  }
+
+  /** Back to the instance that the user came from, without a step that would lead away again. */
+  navigateToInstance(instanceId: string): void {
+    this.#current = { page: 'detail', params: { type: 'instance', slug: instanceId } };
+    this.#returning = true;
+    this.#previous = undefined;
+    this.#forward = undefined;
+    trackEvent('screen_view', { screen_name: 'detail:instance' });
+  }
+
+  navigateBack(): void {
+    const fallback = fallbackPageForDetailType(this.params?.type);
+    if (!this.#previous && fallback === this.page) return;
+    this.#forward = this.#current;
+    this.#returning = true;
+    this.#current = this.#previous ?? { page: fallback, params: undefined };
+    this.#previous = undefined;
+  }
+
+  navigateForward(): void {
+    if (!this.#forward) return;
+    this.#previous = this.#current;
+    this.#returning = false;
+    this.#current = this.#forward;
+    this.#forward = undefined;
+  }
+
+  #goTo(place: Place): void {
+    // In the history, a request would ask again on every way back.
+    if (this.page !== 'newInstance') this.#previous = this.#current;
+    this.#forward = undefined;
+    this.#returning = false;
+    this.#current = place;
+  }
+}
+
+/** Where a step back leads without a history. */
+export function fallbackPageForDetailType(type: DetailType | undefined): PageId {
+  if (type === 'instance') return 'library';
+  if (type === 'server') return 'servers';
+  return type ? 'discoverContent' : 'dashboard';
+}
+
+export const navigationStore = new NavigationStore();
+
+export const navigateTo: NavigationStore['navigateTo'] = (page) => navigationStore.navigateTo(page);
+
+export const navigateToDetail: NavigationStore['navigateToDetail'] = (...target) =>
+  navigationStore.navigateToDetail(...target);
+
+export const navigateToInstance: NavigationStore['navigateToInstance'] = (instanceId) =>
+  navigationStore.navigateToInstance(instanceId);
+
+export const navigateBack = (): void => navigationStore.navigateBack();
