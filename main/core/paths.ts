@@ -44,6 +44,8 @@ export const SKIN_CACHE_DIR = path.join(USER_DATA_DIR, 'skins');
 export const SKIN_PRESET_DIR = path.join(USER_DATA_DIR, 'skin-presets');
 export const SKIN_PRESET_INDEX_FILE = path.join(USER_DATA_DIR, 'skin-presets.json');
 export const SHORTCUT_ICON_DIR = path.join(USER_DATA_DIR, 'shortcut-icons');
+/** Brings skins into the game. Downloaded when it is first needed. */
+export const SKIN_AGENT_JAR_PATH = path.join(USER_DATA_DIR, 'skin-agent', 'tarnwick-fx.jar');
 /** Profile of the browser that draws the windows; view preferences live in it. */
 export const WINDOW_PROFILE_DIR = path.join(USER_DATA_DIR, 'windows');
 
@@ -54,7 +56,10 @@ export const DATA_DIR = storedDataDir() ?? DEFAULT_DATA_DIR;
 
 export const INSTANCES_FILE = path.join(DATA_DIR, 'instances.json');
 export const INSTANCES_DIR = path.join(DATA_DIR, 'instances');
+export const PLAYTIME_FILE = path.join(DATA_DIR, 'playtime-sessions.json');
 export const MANIFESTS_DIR = path.join(DATA_DIR, 'manifests');
+/** What lies in the content folders of each instance. */
+export const CONTENT_MANIFESTS_DIR = path.join(MANIFESTS_DIR, 'content');
 export const LIBRARY_PATCHES_FILE = path.join(MANIFESTS_DIR, 'library-patches.json');
 export const ICON_STORE_DIR = path.join(DATA_DIR, 'icons');
 export const REMOTE_IMAGE_CACHE_DIR = path.join(DATA_DIR, 'image-cache');

@@ -1,0 +1,129 @@
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import type { ArgumentEntry, ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { VERSION } from '../../core/version.ts';
+import type { Platform } from '../../gamefiles/libraries/platform.ts';
+import { rulesAllow } from '../../gamefiles/libraries/rules.ts';
+import type { LaunchAccount } from './launch-account.ts';
+
+export const LAUNCHER_NAME = 'Tarnwick';
+
+/** Without a type when the launch only names the file in which the game notes what is played. */
+export type LaunchQuickplay = Partial<QuickplayTarget> & { quickPlayPath?: string };
+
+export interface LaunchArgumentsOptions {
+  account?: LaunchAccount | undefined;
+  version: ResolvedVersion;
+  instance: InstanceRecord;
+  /** Decides about arguments that are only for some systems. */
+  platform: Platform;
+  gameDirectory: string;
+  nativesDirectory: string;
+  librariesDirectory: string;
+  assetsDirectory: string;
+  /** As one text. */
+  classpath: string;
+  features: Readonly<Record<string, boolean>>;
+  quickplay?: LaunchQuickplay | undefined;
+}
+
+/** Fills the argument lists of a version in. */
+export class LaunchArguments {
+  readonly #options: LaunchArgumentsOptions;
+  readonly #values: ReadonlyMap<string, unknown>;
+
+  constructor(options: LaunchArgumentsOptions) {
+    this.#options = options;
+    this.#values = new Map(Object.entries(placeholderValues(options)));
+  }
+
+  buildGameArguments(): string[] {
+    return this.#process(this.#options.version.arguments.game);
+  }
+
+  buildJvmArguments(): string[] {
+    return this.#process(this.#options.version.arguments.jvm);
+  }
+
+  /** What the version suggests to players who set nothing. */
+  buildDefaultUserJvmArguments(): string[] {
+    return this.#process(this.#options.version.arguments.defaultUserJvm);
+  }
+
+  /** Whether the game itself can join a server that a launch names. */
+  supportsQuickplay(): boolean {
+    return this.#options.version.arguments.game
+      .flatMap(textsOf)
+      .some((text) => text.includes('quickPlayMultiplayer'));
+  }
+
+  /** A placeholder that nobody knows becomes empty. */
+  substitute(text: unknown): string {
+    if (typeof text !== 'string') return '';
+    return text.replace(/\$\{(\w+)\}/g, (_, name: string) => {
+      const value = this.#values.get(name);
+      return typeof value === 'string' ? value : '';
+    });
+  }
+
+  #process(entries: readonly ArgumentEntry[]): string[] {
+    const { platform, features } = this.#options;
+    return entries
+      .filter(
+        (entry) =>
+          typeof entry === 'string' || (entry && rulesAllow(entry.rules, platform, features)),
+      )
+      .flatMap(textsOf)
+      .map((text) => this.substitute(text));
+  }
+}
+
+/** By the names that the game's documents use. */
+function placeholderValues(options: LaunchArgumentsOptions): Record<string, string | undefined> {
+  const { account, version, instance, platform, quickplay, assetsDirectory } = options;
+  const token = account?.accessToken;
+  const { width, height } = instance.resolution ?? {};
+  const identifierFor = (type: QuickplayTarget['type']) =>
+    quickplay?.type === type ? quickplay.identifier : '';
+  return {
+    auth_player_name: account?.username,
+    auth_uuid: account?.uuid.replaceAll('-', ''),
+    auth_access_token: token || '-',
+    auth_session: token ? `token:${token}:${account?.uuid}` : '-',
+    auth_xuid: '0',
+    clientid: '0',
+    user_type: 'msa',
+    user_properties: '{}',
+    profile_name: instance.name,
+    version_name: version.id,
+    version_type: version.type,
+    game_directory: options.gameDirectory,
+    assets_root: assetsDirectory,
+    assets_index_name: version.assetIndex.id,
+    game_assets: safeJoinInside(assetsDirectory, 'virtual', version.assetIndex.id),
+    natives_directory: options.nativesDirectory,
+    library_directory: options.librariesDirectory,
+    classpath: options.classpath,
+    classpath_separator: classpathSeparator(platform),
+    resolution_width: String(width || 854),
+    resolution_height: String(height || 480),
+    launcher_name: LAUNCHER_NAME,
+    launcher_version: VERSION,
+    quickPlayPath: quickplay?.quickPlayPath,
+    quickPlaySingleplayer: identifierFor('singleplayer'),
+    quickPlayMultiplayer: identifierFor('multiplayer'),
+    quickPlayRealms: identifierFor('realms'),
+  };
+}
+
+export function classpathSeparator(platform: Platform): string {
+  return platform.os === 'windows' ? path.win32.delimiter : path.posix.delimiter;
+}
+
+/** Descriptions come from outside and may hold anything. */
+function textsOf(entry: ArgumentEntry): string[] {
+  const value: unknown = typeof entry === 'string' ? entry : entry?.value;
+  return [value].flat().filter((text) => typeof text === 'string');
+}

@@ -1,0 +1,302 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { VERSION } from '../../core/version.ts';
+import type { Platform } from '../../gamefiles/libraries/platform.ts';
+import { LaunchCommandBuilder, type LaunchCommandOptions } from './command.ts';
+import { effectiveLaunchOptions, parseEnvVars } from './launch-options.ts';
+
+const LINUX: Platform = { os: 'linux', arch: 'x64', version: '6.1' };
+
+let home: string;
+const at = (...parts: string[]) => path.join(home, ...parts);
+
+beforeAll(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'command-'));
+  mkdirSync(at('assets', 'icons'), { recursive: true });
+  writeFileSync(at('assets', 'icons', 'minecraft.icns'), '');
+  writeFileSync(at('agent.jar'), '');
+});
+afterAll(() => rmSync(home, { recursive: true }));
+
+function versionOf(changes: Partial<ResolvedVersion> = {}): ResolvedVersion {
+  return {
+    id: 'fabric-1.20.4',
+    type: 'release',
+    gameType: 'fabric',
+    mainClass: 'Main',
+    arguments: {
+      game: ['--version', '${version_name}'],
+      jvm: ['-cp', '${classpath}'],
+      defaultUserJvm: [],
+    },
+    libraries: [{ name: 'g:a:1' }],
+    jar: '1.20.4',
+    assets: '12',
+    assetIndex: { id: '12', url: '', sha1: '', size: 1 },
+    javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 },
+    gameArch: 'x64',
+    ...changes,
+  };
+}
+
+interface Setup extends Partial<Omit<LaunchCommandOptions, 'version' | 'instance'>> {
+  version?: Partial<ResolvedVersion>;
+  instance?: Partial<InstanceRecord>;
+  platform?: Platform;
+  env?: NodeJS.ProcessEnv;
+}
+
+function build({ version, instance, platform = LINUX, env = {}, ...options }: Setup = {}) {
+  const record: InstanceRecord = {
+    id: 'one',
+    name: 'One',
+    type: 'custom',
+    versionId: 'fabric-1.20.4',
+    gameType: 'fabric',
+    minecraftVersion: '1.20.4',
+    directory: at('one'),
+    createdAt: '',
+    playTime: 0,
+    compatibilityMode: true,
+    ...instance,
+  };
+  return new LaunchCommandBuilder(
+    {
+      javaPath: at('java', 'bin', 'java'),
+      gameDirectory: at('one'),
+      nativesDirectory: at('natives'),
+      version: versionOf(version),
+      instance: record,
+      ...options,
+    },
+    {
+      platform,
+      env,
+      dirs: {
+        assetsDir: at('assets'),
+        librariesDir: at('libraries'),
+        runtimeDir: at('runtime'),
+        versionsDir: at('versions'),
+      },
+      settings: { defaultOptions: {} },
+      memoryMb: 4096,
+      skinAgentJar: at('agent.jar'),
+    },
+  ).build();
+}
+
+const HARDENING = [
+  '-Dlog4j2.formatMsgNoLookups=true',
+  '-Djava.rmi.server.useCodebaseOnly=true',
+  '-Dcom.sun.jndi.rmi.object.trustURLCodebase=false',
+  '-Dcom.sun.jndi.cosnaming.object.trustURLCodebase=false',
+];
+
+test('everything stands in its place', () => {
+  const command = build({
+    instance: {
+      compatibilityMode: false,
+      dns: true,
+      lan: true,
+      jvmArgs: ['-XX:+UseZGC', ' -xmx9G'],
+      gameArgs: ['--keep', '${version_name}'],
+      resolution: { fullscreen: true },
+    },
+    version: {
+      logging: {
+        client: {
+          argument: '-Dlog=${path}',
+          file: { id: 'log.xml', url: '', sha1: '', size: 1 },
+          type: 'log4j2-xml',
+        },
+      },
+    },
+  });
+  const clientJar = at('versions', '1.20.4', '1.20.4.jar');
+  expect(command.args).toEqual([
+    '-Xmx4096M',
+    '-Xms512M',
+    '-XX:+UseZGC',
+    `-javaagent:${at('agent.jar')}`,
+    '-Dtarnwick.dns=true',
+    '-Dtarnwick.lan=true',
+    ...HARDENING,
+    `-Djava.library.path=${at('natives')}`,
+    '-Dminecraft.launcher.brand=Tarnwick',
+    `-Dminecraft.launcher.version=${VERSION}`,
+    '-DMcEmu=net.minecraft.client.main.Main',
+    `-Dminecraft.client.jar=${clientJar}`,
+    '-cp',
+    `${at('libraries', 'g', 'a', '1', 'a-1.jar')}:${clientJar}`,
+    `-Dlog=${at('assets', 'log_configs', 'log.xml')}`,
+    'Main',
+    '--version',
+    'fabric-1.20.4',
+    '--fullscreen',
+    '--keep',
+    '${version_name}',
+  ]);
+  expect(command).toMatchObject({ executable: at('java', 'bin', 'java'), cwd: at('one') });
+});
+
+describe('options of the JVM', () => {
+  const suggested = { game: [], jvm: [], defaultUserJvm: ['-Xmx2G', '-XX:+Suggested'] };
+
+  test.each<[string, Setup, string[]]>([
+    ['the player’s memory', { instance: { memoryMax: 3072 } }, ['-Xmx3072M', '-Xms512M']],
+    ['very little memory', { instance: { memoryMax: 256 } }, ['-Xmx256M', '-Xms256M']],
+    [
+      'what the version suggests',
+      { version: { arguments: suggested } },
+      ['-Xmx4096M', '-Xms512M', '-XX:+Suggested', HARDENING[0]!],
+    ],
+    [
+      'nothing, when the player set only heap sizes',
+      { version: { arguments: suggested }, instance: { jvmArgs: ['-Xms1G'] } },
+      ['-Xmx4096M', '-Xms512M', HARDENING[0]!],
+    ],
+    [
+      'the usual collector, when nobody says anything',
+      { instance: { jvmArgs: ['  '] } },
+      ['-Xmx4096M', '-Xms512M', '-XX:+UnlockExperimentalVMOptions', '-XX:+UseG1GC'],
+    ],
+  ])('take %s', (_, setup, expected) => {
+    expect(build(setup).args.slice(0, expected.length)).toEqual(expected);
+  });
+});
+
+describe('placeholders', () => {
+  const account = {
+    id: 'a',
+    type: 'microsoft' as const,
+    username: "$& $' $1",
+    uuid: '0a-1b',
+    accessToken: 'secret',
+  };
+
+  test.each<[string, string, Setup]>([
+    ['${auth_player_name}/${auth_uuid}', "$& $' $1/0a1b", { account }],
+    ['${auth_access_token} ${auth_session}', 'secret token:secret:0a-1b', { account }],
+    ['${auth_access_token} ${auth_session}', '- -', { account: { ...account, accessToken: '' } }],
+    ['<${auth_player_name}${auth_uuid}>', '<>', {}],
+    [
+      '${profile_name} ${unknown}.${constructor}',
+      '${classpath} .',
+      { instance: { name: '${classpath}' } },
+    ],
+    ['${resolution_width}x${resolution_height}', '854x480', {}],
+    ['${resolution_width}', '1000', { instance: { resolution: { width: 1000 } } }],
+    [
+      '${quickPlayMultiplayer}|${quickPlaySingleplayer}|${quickPlayPath}',
+      'mc.example|| file',
+      {
+        quickplay: {
+          type: 'multiplayer',
+          identifier: 'mc.example',
+          name: '',
+          quickPlayPath: ' file',
+        },
+      },
+    ],
+  ])('fill %s in', (text, expected, setup) => {
+    const lists = { game: [text], jvm: [], defaultUserJvm: [] };
+    expect(build({ ...setup, version: { arguments: lists } }).args.at(-1)).toBe(expected);
+  });
+
+  test('arguments for a feature come only with it', () => {
+    const feature = (name: string) => ({
+      rules: [{ action: 'allow', features: { [name]: true } }],
+      value: [`--${name}`, '${resolution_width}'],
+    });
+    const names = ['is_demo_user', 'has_custom_resolution', 'is_quick_play_realms'];
+    const lists = { game: names.map(feature), jvm: [], defaultUserJvm: [] };
+    const resolution = { width: 1, height: 2 };
+    const { args } = build({ version: { arguments: lists }, instance: { resolution } });
+    expect(args.slice(args.indexOf('Main') + 1)).toEqual(['--has_custom_resolution', '1']);
+  });
+});
+
+describe('a server to join', () => {
+  const modern = [{ rules: [], value: ['--quickPlayMultiplayer', '${quickPlayMultiplayer}'] }];
+
+  test.each([
+    ['mc.example:25566', [], ['--server', 'mc.example', '--port', '25566']],
+    ['mc.example', [], ['--server', 'mc.example']],
+    ['mc.example:', [], ['--server', 'mc.example']],
+    ['2001:db8::1', [], ['--server', '2001:db8::1']],
+    ['mc.example:1', modern, ['--quickPlayMultiplayer', 'mc.example:1']],
+  ])('%s is named in the way that the version knows (%#)', (identifier, game, expected) => {
+    const { args } = build({
+      quickplay: { type: 'multiplayer', identifier, name: '' },
+      version: { arguments: { game, jvm: [], defaultUserJvm: [] } },
+    });
+    expect(args.slice(args.indexOf('Main') + 1)).toEqual(expected);
+  });
+});
+
+describe('other systems', () => {
+  test('a Mac starts new versions on its first thread and shows the game in the dock', () => {
+    const mac: Platform = { os: 'osx', arch: 'arm64', version: '23.1' };
+    const { args } = build({ platform: mac, instance: { name: 'My World' } });
+    expect(args).toContain('-XstartOnFirstThread');
+    expect(args).toContain('-Xdock:name=My World');
+    expect(args).toContain(`-Xdock:icon=${at('assets', 'icons', 'minecraft.icns')}`);
+    const old = build({
+      platform: mac,
+      version: { libraries: [{ name: 'org.lwjgl.lwjgl:lwjgl:2' }] },
+    });
+    expect(old.args).not.toContain('-XstartOnFirstThread');
+  });
+
+  test('on Windows a variable has one value, however it is written', () => {
+    const windows: Platform = { os: 'windows', arch: 'x64', version: '10.0' };
+    const { args, env } = build({
+      platform: windows,
+      env: { Path: 'old', HOME: 'h' },
+      instance: { envVars: 'PATH=new' },
+    });
+    expect(args.find((arg) => arg.includes('1.jar;'))).toBeDefined();
+    expect(env).toEqual({ HOME: 'h', PATH: 'new', MINECRAFT_JRE_LOCATION: at('java') });
+  });
+});
+
+test('the player’s variables win over all but the home of Java', () => {
+  const { env } = build({
+    env: { _JAVA_OPTIONS: '-Xmx1G', A: 'launcher', B: 'launcher', C: 'launcher' },
+    extraEnv: { B: 'graphics', C: 'graphics' },
+    instance: { envVars: 'C=player\nMINECRAFT_JRE_LOCATION=elsewhere' },
+  });
+  expect(env).toEqual({
+    _JAVA_OPTIONS: '',
+    A: 'launcher',
+    B: 'graphics',
+    C: 'player',
+    MINECRAFT_JRE_LOCATION: at('java'),
+  });
+});
+
+test('refuses documents that lead out of the folders', () => {
+  expect(() => build({ version: { jar: '../../evil' } })).toThrow(/^Refusing /);
+  const client = {
+    argument: '${path}',
+    file: { id: '../x', url: '', sha1: '', size: 1 },
+    type: '',
+  };
+  expect(() => build({ version: { logging: { client } } })).toThrow(/^Refusing /);
+});
+
+test('variables are read line by line', () => {
+  const text = '   # a note = 1\r\nA = b \r\n=nameless\nno value\nB=1=2\nB=3=4\n';
+  expect(parseEnvVars(text)).toEqual({ A: ' b ', B: '3=4' });
+});
+
+test('an instance’s own options win, field by field, when they say something', () => {
+  const instance = { jvmArgs: [' ', 5], envVars: 'A=1', wrapperCommand: ' ' };
+  const defaultOptions = { jvmArgs: [' -Da '], envVars: 'B=1', wrapperCommand: ' w ' };
+  const options = effectiveLaunchOptions(instance as unknown as InstanceRecord, { defaultOptions });
+  expect(options).toEqual({ jvmArgs: ['-Da'], envVars: 'A=1', wrapperCommand: ' w ' });
+});

@@ -1,0 +1,253 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { AppSettings } from '../../../bridge/records/settings.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { createLogger } from '../../core/log.ts';
+import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb } from '../../core/memory.ts';
+import { SKIN_AGENT_JAR_PATH } from '../../core/paths.ts';
+import { appSettings } from '../../core/settings.ts';
+import { VERSION } from '../../core/version.ts';
+import { gameDirs, type GameDirs } from '../../gamefiles/game-dirs.ts';
+import { hostPlatform, type Platform } from '../../gamefiles/libraries/platform.ts';
+import { getClasspath, resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
+import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import {
+  classpathSeparator,
+  LAUNCHER_NAME,
+  LaunchArguments,
+  type LaunchQuickplay,
+} from './arguments.ts';
+import type { LaunchAccount } from './launch-account.ts';
+import {
+  DEFAULT_G1_JVM_ARGS,
+  effectiveLaunchOptions,
+  parseEnvVars,
+  stripHeapArgs,
+} from './launch-options.ts';
+
+const log = createLogger('Game/Command');
+
+/** Closes known holes of old libraries in old versions. */
+const HARDENING_JVM_ARGS: readonly string[] = [
+  '-Dlog4j2.formatMsgNoLookups=true',
+  '-Djava.rmi.server.useCodebaseOnly=true',
+  '-Dcom.sun.jndi.rmi.object.trustURLCodebase=false',
+  '-Dcom.sun.jndi.cosnaming.object.trustURLCodebase=false',
+];
+
+/** A variable from which Java takes further options, such as another heap size. */
+const JAVA_OPTIONS = '_JAVA_OPTIONS';
+
+export interface LaunchCommand {
+  executable: string;
+  /** The player's access token is among them: never log them as they are. */
+  args: string[];
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+}
+
+export interface LaunchCommandOptions {
+  account?: LaunchAccount | undefined;
+  version: ResolvedVersion;
+  instance: InstanceRecord;
+  /** The executable. */
+  javaPath: string;
+  gameDirectory: string;
+  /** Holds the native libraries of this run. */
+  nativesDirectory: string;
+  quickplay?: LaunchQuickplay | undefined;
+  /** Variables that make the game use a certain graphics card. */
+  extraEnv?: Readonly<Record<string, string>> | undefined;
+}
+
+/** What the command depends on besides the launch itself. */
+export interface LaunchSurroundings {
+  platform: Platform;
+  dirs: GameDirs;
+  settings: Pick<AppSettings, 'defaultOptions'>;
+  env: NodeJS.ProcessEnv;
+  memoryMb: number;
+  skinAgentJar: string;
+}
+
+/** Makes the command that starts the game. */
+export class LaunchCommandBuilder {
+  readonly #options: LaunchCommandOptions;
+  readonly #surroundings: LaunchSurroundings;
+  readonly #clientJar: string;
+  readonly #arguments: LaunchArguments;
+
+  constructor(options: LaunchCommandOptions, surroundings: Partial<LaunchSurroundings> = {}) {
+    this.#options = options;
+    this.#surroundings = {
+      platform: hostPlatform(),
+      dirs: gameDirs(),
+      settings: appSettings,
+      env: process.env,
+      memoryMb: recommendedMaxMemoryMb(),
+      skinAgentJar: SKIN_AGENT_JAR_PATH,
+      ...surroundings,
+    };
+    const { dirs, platform } = this.#surroundings;
+    this.#clientJar = clientJarPath(options.version.jar, dirs.versionsDir);
+    this.#arguments = new LaunchArguments({
+      ...options,
+      platform,
+      librariesDirectory: dirs.librariesDir,
+      assetsDirectory: dirs.assetsDir,
+      classpath: this.#classpath(),
+      features: featuresOf(options),
+    });
+  }
+
+  build(): LaunchCommand {
+    const { javaPath, gameDirectory, version, instance } = this.#options;
+    return {
+      executable: javaPath,
+      args: [
+        ...this.#heapSize(),
+        ...this.#jvmOptions(),
+        ...this.#skinAgent(),
+        ...HARDENING_JVM_ARGS,
+        ...this.#systemProperties(),
+        ...this.#arguments.buildJvmArguments(),
+        ...this.#logging(),
+        version.mainClass,
+        ...this.#arguments.buildGameArguments(),
+        ...(instance.resolution?.fullscreen ? ['--fullscreen'] : []),
+        ...this.#serverToJoin(),
+        ...(instance.gameArgs ?? []),
+      ],
+      cwd: gameDirectory,
+      env: this.#environment(),
+    };
+  }
+
+  #classpath(): string {
+    const { version } = this.#options;
+    const { platform, dirs } = this.#surroundings;
+    const gamePlatform = { ...platform, arch: version.gameArch || platform.arch };
+    const libraries = resolveLibraries(version.libraries, gamePlatform);
+    return getClasspath(libraries, dirs.librariesDir, this.#clientJar).join(
+      classpathSeparator(platform),
+    );
+  }
+
+  #heapSize(): string[] {
+    const max = this.#options.instance.memoryMax || this.#surroundings.memoryMb;
+    return [`-Xmx${max}M`, `-Xms${Math.min(MIN_GAME_MEMORY_MB, max)}M`];
+  }
+
+  #jvmOptions(): string[] {
+    const { jvmArgs } = this.#effectiveOptions();
+    if (jvmArgs) return stripHeapArgs(jvmArgs);
+    const suggested = this.#arguments.buildDefaultUserJvmArguments();
+    return stripHeapArgs(suggested.length > 0 ? suggested : DEFAULT_G1_JVM_ARGS);
+  }
+
+  #skinAgent(): string[] {
+    const { compatibilityMode, dns, lan } = this.#options.instance;
+    const jar = this.#surroundings.skinAgentJar;
+    if (compatibilityMode || !existsSync(jar)) return [];
+    return [
+      `-javaagent:${jar}`,
+      ...(dns ? ['-Dtarnwick.dns=true'] : []),
+      ...(lan ? ['-Dtarnwick.lan=true'] : []),
+    ];
+  }
+
+  #systemProperties(): string[] {
+    const { os } = this.#surroundings.platform;
+    return [
+      `-Djava.library.path=${this.#options.nativesDirectory}`,
+      `-Dminecraft.launcher.brand=${LAUNCHER_NAME}`,
+      `-Dminecraft.launcher.version=${VERSION}`,
+      '-DMcEmu=net.minecraft.client.main.Main',
+      ...(os === 'osx' ? this.#macProperties() : []),
+      ...(os === 'windows' ? ['-Dos.name=Windows 10', '-Dos.version=10.0'] : []),
+      `-Dminecraft.client.jar=${this.#clientJar}`,
+    ];
+  }
+
+  #macProperties(): string[] {
+    const { version, instance } = this.#options;
+    const { assetsDir } = this.#surroundings.dirs;
+    // The window library of old versions starts its own first thread.
+    const isOld = version.libraries.some(({ name }) => name.startsWith('org.lwjgl.lwjgl:'));
+    const icon = [
+      path.join(assetsDir, 'virtual', 'legacy', 'icons', 'minecraft.icns'),
+      path.join(assetsDir, 'icons', 'minecraft.icns'),
+    ].find((file) => existsSync(file));
+    return [
+      ...(isOld ? [] : ['-XstartOnFirstThread']),
+      '-Dapple.laf.useScreenMenuBar=true',
+      `-Xdock:name=${instance.name}`,
+      ...(icon ? [`-Xdock:icon=${icon}`] : []),
+    ];
+  }
+
+  #logging(): string[] {
+    const { argument, file } = this.#options.version.logging?.client ?? {};
+    if (!argument || !file?.id) return [];
+    const config = safeJoinInside(this.#surroundings.dirs.assetsDir, 'log_configs', file.id);
+    return [argument.replace('${path}', () => config)];
+  }
+
+  /** For versions from before the game could be told so in its own arguments. */
+  #serverToJoin(): string[] {
+    const { type, identifier } = this.#options.quickplay ?? {};
+    if (type !== 'multiplayer' || !identifier || this.#arguments.supportsQuickplay()) return [];
+    const [host = '', port, ...more] = identifier.split(':');
+    // With more colons it is an address of numbers.
+    if (port === undefined || more.length > 0) return ['--server', identifier];
+    return ['--server', host, ...(port ? ['--port', port] : [])];
+  }
+
+  #environment(): NodeJS.ProcessEnv {
+    const { extraEnv = {}, javaPath } = this.#options;
+    const own = parseEnvVars(this.#effectiveOptions().envVars ?? '');
+    const overridden = Object.keys(own).filter((name) => Object.hasOwn(extraEnv, name));
+    if (overridden.length > 0) {
+      log.info(`User env vars override launcher values: ${overridden.join(', ')}`);
+    }
+    const env = { ...this.#surroundings.env };
+    this.#setVariables(env, {
+      ...(env[JAVA_OPTIONS] && { [JAVA_OPTIONS]: '' }),
+      ...extraEnv,
+      ...own,
+      MINECRAFT_JRE_LOCATION: path.dirname(path.dirname(javaPath)),
+    });
+    return env;
+  }
+
+  /** On Windows "PATH" and "Path" are one variable, and only one of them reaches the game. */
+  #setVariables(env: NodeJS.ProcessEnv, variables: Record<string, string>): void {
+    for (const [name, value] of Object.entries(variables)) {
+      if (this.#surroundings.platform.os === 'windows') {
+        for (const other of Object.keys(env)) {
+          if (other.toLowerCase() === name.toLowerCase()) delete env[other];
+        }
+      }
+      env[name] = value;
+    }
+  }
+
+  #effectiveOptions() {
+    return effectiveLaunchOptions(this.#options.instance, this.#surroundings.settings);
+  }
+}
+
+/** What the arguments of a version may depend on. */
+function featuresOf({ instance, quickplay }: LaunchCommandOptions): Record<string, boolean> {
+  const { width, height } = instance.resolution ?? {};
+  return {
+    is_demo_user: false,
+    has_custom_resolution: Boolean(width && height),
+    has_quick_plays_support: true,
+    is_quick_play_singleplayer: quickplay?.type === 'singleplayer',
+    is_quick_play_multiplayer: quickplay?.type === 'multiplayer',
+    is_quick_play_realms: quickplay?.type === 'realms',
+  };
+}

@@ -1,0 +1,67 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { AppSettings } from '../../../bridge/records/settings.ts';
+
+/** What an instance sets itself, else what the launcher's settings say for all. */
+export interface EffectiveLaunchOptions {
+  /** Without empty entries; absent when nobody set any. */
+  jvmArgs?: string[];
+  envVars?: string;
+  preLaunchCommand?: string;
+  wrapperCommand?: string;
+  postExitCommand?: string;
+}
+
+const TEXT_OPTIONS = ['envVars', 'preLaunchCommand', 'wrapperCommand', 'postExitCommand'] as const;
+
+export function effectiveLaunchOptions(
+  instance: InstanceRecord,
+  { defaultOptions }: Pick<AppSettings, 'defaultOptions'>,
+): EffectiveLaunchOptions {
+  const options: EffectiveLaunchOptions = {};
+  const jvmArgs = [instance.jvmArgs, defaultOptions.jvmArgs]
+    .map(filledTexts)
+    .find((args) => args.length > 0);
+  if (jvmArgs) options.jvmArgs = jvmArgs;
+  for (const name of TEXT_OPTIONS) {
+    const value = [instance[name], defaultOptions[name]].find(isFilledText);
+    if (value !== undefined) options[name] = value;
+  }
+  return options;
+}
+
+/** Used when neither the player nor the version names any options for the JVM. */
+export const DEFAULT_G1_JVM_ARGS: readonly string[] = [
+  '-XX:+UnlockExperimentalVMOptions',
+  '-XX:+UseG1GC',
+  '-XX:G1NewSizePercent=20',
+  '-XX:G1ReservePercent=20',
+  '-XX:MaxGCPauseMillis=50',
+  '-XX:G1HeapRegionSize=16M',
+];
+
+const HEAP_OPTION = /^\s*-(?:Xms|Xmx|XX:MinHeapSize=|XX:MaxHeapSize=)/i;
+
+/** Heap sizes have a setting of their own. */
+export function stripHeapArgs(args: readonly string[]): string[] {
+  return args.filter((arg) => !HEAP_OPTION.test(arg));
+}
+
+/** Variables from lines of the form "KEY=value"; lines that begin with "#" are notes. */
+export function parseEnvVars(text: string): Record<string, string> {
+  const variables: [string, string][] = [];
+  for (const line of text.split(/\r?\n/)) {
+    const equals = line.indexOf('=');
+    const name = line.slice(0, Math.max(equals, 0)).trim();
+    if (name !== '' && !name.startsWith('#')) variables.push([name, line.slice(equals + 1)]);
+  }
+  return Object.fromEntries(variables);
+}
+
+function filledTexts(values: unknown): string[] {
+  if (!Array.isArray(values)) return [];
+  return values.filter(isFilledText).map((value) => value.trim());
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
+}

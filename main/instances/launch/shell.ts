@@ -1,0 +1,80 @@
+import { spawn, type SpawnOptions } from 'node:child_process';
+import { once } from 'node:events';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
+
+const log = createLogger('Game/Hooks');
+
+/** A program with its arguments, ready to be started. */
+export interface Invocation {
+  executable: string;
+  args: string[];
+  options?: SpawnOptions;
+}
+
+/** The system's shell with a line to run. */
+export function shellInvocation(
+  line: string,
+  system: PlatformName = platformInfo.platform,
+): Invocation {
+  if (system !== 'win32') return { executable: '/bin/sh', args: ['-c', line] };
+  return {
+    // A bare "cmd.exe" would be looked for in the instance folder first.
+    executable: process.env.ComSpec || 'cmd.exe',
+    // With /s exactly the outer quotes go, and the rest is taken as it stands.
+    args: ['/d', '/s', '/c', `"${line}"`],
+    options: { windowsVerbatimArguments: true },
+  };
+}
+
+/** Makes each part reach the program as it is: nothing in it is a command to the shell. */
+export function quoteForShell(
+  parts: string[],
+  system: PlatformName = platformInfo.platform,
+): string {
+  return parts.map(system === 'win32' ? quoteForCmd : quoteForSh).join(' ');
+}
+
+/** Runs a command that the player set for before or after the game. Never fails. */
+export async function runHook(
+  hook: 'pre-launch' | 'post-exit',
+  command: string,
+  folder: string,
+): Promise<void> {
+  log.info(`Running ${hook} command: ${command}`);
+  const { executable, args, options } = shellInvocation(command);
+  try {
+    const shell = spawn(executable, args, {
+      ...options,
+      cwd: folder,
+      stdio: 'ignore',
+      windowsHide: true,
+    });
+    const [code, signal] = (await once(shell, 'exit')) as [number | null, string | null];
+    if (code !== 0) throw new Error(`It ended with ${code ?? signal}`);
+  } catch (error) {
+    const name = hook === 'pre-launch' ? 'Pre-launch' : 'Post-exit';
+    log.error(`${name} command failed:`, errorMessage(error));
+  }
+}
+
+function quoteForSh(part: string): string {
+  return `'${part.replaceAll("'", `'\\''`)}'`;
+}
+
+/**
+ * Two readers must agree: cmd.exe, to which nothing within quotes is special but "%", and the
+ * program, to which a backslash before a quote is. A doubled quote is one quote to the program and
+ * leaves cmd.exe within quotes, also when a batch file hands the arguments on.
+ */
+function quoteForCmd(part: string): string {
+  const inner = part
+    // A line end would end the command.
+    .replace(/[\r\n]+/g, ' ')
+    .replace(/(\\*)(["%]|$)/g, (_, backslashes: string, next: string) => {
+      const escaped = next === '%' ? '"^%"' : next && '""';
+      return backslashes + backslashes + escaped;
+    });
+  return `"${inner}"`;
+}

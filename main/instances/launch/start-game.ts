@@ -1,0 +1,86 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { createLogger } from '../../core/log.ts';
+import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
+import type { LaunchCommand } from './command.ts';
+import { quoteForShell, shellInvocation, type Invocation } from './shell.ts';
+
+const log = createLogger('Game/Launch');
+
+/** Stands in logs and shared texts where an access token was. */
+export const REDACTED_TOKEN = '<REDACTED_TOKEN>';
+
+const COMMAND_MARK = '%command%';
+
+export interface StartOptions {
+  instanceName: string;
+  accessToken?: string | undefined;
+  /** The player's own program around the game. */
+  wrapperCommand?: string | undefined;
+  /** The command's executable is already a program that chooses the graphics card. */
+  hasGpuWrapper?: boolean;
+}
+
+/** Starts the game. That it can't be started is told by the process, as its error. */
+export function startGame(command: LaunchCommand, options: StartOptions): ChildProcess {
+  const { executable, args, options: shellOptions } = wrap(command, options);
+  return spawn(executable, args, {
+    ...shellOptions,
+    cwd: command.cwd,
+    env: command.env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+}
+
+/** The command as people read it. It isn't safe for a shell. */
+export function commandLineText({ executable, args }: Invocation): string {
+  return [`"${executable}"`, ...args.map((arg) => (arg.includes(' ') ? `"${arg}"` : arg))].join(
+    ' ',
+  );
+}
+
+function wrap(command: LaunchCommand, options: StartOptions): Invocation {
+  const { instanceName, accessToken, hasGpuWrapper } = options;
+  let wrapper = options.wrapperCommand?.trim();
+  if (wrapper && hasGpuWrapper) {
+    log.info('Dedicated GPU enabled: skipping wrapper command');
+    wrapper = undefined;
+  }
+  if (wrapper?.includes(COMMAND_MARK)) {
+    log.info(`Using wrapper command: ${wrapper}`);
+    const readable = wrapper.replace(COMMAND_MARK, () => commandLineText(command));
+    log.info(`Wrapped command: ${withoutToken(readable, accessToken)}`);
+    return wrapInShell(command, wrapper);
+  }
+
+  const invocation = wrapper ? wrapInProgram(command, wrapper) : command;
+  log.info(`Launching ${instanceName}`);
+  log.info(`Executable: ${invocation.executable}`);
+  log.info(`CWD: ${command.cwd}`);
+  log.info('Full command:');
+  log.info(withoutToken(commandLineText(invocation), accessToken));
+  return { executable: invocation.executable, args: invocation.args };
+}
+
+/** For a wrapper such as "VARIABLE=1 program %command%". */
+export function wrapInShell(
+  { executable, args }: Invocation,
+  wrapper: string,
+  system: PlatformName = platformInfo.platform,
+): Invocation {
+  const quoted = quoteForShell([executable, ...args], system);
+  return shellInvocation(
+    wrapper.replace(COMMAND_MARK, () => quoted),
+    system,
+  );
+}
+
+/** For a wrapper such as "program --option", which gets the command as further arguments. */
+function wrapInProgram({ executable, args }: Invocation, wrapper: string): Invocation {
+  const [program = '', ...programArgs] = wrapper.split(/\s+/);
+  log.info(`Using wrapper: ${program}`);
+  return { executable: program, args: [...programArgs, executable, ...args] };
+}
+
+function withoutToken(text: string, token: string | undefined): string {
+  return token ? text.replaceAll(token, REDACTED_TOKEN) : text;
+}
