@@ -1,0 +1,43 @@
+import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
+import { api } from '../api.ts';
+
+/** How far the start has come with the data folder. */
+export class MigrationStatusStore {
+  /** Each state is a record of its own: a changed identity means that the back end has answered. */
+  #status = $state.raw(initialStatus());
+  #unsubscribe: (() => void) | undefined;
+
+  get status(): DataDirMigrationStatus {
+    return this.#status;
+  }
+
+  get isComplete(): boolean {
+    return this.#status.phase !== 'running' && this.#status.phase !== 'error';
+  }
+
+  get hasError(): boolean {
+    return this.#status.phase === 'error';
+  }
+
+  /** Answers the function that ends it. */
+  initialize(): () => void {
+    this.#unsubscribe ??= api.migration.onStatus((status) => (this.#status = status));
+    return () => this.teardown();
+  }
+
+  teardown(): void {
+    this.#unsubscribe?.();
+    this.#unsubscribe = undefined;
+  }
+}
+
+function initialStatus(): DataDirMigrationStatus {
+  try {
+    return api.migration.getInitialStateSync();
+  } catch (error) {
+    console.warn('The state of the data folder is unknown:', error);
+    return { phase: 'idle', percent: 0 };
+  }
+}
+
+export const migrationStatusStore = new MigrationStatusStore();

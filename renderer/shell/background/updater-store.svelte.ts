@@ -1,0 +1,173 @@
+import type {
+  UpdateChannel,
+  UpdateLockState,
+  UpdaterStatus,
+} from '../../../bridge/records/updater.ts';
+import { m } from '../../messages/messages.ts';
+import { api } from '../api.ts';
+import { toastStore } from '../toasts/toast-store.svelte.ts';
+import { RestartToast } from './restart-toast.ts';
+
+/** The launcher's own updates, as the back end reports them. Failed actions reach their callers. */
+export class UpdaterStore {
+  #status = $state.raw(initialStatus());
+  #subscriptions: (() => void)[] = [];
+  #restartToast = new RestartToast({
+    restart: () => this.installAndRestart().catch(logFailure),
+    postpone: () => this.cancelAutoRestart().catch(logFailure),
+  });
+
+  get status(): UpdaterStatus {
+    return this.#status;
+  }
+
+  /** The program can't be used until it is updated. */
+  get isLocked(): boolean {
+    return this.#status.lockState.locked;
+  }
+
+  get lockReason(): UpdateLockState['reason'] {
+    return this.#status.lockState.reason;
+  }
+
+  get isUpdateAvailable(): boolean {
+    return this.#status.phase === 'available' || this.isDownloading || this.isDownloaded;
+  }
+
+  get isDownloading(): boolean {
+    return this.#status.phase === 'downloading';
+  }
+
+  get isDownloaded(): boolean {
+    return this.#status.phase === 'downloaded';
+  }
+
+  /** 0 to 100. */
+  get downloadPercent(): number {
+    return this.#status.downloadProgress;
+  }
+
+  /** Answers the function that ends it. */
+  initialize(): () => void {
+    const undo = () => this.teardown();
+    if (this.#subscriptions.length > 0) return undo;
+    const { updater } = api;
+    this.#subscriptions = [
+      updater.onStatusChange((status) => this.#follow(status)),
+      updater.onAutoDownloadStarted(({ version }) => announceDownload(version)),
+      updater.onLockStateChange((lockState) => this.#change({ lockState })),
+      updater.onProgress(({ percent }) => this.#change({ downloadProgress: Math.round(percent) })),
+      updater.onDownloaded(() => this.#change({ phase: 'downloaded' })),
+    ];
+    updater.getState().then(
+      (status) => this.#follow(status),
+      (error: unknown) => console.warn('The state of the updater is unknown:', error),
+    );
+    return undo;
+  }
+
+  teardown(): void {
+    this.#restartToast.dismiss();
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    this.#subscriptions = [];
+  }
+
+  async check(): Promise<void> {
+    this.#status = await api.updater.checkNow();
+  }
+
+  async downloadAndInstall(): Promise<void> {
+    await api.updater.downloadAndInstall();
+  }
+
+  async installAndRestart(): Promise<void> {
+    this.#restartToast.dismiss();
+    await api.updater.installAndRestart();
+  }
+
+  async clearCacheAndRetry(): Promise<void> {
+    this.#restartToast.dismiss();
+    this.#status = await api.updater.clearCacheAndRetry();
+  }
+
+  async retryInstall(): Promise<void> {
+    this.#restartToast.dismiss();
+    this.#status = await api.updater.retryInstall();
+  }
+
+  async cancelAutoRestart(): Promise<void> {
+    this.#restartToast.dismiss();
+    this.#status = await api.updater.cancelAutoRestart();
+  }
+
+  async setChannel(channel: UpdateChannel): Promise<void> {
+    this.#status = await api.updater.setChannel(channel);
+  }
+
+  /** macOS only; answers whether it worked. */
+  async moveToApplications(): Promise<boolean> {
+    return api.updater.moveToApplications();
+  }
+
+  async openManualDownload(): Promise<void> {
+    await api.updater.openManualDownload();
+  }
+
+  #follow(status: UpdaterStatus): void {
+    this.#status = status;
+    this.#restartToast.follow(status);
+  }
+
+  #change(changes: Partial<UpdaterStatus>): void {
+    this.#status = { ...this.#status, ...changes };
+  }
+}
+
+function logFailure(error: unknown): void {
+  console.error('The updater did not do what the user asked for:', error);
+}
+
+function announceDownload(version: string): void {
+  toastStore.push({
+    icon: 'check',
+    title: m.updater_auto_download_toast_title({ version }),
+    body: m.updater_auto_download_toast_body(),
+  });
+}
+
+function initialStatus(): UpdaterStatus {
+  try {
+    return api.updater.getInitialStateSync();
+  } catch (error) {
+    console.warn('The state of the updater is unknown:', error);
+    return defaultUpdaterStatus();
+  }
+}
+
+export function defaultUpdaterStatus(now = Date.now()): UpdaterStatus {
+  return {
+    currentVersion: '0.0.0',
+    latestVersion: null,
+    minimumSupportedVersion: null,
+    lockState: { locked: false, reason: 'none' },
+    phase: 'idle',
+    channel: 'stable',
+    lastVerifiedAt: now,
+    lastCheckAttemptAt: 0,
+    nextCheckAt: 0,
+    installedAt: now,
+    downloadProgress: 0,
+    macManualDownloadUrl: null,
+    errorMessage: null,
+    errorKind: null,
+    errorStage: null,
+    autoRestartAt: null,
+    readOnlyInstall: false,
+    latestNotes: null,
+    latestReleasedAt: null,
+    disabled: false,
+    initialCheckCompleted: false,
+  };
+}
+
+export const updaterStore = new UpdaterStore();

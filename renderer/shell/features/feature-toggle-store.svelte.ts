@@ -1,0 +1,92 @@
+import type { AppSettings } from '../../../bridge/records/settings.ts';
+import { api } from '../api.ts';
+
+type Toggles = Pick<
+  AppSettings,
+  | 'disableFriendsList'
+  | 'disableOfflineAccounts'
+  | 'disableQuickplay'
+  | 'disableDeleteNameConfirmation'
+>;
+
+/** Settings that switch whole features off, so that screens can hide them at once. */
+export class FeatureToggleStore {
+  #toggles = $state.raw<Readonly<Toggles>>({
+    disableFriendsList: false,
+    disableOfflineAccounts: false,
+    disableQuickplay: false,
+    disableDeleteNameConfirmation: false,
+  });
+  #loaded = $state(false);
+  #listeners = new Set<() => void>();
+
+  get disableFriendsList(): boolean {
+    return this.#toggles.disableFriendsList;
+  }
+
+  get disableOfflineAccounts(): boolean {
+    return this.#toggles.disableOfflineAccounts;
+  }
+
+  get disableQuickplay(): boolean {
+    return this.#toggles.disableQuickplay;
+  }
+
+  /** Deleting an instance doesn't ask for its name. */
+  get disableDeleteNameConfirmation(): boolean {
+    return this.#toggles.disableDeleteNameConfirmation;
+  }
+
+  get loaded(): boolean {
+    return this.#loaded;
+  }
+
+  async load(): Promise<void> {
+    if (this.#loaded) return;
+    try {
+      const settings = await api.settings.getAll();
+      this.#toggles = {
+        disableFriendsList: settings.disableFriendsList,
+        disableOfflineAccounts: settings.disableOfflineAccounts,
+        disableQuickplay: settings.disableQuickplay,
+        disableDeleteNameConfirmation: settings.disableDeleteNameConfirmation,
+      };
+    } catch (error) {
+      console.warn('The switched off features are unknown until they are loaded again:', error);
+      return;
+    }
+    this.#loaded = true;
+    this.#tellListeners();
+  }
+
+  /** Answers the function that ends it. */
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async setFriendsList(enabled: boolean): Promise<void> {
+    await this.#set({ disableFriendsList: !enabled });
+  }
+
+  async setQuickplayDisabled(disabled: boolean): Promise<void> {
+    await this.#set({ disableQuickplay: disabled });
+  }
+
+  async setDeleteNameConfirmationDisabled(disabled: boolean): Promise<void> {
+    await this.#set({ disableDeleteNameConfirmation: disabled });
+  }
+
+  /** Screens follow at once; a change that can't be stored fails for the caller. */
+  async #set(change: Partial<Toggles>): Promise<void> {
+    this.#toggles = { ...this.#toggles, ...change };
+    this.#tellListeners();
+    await api.settings.set(change);
+  }
+
+  #tellListeners(): void {
+    for (const listener of this.#listeners) listener();
+  }
+}
+
+export const featureToggleStore = new FeatureToggleStore();
