@@ -1,0 +1,44 @@
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { readImageDimensions, sniffImageMimeType } from './image-format.ts';
+
+const log = createLogger('Content/Images');
+
+const MAX_PIXELS = 40_000_000;
+/** For a picture that can only be passed through, which the page then has to scale. */
+const MAX_UNSCALED_PIXELS = 16_000_000;
+const JPEG_QUALITY = 85;
+
+/** A picture too large to show is refused, before anyone unpacks it. */
+export type ResizePlan = 'refuse' | 'keep' | { width: number };
+
+export function planImageResize(bytes: Buffer, maxWidth: number): ResizePlan {
+  const size = readImageDimensions(bytes);
+  if (!size || size.width < 1 || size.height < 1) return 'refuse';
+  const pixels = size.width * size.height;
+  if (pixels > MAX_PIXELS) return 'refuse';
+  const scale = Math.min(maxWidth / size.width, Math.sqrt((2 * maxWidth ** 2) / pixels));
+  if (scale >= 1) return 'keep';
+  const type = sniffImageMimeType(bytes);
+  if (type !== 'image/png' && type !== 'image/jpeg') {
+    return pixels > MAX_UNSCALED_PIXELS ? 'refuse' : 'keep';
+  }
+  return { width: Math.max(1, Math.round(size.width * scale)) };
+}
+
+/** Undefined for a picture that is refused; one that can't be scaled stays as it is. */
+export async function downscaleImage(bytes: Buffer, maxWidth: number): Promise<Buffer | undefined> {
+  const plan = planImageResize(bytes, maxWidth);
+  if (plan === 'refuse') return undefined;
+  if (plan === 'keep') return bytes;
+  try {
+    // Loaded late: the library is large, and many starts never need it.
+    const { default: sharp } = await import('sharp');
+    const image = sharp(bytes, { autoOrient: true, limitInputPixels: MAX_PIXELS }).resize(plan);
+    const isJpeg = sniffImageMimeType(bytes) === 'image/jpeg';
+    return await (isJpeg ? image.jpeg({ quality: JPEG_QUALITY }) : image.png()).toBuffer();
+  } catch (error) {
+    log.debug('Failed to scale a picture:', errorMessage(error));
+    return bytes;
+  }
+}

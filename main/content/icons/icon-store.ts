@@ -1,0 +1,154 @@
+import { createHash } from 'node:crypto';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { IconBytes } from '../../../bridge/records/instance-files.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { isSafeName } from '../../core/files/names.ts';
+import { createLogger } from '../../core/log.ts';
+import { ICON_STORE_DIR } from '../../core/paths.ts';
+import { service } from '../../core/service.ts';
+import {
+  parseStoredIconUrl,
+  storedIconMimeType,
+  storedIconUrl,
+  type IconExtension,
+  type StoredIconRef,
+} from './stored-icon-url.ts';
+
+const log = createLogger('Content/Icons');
+
+/** By media type of a data address. */
+const EXTENSIONS: Readonly<Record<string, IconExtension>> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/jpg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'image/bmp': 'bmp',
+  'image/x-icon': 'ico',
+  'image/vnd.microsoft.icon': 'ico',
+  'image/svg+xml': 'svg',
+};
+
+/** Keeps the pictures that players give their instances: one folder for each, with one file. */
+export class IconStore {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = path.resolve(folder);
+  }
+
+  /**
+   * The icon value that an instance's record should hold. A picture in a data address, or one of
+   * another instance, becomes a file of this instance; all else stays as it is.
+   */
+  externalizeIcon(instanceId: string, icon: string): string {
+    if (!icon || !isSafeName(instanceId)) return icon;
+    const picture = parseDataUrl(icon);
+    if (picture) return this.#storePicture(instanceId, icon, picture);
+    const ref = parseStoredIconUrl(icon);
+    return ref && ref.instanceId !== instanceId ? this.#adopt(instanceId, icon, ref) : icon;
+  }
+
+  /** Null when the file would lie outside the store. */
+  storedIconPath({ instanceId, filename }: StoredIconRef): string | null {
+    const file = path.resolve(this.#folder, instanceId, filename);
+    return file.startsWith(this.#folder + path.sep) ? file : null;
+  }
+
+  async readStoredIcon(url: string): Promise<IconBytes | null> {
+    const ref = parseStoredIconUrl(url);
+    const file = ref && this.storedIconPath(ref);
+    if (!file) return null;
+    try {
+      return { bytes: await readFile(file), mimeType: storedIconMimeType(file) };
+    } catch (error) {
+      log.debug(`Failed to read ${url}:`, errorMessage(error));
+      return null;
+    }
+  }
+
+  removeStoredIcons(instanceId: string): void {
+    if (!isSafeName(instanceId)) return;
+    try {
+      rmSync(path.join(this.#folder, instanceId), { recursive: true, force: true });
+    } catch (error) {
+      log.warn(`Failed to remove stored icons for ${instanceId}:`, error);
+    }
+  }
+
+  #storePicture(instanceId: string, icon: string, picture: Picture): string {
+    const sha1 = createHash('sha1').update(picture.bytes).digest('hex');
+    const ref = { instanceId, filename: `${sha1}.${picture.extension}` };
+    try {
+      this.#replaceIcon(ref, (file) => writeFileSync(file, picture.bytes));
+      return storedIconUrl(ref);
+    } catch (error) {
+      log.warn(`Failed to store icon for ${instanceId}, keeping it inline:`, error);
+      return icon;
+    }
+  }
+
+  #adopt(instanceId: string, icon: string, ref: StoredIconRef): string {
+    const source = this.storedIconPath(ref);
+    if (!source || !existsSync(source)) return icon;
+    const copy = { instanceId, filename: ref.filename };
+    try {
+      this.#replaceIcon(copy, (file) => copyFileSync(source, file));
+      return storedIconUrl(copy);
+    } catch (error) {
+      log.warn(`Failed to copy icon into ${instanceId}:`, error);
+      return icon;
+    }
+  }
+
+  /** Only once the new file is complete do the others go. */
+  #replaceIcon({ instanceId, filename }: StoredIconRef, write: (file: string) => void): void {
+    const folder = path.join(this.#folder, instanceId);
+    const file = path.join(folder, filename);
+    mkdirSync(folder, { recursive: true });
+    if (!existsSync(file)) {
+      write(file + TEMP_SUFFIX);
+      renameSync(file + TEMP_SUFFIX, file);
+    }
+    for (const other of readdirSync(folder)) {
+      if (other === filename) continue;
+      try {
+        rmSync(path.join(folder, other), { recursive: true, force: true });
+      } catch (error) {
+        // It only takes space, and the next change tries again.
+        log.debug(`Failed to remove the old icon ${other}:`, errorMessage(error));
+      }
+    }
+  }
+}
+
+interface Picture {
+  bytes: Buffer;
+  extension: IconExtension;
+}
+
+function parseDataUrl(icon: string): Picture | undefined {
+  if (!icon.startsWith('data:')) return undefined;
+  const comma = icon.indexOf(',');
+  const [type = '', ...parameters] = icon
+    .slice('data:'.length, comma)
+    .split(';')
+    .map((part) => part.trim().toLowerCase());
+  const extension = EXTENSIONS[type];
+  if (comma < 0 || !extension || !parameters.includes('base64')) return undefined;
+  const bytes = Buffer.from(icon.slice(comma + 1), 'base64');
+  return bytes.length > 0 ? { bytes, extension } : undefined;
+}
+
+export const getIconStore = service(() => new IconStore(ICON_STORE_DIR));

@@ -1,0 +1,184 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { createLogger } from '../../core/log.ts';
+import { netFetch, type NetResponse } from '../../core/network/net-fetch.ts';
+import { REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
+import { service } from '../../core/service.ts';
+import { downscaleImage } from './downscale-image.ts';
+import { IMAGE_SCHEME } from './stored-icon-url.ts';
+
+const log = createLogger('Content/Images');
+
+const MiB = 1024 * 1024;
+const MAX_BYTES = { asIs: 8 * MiB, toScale: 32 * MiB };
+const MEMORY_BYTES = 48 * MiB;
+const MAX_WIDTH = 4096;
+const FAILURE_PAUSE_MS = 300_000;
+const REFRESH_AGE_MS = 604_800_000;
+const SILENCE_MS = 30_000;
+
+export interface RemoteImageRequest {
+  remote: string;
+  /** In pixels. */
+  maxWidth?: number;
+  /** Keeps the picture on disk, for the next starts. */
+  persist: boolean;
+}
+
+/** Null unless the address asks for a picture from an https address. */
+export function parseRemoteImageUrl(url: string): RemoteImageRequest | null {
+  if (!url.startsWith(`${IMAGE_SCHEME}://remote/`)) return null;
+  const query = URL.parse(url)?.searchParams;
+  const remote = URL.parse(query?.get('url') ?? '');
+  if (!query || remote?.protocol !== 'https:') return null;
+  const width = Number(query.get('w'));
+  return {
+    remote: remote.href,
+    ...(Number.isInteger(width) && width > 0 && { maxWidth: Math.min(width, MAX_WIDTH) }),
+    persist: query.get('p') === '1',
+  };
+}
+
+/** Fetches pictures for the pages, scales them down and keeps them. */
+export class RemoteImages {
+  readonly #folder: string;
+  readonly #clock: Clock;
+  /** Oldest first. */
+  readonly #memory = new Map<string, Buffer>();
+  #memoryBytes = 0;
+  readonly #failedAt = new Map<string, number>();
+  readonly #inFlight = new Map<string, Promise<Buffer | undefined>>();
+
+  constructor({ folder, clock = systemClock }: { folder: string; clock?: Clock }) {
+    this.#folder = folder;
+    this.#clock = clock;
+  }
+
+  /** Undefined when there is no picture to be had. */
+  async getRemoteImage(request: RemoteImageRequest): Promise<Buffer | undefined> {
+    if (!request.persist) return this.#memory.get(keyOf(request)) ?? this.#fetchOnce(request);
+    const stored = await this.#readStored(request);
+    if (!stored) return this.#fetchOnce(request);
+    if (stored.ageMs > REFRESH_AGE_MS) {
+      this.#fetchOnce(request).catch((error: unknown) =>
+        log.debug(`Failed to refresh ${request.remote}:`, errorMessage(error)),
+      );
+    }
+    return stored.bytes;
+  }
+
+  /** Requests for the same picture share one fetch; after a failure the address gets a pause. */
+  async #fetchOnce(request: RemoteImageRequest): Promise<Buffer | undefined> {
+    const key = keyOf(request);
+    const failedAt = this.#failedAt.get(key) ?? -Infinity;
+    if (this.#clock.now() - failedAt < FAILURE_PAUSE_MS) return undefined;
+    const running = this.#inFlight.get(key);
+    if (running) return running;
+    const fetching = this.#fetch(request).finally(() => this.#inFlight.delete(key));
+    this.#inFlight.set(key, fetching);
+    const bytes = await fetching;
+    if (bytes) this.#failedAt.delete(key);
+    else this.#failedAt.set(key, this.#clock.now());
+    return bytes;
+  }
+
+  async #fetch(request: RemoteImageRequest): Promise<Buffer | undefined> {
+    const { remote, maxWidth, persist } = request;
+    const downloaded = await download(remote, maxWidth ? MAX_BYTES.toScale : MAX_BYTES.asIs);
+    if (!downloaded) return undefined;
+    const bytes = maxWidth ? await downscaleImage(downloaded, maxWidth) : downloaded;
+    if (!bytes) {
+      log.debug(`Refused oversized image ${remote}`);
+      return undefined;
+    }
+    if (persist) await this.#store(request, bytes);
+    else this.#remember(keyOf(request), bytes);
+    return bytes;
+  }
+
+  #remember(key: string, bytes: Buffer): void {
+    this.#memoryBytes += bytes.length - (this.#memory.get(key)?.length ?? 0);
+    this.#memory.set(key, bytes);
+    for (const [oldKey, old] of this.#memory) {
+      if (this.#memoryBytes <= MEMORY_BYTES) return;
+      if (oldKey === key) continue;
+      this.#memory.delete(oldKey);
+      this.#memoryBytes -= old.length;
+    }
+  }
+
+  async #readStored(
+    request: RemoteImageRequest,
+  ): Promise<{ bytes: Buffer; ageMs: number } | undefined> {
+    const file = this.#fileOf(request);
+    try {
+      const [bytes, { mtimeMs }] = await Promise.all([readFile(file), stat(file)]);
+      return bytes.length > 0 ? { bytes, ageMs: this.#clock.now() - mtimeMs } : undefined;
+    } catch {
+      // Not there yet, or unreadable: it is fetched.
+      return undefined;
+    }
+  }
+
+  async #store(request: RemoteImageRequest, bytes: Buffer): Promise<void> {
+    const file = this.#fileOf(request);
+    const temporary = file + TEMP_SUFFIX;
+    try {
+      await mkdir(path.dirname(file), { recursive: true });
+      await writeFile(temporary, bytes);
+      await rename(temporary, file);
+    } catch (error) {
+      log.warn(`Failed to persist ${request.remote}:`, error);
+      // What is left of it only takes space.
+      await rm(temporary, { force: true }).catch(() => {});
+    }
+  }
+
+  #fileOf(request: RemoteImageRequest): string {
+    const name = createHash('sha1').update(baseKeyOf(request)).digest('hex');
+    return path.join(this.#folder, name.slice(0, 2), name);
+  }
+}
+
+/** Undefined for anything but a whole picture of an acceptable size. */
+async function download(address: string, maxBytes: number): Promise<Buffer | undefined> {
+  let response: NetResponse;
+  try {
+    response = await netFetch(address, {
+      cache: 'no-store',
+      headersTimeoutMs: SILENCE_MS,
+      idleTimeoutMs: SILENCE_MS,
+    });
+  } catch (error) {
+    log.debug(`Fetch failed for ${address}: ${errorMessage(error)}`);
+    return undefined;
+  }
+  if (!response.ok) {
+    log.debug(`Fetch returned ${response.status} for ${address}`);
+    await response.discard();
+    return undefined;
+  }
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of (response.body ?? []) as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    // Leaving the loop ends the transfer.
+    if (size > maxBytes) return undefined;
+    chunks.push(chunk);
+  }
+  return size > 0 ? Buffer.concat(chunks) : undefined;
+}
+
+function keyOf(request: RemoteImageRequest): string {
+  return `${request.persist ? 'disk' : 'session'}|${baseKeyOf(request)}`;
+}
+
+function baseKeyOf({ maxWidth = 0, remote }: RemoteImageRequest): string {
+  return `${maxWidth}|${remote}`;
+}
+
+export const getRemoteImages = service(() => new RemoteImages({ folder: REMOTE_IMAGE_CACHE_DIR }));

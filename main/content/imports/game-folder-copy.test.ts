@@ -1,0 +1,50 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import {
+  copyGameData,
+  isCopiedInstanceEntry,
+  keepForCurseforgeImport,
+  keepForMmcImport,
+  keepForModrinthImport,
+} from './game-folder-copy.ts';
+
+it.each([
+  ['saves', true, true],
+  ['mods', true, false],
+  ['versions', false, false],
+])('a shared folder gives %s to a modded game: %s, to the plain one: %s', (name, modded, plain) => {
+  expect(isCopiedInstanceEntry(name, 'fabric')).toBe(modded);
+  expect(isCopiedInstanceEntry(name, 'vanilla')).toBe(plain);
+});
+
+it.each([
+  ['saves', true, [true, true, true]],
+  ['logs', true, [false, false, false]],
+  ['Logs', true, [true, true, true]],
+  ['latest.LOG', false, [false, false, false]],
+  ['old.log', true, [true, true, true]],
+  ['manifest.json', false, [false, true, true]],
+  ['profile.json', false, [true, false, true]],
+  ['.fabric', true, [true, false, false]],
+])('imports keep %s by their own rules', (name, isFolder, expected) => {
+  const rules = [keepForCurseforgeImport, keepForModrinthImport, keepForMmcImport];
+  expect(rules.map((keep) => keep(name, { isFolder }))).toEqual(expected);
+});
+
+it('copies a world without its lock, and over nothing that is there', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'copy-'));
+  const write = (file: string, text: string): void => {
+    mkdirSync(path.dirname(path.join(folder, file)), { recursive: true });
+    writeFileSync(path.join(folder, file), text);
+  };
+  write('from/World/level.dat', 'theirs');
+  write('from/World/session.lock', '');
+  write('from/World/region/r.0.0.mca', 'theirs');
+  write('to/World/level.dat', 'mine');
+  await copyGameData(path.join(folder, 'from'), path.join(folder, 'to'));
+  expect(readdirSync(path.join(folder, 'to', 'World')).sort()).toEqual(['level.dat', 'region']);
+  expect(readFileSync(path.join(folder, 'to', 'World', 'level.dat'), 'utf8')).toBe('mine');
+  rmSync(folder, { recursive: true });
+});

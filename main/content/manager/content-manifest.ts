@@ -1,0 +1,38 @@
+import { existsSync, readFileSync } from 'node:fs';
+import type { ContentManifest } from '../../../bridge/records/content.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { writeJsonAtomic } from '../../core/files/atomic.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstanceManager } from '../../core/registry.ts';
+
+const log = createLogger('Content/Manifest');
+
+export function emptyContentManifest(): ContentManifest {
+  return { schemaVersion: 1, content: [] };
+}
+
+/** What lies in an instance's content folders. A manifest that can't be read counts as empty. */
+export function loadContentManifest(instanceId: string): ContentManifest {
+  const file = getInstanceManager().getManifestPath(instanceId);
+  if (!existsSync(file)) return emptyContentManifest();
+  try {
+    const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    if (isContentManifest(manifest)) return manifest;
+    log.warn(`${file} holds no manifest, returning empty manifest`);
+  } catch (error) {
+    log.warn(`Failed to parse ${file}, returning empty manifest`, errorMessage(error));
+  }
+  return emptyContentManifest();
+}
+
+/** Fails when the manifest can't be written; the one before then stays. */
+export function saveContentManifest(instanceId: string, manifest: ContentManifest): void {
+  const instances = getInstanceManager();
+  instances.ensureManifestsDirectory();
+  writeJsonAtomic(instances.getManifestPath(instanceId), manifest);
+}
+
+function isContentManifest(value: unknown): value is ContentManifest {
+  return isJsonObject(value) && Array.isArray(value.content) && value.content.every(isJsonObject);
+}
