@@ -1,7 +1,8 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { registerAccountIpc } from './accounts/requests.ts';
+import { handleImageScheme } from './content/icons/image-scheme.ts';
 import { connectBridge } from './core/bridge.ts';
-import { registerDataDirIpc } from './core/data-dir.ts';
+import { registerDataDirIpc, runDataDirStartup } from './core/data-dir.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID } from './core/endpoints.ts';
 import { errorMessage, StartError } from './core/errors.ts';
@@ -24,6 +25,8 @@ import { createMainWindow, focusMainWindow, showMainWindow } from './core/window
 import { registerAppWindowIpc } from './core/windows/requests.ts';
 import { TrayManager } from './core/windows/tray.ts';
 import { registerVersionsIpc } from './gamefiles/versions/requests.ts';
+import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
+import { registerInstanceIpc } from './instances/requests.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
 
@@ -54,8 +57,14 @@ const readySteps: Step[] = [
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
   { name: 'login item', run: syncLoginItemAtStartup },
   { name: 'requests of the windows', run: registerRequests },
+  { name: 'pictures of the windows', run: handleSchemes },
   { name: 'menu', run: () => platformInfo.isMacOS && buildMacAppMenu() },
   { name: 'main window', run: createMainWindow },
+  {
+    name: 'data folder',
+    run: runDataDirStartup,
+    onFailure: 'Data directory migration failed unexpectedly:',
+  },
   { name: 'tray', run: () => new TrayManager({ show: showMainWindow, quit }).create() },
   {
     name: 'accounts',
@@ -147,6 +156,12 @@ function registerRequests(): void {
   registerDataDirIpc();
   registerAccountIpc();
   registerVersionsIpc();
+  registerInstanceIpc();
+}
+
+function handleSchemes(): void {
+  handleScreenshotScheme();
+  handleImageScheme();
 }
 
 function quit(): void {

@@ -64,7 +64,13 @@ export type InstallResult =
       minecraftVersion?: string;
       loader?: { name: string; version: string };
     }
-  | { success: false; instanceId: string; error: string };
+  | {
+      success: false;
+      instanceId: string;
+      error: string;
+      /** The windows were told of the failure by an event. */
+      surfaced?: true;
+    };
 
 /** A modpack to install, or one content file when `contentType` says so. */
 export interface ModpackInstallRequest {

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { Api } from '../../bridge/api.ts';
 import { createAccounts } from '../../tests/accounts.ts';
+import { gamesThatRun } from '../../tests/games.ts';
 import { openPage } from '../../tests/page.ts';
 import { MicrosoftServices, type Player } from '../../tests/services/microsoft.ts';
 import { systemClock } from '../core/clock.ts';
@@ -12,6 +13,7 @@ import {
   registerInstanceManager,
 } from '../core/registry.ts';
 import { registerSettingsIpc } from '../core/settings-requests.ts';
+import type { InstanceManager } from '../instances/records/instance-manager.ts';
 import { RecordingPlatform } from '../platform/recording.ts';
 import { registerAccountIpc } from './requests.ts';
 
@@ -31,13 +33,9 @@ beforeAll(async () => {
   registerAccountManager(() =>
     createAccounts({ folder: USER_DATA_DIR, platform, services, clock: systemClock }),
   );
-  registerGameRunner(() => ({
-    isRunning: () => runningVersion !== undefined,
-    getRunningInstances: () => (runningVersion ? ['some-instance'] : []),
-  }));
-  registerInstanceManager(() => ({
-    getInstance: () => ({ minecraftVersion: runningVersion ?? '' }),
-  }));
+  registerGameRunner(() => gamesThatRun(() => (runningVersion ? ['some-instance'] : [])));
+  const getInstance = () => ({ minecraftVersion: runningVersion ?? '' });
+  registerInstanceManager(() => ({ getInstance }) as unknown as InstanceManager);
   registerAccountIpc();
   registerSettingsIpc();
 });

@@ -4,14 +4,23 @@
  * loads them all.
  */
 import type { AccountManager } from '../accounts/signin/account-manager.ts';
+import type { InstallationManager } from '../instances/install/installation-manager.ts';
+import type { InstanceManager } from '../instances/records/instance-manager.ts';
 import { registeredService } from './service.ts';
 import type { UpdateManager } from './updater/update-manager.ts';
 
 /** What others ask of the game runner. */
 export interface GameActivity {
+  /** Its game's process exists. */
   isRunning(instanceId: string): boolean;
+  /** The same, or a launch is under way: nobody else may change the instance's files. */
+  isLaunchingOrRunning(instanceId: string): boolean;
   /** Their ids. */
   getRunningInstances(): string[];
+  /** Forgets the last run of an instance. */
+  clearSessionLog(instanceId: string): void;
+  /** The files of a version were installed anew. */
+  invalidateVerificationCache(versionId?: string): void;
 }
 
 /** What others ask of the Discord presence. */
@@ -20,16 +29,23 @@ export interface DiscordFollower {
   reload(): void;
 }
 
-/** What lower rooms ask of the instance manager. */
-export interface InstanceLookup {
-  getInstance(id: string): { minecraftVersion: string } | null;
-}
-
 export const [getInstanceManager, registerInstanceManager] =
-  registeredService<InstanceLookup>('The instance manager');
+  registeredService<InstanceManager>('The instance manager');
+
+export const [getInstallationManager, registerInstallationManager] =
+  registeredService<InstallationManager>('The installation manager');
 
 export const [getGameRunner, registerGameRunner] =
   registeredService<GameActivity>('The game runner');
+
+// As long as the runner's module isn't loaded, no game can run.
+registerGameRunner(() => ({
+  isRunning: () => false,
+  isLaunchingOrRunning: () => false,
+  getRunningInstances: () => [],
+  clearSessionLog: () => {},
+  invalidateVerificationCache: () => {},
+}));
 
 export const [getUpdateManager, registerUpdateManager] =
   registeredService<UpdateManager>('The updater');

@@ -7,9 +7,11 @@ import { ZipFile } from 'yazl';
 import { TEMP_SUFFIX } from './atomic.ts';
 import { toForwardSlashes } from './safe-paths.ts';
 
-/** A file on disk or bytes in memory, and the name that they get in the archive. */
+/** A file on disk, bytes in memory or an empty folder, and the name that it gets in the archive. */
 export type ZipWriteEntry =
-  { kind: 'file'; src: string; dest: string } | { kind: 'data'; data: Uint8Array; dest: string };
+  | { kind: 'file'; src: string; dest: string }
+  | { kind: 'data'; data: Uint8Array; dest: string }
+  | { kind: 'folder'; dest: string };
 
 /** Writes a new archive. Nothing stands at the destination until it is complete. */
 export async function writeZip(entries: ZipWriteEntry[], destination: string): Promise<void> {
@@ -22,6 +24,7 @@ export async function writeZip(entries: ZipWriteEntry[], destination: string): P
     for (const entry of entries) {
       const name = toForwardSlashes(entry.dest);
       if (entry.kind === 'file') zip.addFile(entry.src, name);
+      else if (entry.kind === 'folder') zip.addEmptyDirectory(name);
       else zip.addBuffer(Buffer.from(entry.data), name);
     }
     zip.end();

@@ -1,0 +1,33 @@
+import { readdir, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { errorCode, errorMessage } from '../errors.ts';
+import { createLimiter } from '../limiter.ts';
+import { createLogger } from '../log.ts';
+
+const log = createLogger('Files');
+
+const REMOVALS_AT_ONCE = 20;
+
+/**
+ * Empties a folder, which itself stays. An entry that can't be removed is passed over; links are
+ * removed, not what they lead to.
+ */
+export async function clearDirectoryContents(folder: string): Promise<void> {
+  let names: string[];
+  try {
+    names = await readdir(folder);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return;
+    log.warn(`readdir failed for clear ${folder}:`, errorMessage(error));
+    throw error;
+  }
+  const limit = createLimiter(REMOVALS_AT_ONCE);
+  const remove = async (name: string): Promise<void> => {
+    try {
+      await rm(path.join(folder, name), { recursive: true, force: true });
+    } catch (error) {
+      log.warn(`Failed to remove ${path.join(folder, name)}:`, errorMessage(error));
+    }
+  };
+  await Promise.all(names.map((name) => limit(() => remove(name))));
+}

@@ -1,0 +1,98 @@
+import path from 'node:path';
+import type { InstallPhase } from '../../../bridge/records/installation.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { createLogger } from '../../core/log.ts';
+import { getGameRunner } from '../../core/registry.ts';
+import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
+import type { DownloadJobProgress, DownloadPhase } from '../../gamefiles/downloads/job-progress.ts';
+import { DownloadJob } from '../../gamefiles/downloads/job.ts';
+import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { extractNatives } from '../../gamefiles/libraries/extract-natives.ts';
+import { platformForArch } from '../../gamefiles/libraries/platform.ts';
+import { resolveNatives } from '../../gamefiles/libraries/resolve-libraries.ts';
+import { collectGameFiles } from './game-files.ts';
+import { throwIfCancelled, type InstallRun } from './install-job.ts';
+import { CANCELLED } from './install-queue.ts';
+import { isVersionInstalled } from './installed-version.ts';
+import { applyJarMods } from './jar-mods.ts';
+import { phaseProgress, type PhaseProgress } from './phase-progress.ts';
+import { findNeededRuntime } from './runtime-files.ts';
+
+const log = createLogger('Install/Game');
+
+/** Puts every file on disk that a version needs to run in an instance. */
+export async function installGameFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
+  try {
+    throwIfCancelled(run.signal);
+    if (!run.force && (await isVersionInstalled(version))) {
+      await unpackNatives(run, version);
+    } else {
+      await fetchFiles(run, version);
+      await unpackNatives(run, version);
+      if (version.jarMods) await layModsOverJar(run, version);
+    }
+    getGameRunner().invalidateVerificationCache(version.id);
+  } catch (error) {
+    log.error('Error:', error);
+    throw error;
+  }
+}
+
+async function fetchFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
+  const runtime = await findNeededRuntime(run);
+  const files = [...runtime.files, ...(await collectGameFiles(run, version))];
+  // The others are compared with their hashes anyway.
+  if (run.force) for (const file of files) file.force ||= !file.verifiable;
+  throwIfCancelled(run.signal);
+  await download(files, run);
+  throwIfCancelled(run.signal);
+  await runtime.finish();
+}
+
+const PHASES: Partial<Record<DownloadPhase, InstallPhase>> = {
+  java: 'installing_java',
+  client: 'downloading_client',
+  libraries: 'downloading_libraries',
+  natives: 'downloading_libraries',
+  assets: 'downloading_assets',
+};
+
+async function download(files: DownloadTask[], { signal, onProgress }: InstallRun): Promise<void> {
+  if (files.length === 0) {
+    const done = { percentage: 100 };
+    onProgress(phaseProgress('downloading_client', 'All files up to date', done));
+    return;
+  }
+  const job = new DownloadJob();
+  job.addFiles(files);
+  const result = await job.downloadAll({
+    abortSignal: signal,
+    onProgress: (progress) => onProgress(toPhaseProgress(progress)),
+  });
+  if (result.cancelled) throw new Error(CANCELLED);
+  if (result.success) return;
+  const { failed, reasons, failedFiles } = result;
+  throw new DownloadIncompleteError({ scope: 'game', failed, reasons, files: failedFiles });
+}
+
+function toPhaseProgress({ phase, verifying, ...figures }: DownloadJobProgress): PhaseProgress {
+  const downloading = PHASES[phase] ?? 'downloading_client';
+  return { phase: verifying ? 'collecting_files' : downloading, ...figures };
+}
+
+async function unpackNatives(
+  { instanceDir, onProgress }: InstallRun,
+  { libraries, gameArch }: ResolvedVersion,
+): Promise<void> {
+  onProgress(phaseProgress('extracting_natives', 'Extracting natives...'));
+  const natives = resolveNatives(libraries, platformForArch(gameArch));
+  await extractNatives(natives, gameDirs().librariesDir, path.join(instanceDir, 'natives'));
+  onProgress(phaseProgress('extracting_natives', 'Natives extracted', { percentage: 100 }));
+}
+
+async function layModsOverJar({ onProgress }: InstallRun, version: ResolvedVersion): Promise<void> {
+  onProgress(phaseProgress('running_processors', 'Applying jar mods...'));
+  await applyJarMods(version);
+  onProgress(phaseProgress('running_processors', 'Jar mods applied', { percentage: 100 }));
+}

@@ -1,0 +1,115 @@
+import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstanceManager } from '../../core/registry.ts';
+import { sendComplete, sendError, sendProgress } from './job-events.ts';
+import { CANCELLED } from './install-queue.ts';
+import type { PhaseProgress, ReportProgress } from './phase-progress.ts';
+import { overallPercentage, type WeightProfile } from './phase-weights.ts';
+
+const log = createLogger('Install');
+
+/** What the installers of one job work with. */
+export interface InstallRun {
+  instanceId: string;
+  instanceDir: string;
+  /** Steps are done again even where a mark says that they were done. */
+  force: boolean;
+  signal: AbortSignal;
+  onProgress: ReportProgress;
+}
+
+type Installed = Omit<
+  Extract<InstallResult, { success: true }>,
+  'success' | 'instanceId' | 'instanceDir'
+>;
+
+/** The steps of one kind of installation. It may end with any error. */
+export type InstallSteps = (run: InstallRun) => Promise<Installed>;
+
+export interface InstallPlan {
+  /** How the progress of the steps adds up. */
+  profile: WeightProfile;
+  /** For the log: "Vanilla install". */
+  label: string;
+  force: boolean;
+  steps: InstallSteps;
+}
+
+/** Between two steps: goes no further with a job that was cancelled. */
+export function throwIfCancelled(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error(CANCELLED);
+}
+
+/** Runs the steps of a job and tells the windows how it ends, which is the last they hear of it. */
+export async function runInstallJob(
+  job: InstallJob,
+  signal: AbortSignal,
+  { profile, label, force, steps }: InstallPlan,
+): Promise<InstallResult> {
+  const { instanceId } = job;
+  const instances = getInstanceManager();
+  const instanceDir = instances.getInstanceDirectory(instanceId);
+  const record = instances.getInstance(instanceId);
+  const wasComplete = record !== null && record.installComplete !== false;
+  persistInstallComplete(instanceId, false);
+  let hasEnded = false;
+  try {
+    const installed = await steps({
+      instanceId,
+      instanceDir,
+      force,
+      signal,
+      onProgress(progress) {
+        // What a step reports late would bring back a row that the window has removed.
+        if (!hasEnded && !signal.aborted) updateProgress(job, progress, profile);
+      },
+    });
+    throwIfCancelled(signal);
+    hasEnded = true;
+    persistInstallComplete(instanceId, true);
+    job.phase = 'complete';
+    sendComplete(job);
+    return { success: true, instanceId, instanceDir, ...installed };
+  } catch (cause) {
+    hasEnded = true;
+    // Whatever broke when the job was cancelled, it was cancelled.
+    const reason = signal.aborted ? new Error(CANCELLED) : cause;
+    const error = errorMessage(reason) || 'Installation failed';
+    log.error(`${label} failed:`, signal.aborted ? CANCELLED : cause);
+    job.phase = 'failed';
+    job.error = error;
+    sendError(job, reason, error);
+    // A repair that fails leaves what could be played before.
+    if (force && wasComplete) persistInstallComplete(instanceId, true);
+    return { success: false, instanceId, error, surfaced: true };
+  }
+}
+
+function updateProgress(
+  job: InstallJob,
+  { phase, percentage, ...figures }: PhaseProgress,
+  profile: WeightProfile,
+): void {
+  job.phase = phase;
+  const overall = overallPercentage(profile, phase, percentage);
+  job.progress = {
+    phase,
+    // Later steps may report phases that count as earlier ones.
+    overallPercentage: Math.max(job.progress.overallPercentage, overall),
+    phasePercentage: percentage,
+    ...figures,
+  };
+  sendProgress(job);
+}
+
+/** A modpack's instance has no record until the pack was read. */
+function persistInstallComplete(instanceId: string, installComplete: boolean): void {
+  const instances = getInstanceManager();
+  if (!instances.getInstance(instanceId)) return;
+  try {
+    instances.updateInstance(instanceId, { installComplete });
+  } catch (error) {
+    log.warn(`Failed to persist installComplete=${installComplete} for ${instanceId}:`, error);
+  }
+}

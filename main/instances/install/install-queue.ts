@@ -1,0 +1,162 @@
+import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
+import type { Clock } from '../../core/clock.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { isInstanceId } from '../records/instance-ids.ts';
+import { sendProgress } from './job-events.ts';
+
+const log = createLogger('Install');
+
+export const CANCELLED = 'Installation cancelled';
+
+export interface QueuedInstall extends Pick<
+  InstallJob,
+  'instanceId' | 'type' | 'instanceName' | 'instanceIcon'
+> {
+  /** Doesn't fail: the result tells. */
+  run: (job: InstallJob, signal: AbortSignal) => Promise<InstallResult>;
+}
+
+interface Entry {
+  job: InstallJob;
+  run: QueuedInstall['run'];
+  cancelling: AbortController;
+  answer: PromiseWithResolvers<InstallResult>;
+}
+
+/** Installations, one at a time in the order of their arrival, and at most one for an instance. */
+export class InstallQueue {
+  readonly #clock: Clock;
+  /** The first of them runs once `#running` is set. */
+  readonly #waiting: Entry[] = [];
+  #running: Entry | undefined;
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  /** Whoever asks for an instance that has a job already gets that job's result. */
+  enqueue(install: QueuedInstall): Promise<InstallResult> {
+    const { instanceId } = install;
+    if (!isInstanceId(instanceId)) {
+      return Promise.resolve(failed(String(instanceId), 'Invalid instance id'));
+    }
+    const known = this.#find(instanceId);
+    if (known) return known.answer.promise;
+    const entry: Entry = {
+      job: this.#newJob(install),
+      run: install.run,
+      cancelling: new AbortController(),
+      answer: Promise.withResolvers(),
+    };
+    this.#waiting.push(entry);
+    this.#sendPositions();
+    if (!this.#running) void this.#runAll();
+    return entry.answer.promise;
+  }
+
+  /** Answers whether there was a job to cancel. */
+  cancel(instanceId: string): boolean {
+    log.info(
+      'cancel requested',
+      instanceId,
+      this.getAllJobs().map(({ id }) => id),
+    );
+    const entry = this.#find(instanceId);
+    if (!entry) {
+      log.info('cancel no-op (not found)', instanceId);
+      return false;
+    }
+    entry.job.phase = 'cancelled';
+    entry.cancelling.abort();
+    if (entry === this.#running) return true;
+
+    this.#waiting.splice(this.#waiting.indexOf(entry), 1);
+    Object.assign(entry.job.progress, { phase: 'cancelled', queuePosition: 0 });
+    sendProgress(entry.job);
+    entry.answer.resolve(failed(instanceId, CANCELLED));
+    this.#sendPositions();
+    return true;
+  }
+
+  /** Resolves when the instance has no job any more. */
+  async whenIdle(instanceId: string): Promise<void> {
+    await this.#find(instanceId)?.answer.promise;
+  }
+
+  getJob(instanceId: string): InstallJob | null {
+    return this.#find(instanceId)?.job ?? null;
+  }
+
+  /** Those that wait, in their order, then the one that runs. */
+  getAllJobs(): InstallJob[] {
+    return [...this.#waiting, ...(this.#running ? [this.#running] : [])].map(({ job }) => job);
+  }
+
+  #find(instanceId: string): Entry | undefined {
+    return [this.#running, ...this.#waiting].find((entry) => entry?.job.id === instanceId);
+  }
+
+  #newJob({ instanceId, type, instanceName, instanceIcon }: QueuedInstall): InstallJob {
+    return {
+      id: instanceId,
+      type,
+      instanceId,
+      instanceName,
+      ...(instanceIcon && { instanceIcon }),
+      phase: 'queued',
+      progress: {
+        phase: 'queued',
+        overallPercentage: 0,
+        phasePercentage: 0,
+        currentFile: '',
+        filesCompleted: 0,
+        filesTotal: 0,
+        bytesDownloaded: 0,
+        bytesTotal: 0,
+        speed: 0,
+      },
+      createdAt: this.#clock.now(),
+    };
+  }
+
+  async #runAll(): Promise<void> {
+    for (let entry = this.#waiting.shift(); entry; entry = this.#waiting.shift()) {
+      this.#running = entry;
+      log.debug(
+        'processQueue shift',
+        this.#waiting.map(({ job }) => job.id),
+      );
+      this.#sendPositions();
+      const result = await this.#run(entry);
+      // Whoever waited for the result may ask for the same instance again at once.
+      this.#running = undefined;
+      entry.answer.resolve(result);
+    }
+  }
+
+  async #run({ job, run, cancelling }: Entry): Promise<InstallResult> {
+    job.startedAt = this.#clock.now();
+    job.phase = 'preparing';
+    delete job.progress.queuePosition;
+    job.progress.phase = 'preparing';
+    sendProgress(job);
+    try {
+      return await run(job, cancelling.signal);
+    } catch (error) {
+      log.error('Unexpected runner throw:', error);
+      return failed(job.id, errorMessage(error) || 'Unknown error');
+    }
+  }
+
+  #sendPositions(): void {
+    for (const [i, { job }] of this.#waiting.entries()) {
+      Object.assign(job.progress, { phase: 'queued', queuePosition: i + 1 });
+      sendProgress(job);
+    }
+  }
+}
+
+function failed(instanceId: string, error: string): InstallResult {
+  return { success: false, instanceId, error };
+}

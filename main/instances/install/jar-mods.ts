@@ -1,0 +1,51 @@
+import { rm } from 'node:fs/promises';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { readAllZipEntries } from '../../core/files/zip-read.ts';
+import type { ZipSource } from '../../core/files/zip-archive.ts';
+import { writeZip, type ZipWriteEntry } from '../../core/files/zip-write.ts';
+import { createLogger } from '../../core/log.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import { normalizeJarModFiles } from '../../gamefiles/versions/version-resolver.ts';
+
+const log = createLogger('Version/JarMod');
+
+/** More than that only a newer form of ZIP can hold, which old versions of Java can't read. */
+const MAX_ENTRIES = 65_535;
+
+/** Makes the client's jar of the game's own jar and the archives that are laid over it. */
+export async function applyJarMods({ jar, jarMods }: ResolvedVersion): Promise<void> {
+  if (!jarMods) return;
+  const inVersion = (...names: string[]): string =>
+    safeJoinInside(gameDirs().versionsDir, jar, ...names);
+  const base = inVersion(`${jar}.base.jar`);
+  const mods = normalizeJarModFiles(jarMods).map(({ file }) => inVersion('jarmods', file));
+  await writeZip(await mergeJarMods(base, mods), clientJarPath(jar));
+  await rm(base, { force: true });
+}
+
+/** Of entries with the same name the last one wins, at the place of the first. */
+export async function mergeJarMods(
+  base: ZipSource,
+  mods: readonly ZipSource[],
+): Promise<ZipWriteEntry[]> {
+  const merged = new Map<string, ZipWriteEntry>();
+  for (const source of [base, ...mods]) {
+    for (const [name, { isDirectory, data }] of await readAllZipEntries(source)) {
+      // The signatures there don't fit what the mods change.
+      if (source === base && name.includes('META-INF/')) continue;
+      merged.set(
+        name,
+        isDirectory ? { kind: 'folder', dest: name } : { kind: 'data', data, dest: name },
+      );
+    }
+  }
+  if (merged.size > MAX_ENTRIES) {
+    throw new Error(
+      `Jar-mod merge produced ${merged.size} entries, exceeding the zip limit of ${MAX_ENTRIES}`,
+    );
+  }
+  log.info(`Merged ${mods.length} jar mod(s) into base jar (${merged.size} entries)`);
+  return [...merged.values()];
+}

@@ -1,0 +1,30 @@
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+
+const log = createLogger('Instances');
+
+/** Follows an installation for which nobody waits. The label says in the log what it is for. */
+export async function followInstall(
+  label: string,
+  { id, name }: InstanceRecord,
+  install: Promise<InstallResult>,
+): Promise<void> {
+  const failed = (error: string): void => {
+    log.error(`${label} failed for instance ${id}:`, error);
+    broadcastToWindows('instance:installation-error', {
+      instanceId: id,
+      instanceName: name,
+      error: error || 'Installation failed',
+    });
+  };
+  try {
+    const result = await install;
+    if (result.success) log.info(`${label} completed for instance ${id}`);
+    else failed(result.error);
+  } catch (error) {
+    failed(errorMessage(error));
+  }
+}

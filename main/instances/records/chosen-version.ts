@@ -1,0 +1,82 @@
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+import { getInstallationManager } from '../../core/registry.ts';
+import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
+import { LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
+import type { InstallTarget } from '../install/installation-manager.ts';
+import type { InstanceTools } from './instance-tools.ts';
+import { resolveLoaderInstaller } from './loader-version.ts';
+
+/** A version from a picker, looked up: what an instance's record says of it, and how it is installed. */
+export interface ChosenVersion {
+  fields: Pick<
+    InstanceRecord,
+    'versionId' | 'gameType' | 'minecraftVersion' | 'loaderVersion' | 'javaComponent'
+  >;
+  /** It lies on this machine only. */
+  isLocal: boolean;
+  /** It is made by running its loader's installer. */
+  isInstallerBased: boolean;
+  install: (target: InstallTarget) => Promise<InstallResult>;
+}
+
+/** Fails when the version can't be found or fetched. */
+export function chooseVersion(
+  entry: VersionEntry | ModdedVersionEntry,
+  tools: InstanceTools,
+): Promise<ChosenVersion> {
+  const isInstallerBased = isModded(entry) && entry.installMethod === 1;
+  return isInstallerBased ? chooseInstaller(entry) : chooseDescribed(entry, tools);
+}
+
+async function chooseDescribed(
+  entry: VersionEntry | ModdedVersionEntry,
+  { versions, resolver }: InstanceTools,
+): Promise<ChosenVersion> {
+  const { url, sha1, id } = entry;
+  const version = await resolver.resolve(
+    await versions.getVersionJson({ url, sha1, id }),
+    versions,
+  );
+  const loader = isModded(entry)
+    ? { minecraftVersion: gameVersionOf(entry) || id, loaderVersion: entry.loader }
+    : { minecraftVersion: id, loaderVersion: undefined };
+  return {
+    fields: {
+      versionId: id,
+      gameType: version.gameType,
+      ...loader,
+      javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
+    },
+    isLocal: url.startsWith(LOCAL_VERSION_SCHEME),
+    isInstallerBased: false,
+    install: (target) => getInstallationManager().installVanilla(target, version),
+  };
+}
+
+async function chooseInstaller(entry: ModdedVersionEntry): Promise<ChosenVersion> {
+  const gameType = entry.id.includes('-neoforge-') ? 'neoforge' : 'forge';
+  const minecraftVersion = gameVersionOf(entry);
+  const installer = await resolveLoaderInstaller(gameType, minecraftVersion, entry.loader);
+  return {
+    fields: {
+      versionId: entry.id,
+      gameType,
+      minecraftVersion,
+      loaderVersion: entry.loader,
+      javaComponent: undefined,
+    },
+    isLocal: false,
+    isInstallerBased: true,
+    install: (target) => getInstallationManager().installModded(target, installer),
+  };
+}
+
+function isModded(entry: VersionEntry | ModdedVersionEntry): entry is ModdedVersionEntry {
+  return 'minecraft' in entry && 'loader' in entry;
+}
+
+function gameVersionOf({ minecraft, mcversion }: ModdedVersionEntry): string {
+  return minecraft || mcversion || '';
+}

@@ -1,0 +1,78 @@
+import type {
+  ChangeVersionRequest,
+  CreateInstanceRequest,
+  InstanceRecord,
+} from '../../../bridge/records/instances.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstallationManager } from '../../core/registry.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { followInstall } from './background-install.ts';
+import { chooseVersion } from './chosen-version.ts';
+import { isDefaultInstance } from './default-instances.ts';
+import { instanceNotFound, newRecord, refusal, type InstanceTools } from './instance-tools.ts';
+
+const log = createLogger('Instances');
+
+/** Answers as soon as the instance exists; its installation goes on. */
+export async function createInstance(
+  wanted: CreateInstanceRequest,
+  tools: InstanceTools,
+): Promise<InstanceRecord> {
+  const { list, storage, now } = tools;
+  const { name, icon, memoryMax, jvmArgs, modLoaders, resolution } = wanted;
+  const id = list.allocateId(name);
+  try {
+    const directory = storage.ensureInstanceDirectory(id);
+    const version = await chooseVersion(wanted.versionEntry, tools);
+    const { fields } = version;
+    // A client of the player's own need not differ from the game in what its description says.
+    const isCustom = version.isLocal && fields.gameType === 'vanilla';
+    const record = list.add({
+      ...newRecord({ id, name, type: 'custom', installComplete: false, icon, directory }, now()),
+      ...fields,
+      gameType: isCustom ? 'custom' : fields.gameType,
+      memoryMax,
+      jvmArgs,
+      modLoaders,
+      resolution,
+    });
+    const kind = version.isInstallerBased ? 'installer-based install' : 'version installation';
+    log.info(`Starting ${kind} for instance ${id}...`);
+    const label = version.isInstallerBased ? 'Installer-based install' : 'Version installation';
+    void followInstall(label, record, version.install({ instanceId: id }));
+    return record;
+  } finally {
+    list.releaseId(id);
+  }
+}
+
+/** Content and settings stay; the new version is installed in the background. */
+export async function changeInstanceVersion(
+  id: string,
+  { versionEntry }: ChangeVersionRequest,
+  tools: InstanceTools,
+): Promise<InstanceRecord> {
+  assertVersionCanChange(id, tools);
+  const version = await chooseVersion(versionEntry, tools);
+  const old = assertVersionCanChange(id, tools);
+  // Until the new version is there the instance isn't complete, also when its installation fails.
+  const record = tools.list.replace({ ...old, ...version.fields, installComplete: false });
+  const kind = version.isInstallerBased
+    ? 'installer-based version change'
+    : 'version change install';
+  log.info(`Starting ${kind} for instance ${id}...`);
+  void followInstall('Version change', record, version.install({ instanceId: id, force: true }));
+  return record;
+}
+
+function assertVersionCanChange(id: string, { list }: InstanceTools): InstanceRecord {
+  const record = list.get(id);
+  if (!record) throw instanceNotFound(id);
+  if (isDefaultInstance(record)) throw refusal('Cannot modify default instances');
+  if (record.modpackInfo) throw refusal('Cannot change version on modpack-linked instances');
+  // The running job would install the old version, and then call the instance complete.
+  if (getInstallationManager().isInstalling(id)) {
+    throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
+  }
+  return record;
+}

@@ -1,0 +1,109 @@
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import {
+  emptyContentManifest,
+  saveContentManifest,
+} from '../../content/manager/content-manifest.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { clearDirectoryContents } from '../../core/files/clear-folder.ts';
+import { createLogger } from '../../core/log.ts';
+import { getGameRunner, getInstallationManager } from '../../core/registry.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import {
+  createDefaultInstance,
+  isDefaultInstance,
+  type DefaultInstanceId,
+} from './default-instances.ts';
+import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
+
+const log = createLogger('Instances');
+
+/** Removes an instance, and with `deleteData` all of its files. */
+export async function deleteInstance(
+  id: string,
+  { deleteData }: { deleteData: boolean },
+  { list, storage }: InstanceTools,
+): Promise<void> {
+  log.info(`deleteInstance ${id}`, { deleteData }, new Error('Called from').stack ?? '');
+  const record = list.get(id);
+  if (!record) throw instanceNotFound(id);
+  if (isDefaultInstance(record)) throw refusal('Cannot delete default instances');
+  assertNotPlaying(id);
+  // An installation would go on writing into the folder.
+  await getInstallationManager().cancelAndWait(id);
+  assertNotPlaying(id);
+
+  if (deleteData) {
+    const folder = storage.getInstanceDirectory(id);
+    try {
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+    } catch (error) {
+      log.error(`Failed to remove instance directory ${folder}: ${errorMessage(error)}`);
+      throw filesStay(errorMessage(error), error);
+    }
+  }
+  try {
+    await rm(storage.getManifestPath(id), { force: true });
+  } catch (error) {
+    log.warn(`Failed to remove instance manifest for ${id}: ${errorMessage(error)}`);
+  }
+  list.remove(id);
+}
+
+/** Empties a built-in instance and starts its record anew. */
+export async function purgeInstanceData(
+  id: string,
+  { list, storage, now }: InstanceTools,
+): Promise<void> {
+  const record = list.get(id);
+  if (!record) throw instanceNotFound(id);
+  if (!isDefaultInstance(record)) throw refusal('Only default instances can be reset');
+  assertNotPlaying(id);
+  if (getInstallationManager().isInstalling(id)) {
+    throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
+  }
+
+  await emptyFolder(storage.getInstanceDirectory(id));
+  try {
+    saveContentManifest(id, emptyContentManifest());
+  } catch (error) {
+    log.warn(`Failed to reset instance manifest for ${id}: ${errorMessage(error)}`);
+  }
+  list.replace(freshRecord(list.get(id) ?? record, now()));
+  log.info(`Reset default instance ${id}`);
+}
+
+function assertNotPlaying(id: string): void {
+  if (getGameRunner().isLaunchingOrRunning(id)) {
+    throw new VersionManagerError('GAME_RUNNING', `Instance is running: ${id}`);
+  }
+}
+
+async function emptyFolder(folder: string): Promise<void> {
+  let left: string[];
+  try {
+    await mkdir(folder, { recursive: true });
+    await clearDirectoryContents(folder);
+    left = await readdir(folder);
+  } catch (error) {
+    log.error(`Failed to clear instance directory ${folder}: ${errorMessage(error)}`);
+    throw filesStay(errorMessage(error), error);
+  }
+  if (left.length === 0) return;
+  log.error(`Purge left ${left.length} entries in ${folder}`);
+  const message = `Failed to delete ${left.length} instance file(s)`;
+  throw new VersionManagerError('IO_ERROR', message);
+}
+
+function freshRecord(old: InstanceRecord, now: Date): InstanceRecord {
+  const { id, directory, createdAt, pinned } = old;
+  return {
+    ...createDefaultInstance(id as DefaultInstanceId, { directory, now }),
+    createdAt,
+    pinned,
+  };
+}
+
+function filesStay(reason: string, cause: unknown): VersionManagerError {
+  return new VersionManagerError('IO_ERROR', `Failed to delete instance files: ${reason}`, cause);
+}

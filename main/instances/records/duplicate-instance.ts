@@ -1,0 +1,121 @@
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import type { ContentManifest, ContentType } from '../../../bridge/records/content.ts';
+import type {
+  DuplicateGroup,
+  DuplicateOptions,
+  InstanceRecord,
+} from '../../../bridge/records/instances.ts';
+import { copyGameData } from '../../content/imports/game-folder-copy.ts';
+import {
+  loadContentManifest,
+  saveContentManifest,
+} from '../../content/manager/content-manifest.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { isDefaultInstance } from './default-instances.ts';
+import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
+
+const log = createLogger('Instances');
+
+/** Folders and files that go together. */
+const DUPLICATE_GROUPS: Record<DuplicateGroup, string[]> = {
+  mods: ['mods', 'config'],
+  resourcepacks: ['resourcepacks', 'shaderpacks'],
+  worlds: ['saves'],
+  screenshots: ['screenshots'],
+  servers: ['servers.dat', 'servers.dat_old'],
+  options: ['options.txt', 'optionsof.txt', 'optionsshaders.txt', 'hotbar.nbt'],
+};
+
+const GROUP_OF_CONTENT: Partial<Record<ContentType, DuplicateGroup>> = {
+  mod: 'mods',
+  resourcepack: 'resourcepacks',
+  shader: 'resourcepacks',
+  world: 'worlds',
+};
+
+/** A new instance with the settings and the chosen files of another one. */
+export async function duplicateInstance(
+  sourceId: string,
+  options: DuplicateOptions,
+  tools: InstanceTools,
+): Promise<InstanceRecord> {
+  const { list, storage } = tools;
+  const source = list.get(sourceId);
+  if (!source) throw instanceNotFound(sourceId);
+  if (isDefaultInstance(source)) throw refusal('Cannot duplicate default instances');
+  if (source.installComplete === false) {
+    throw refusal('Cannot duplicate an instance while it is installing');
+  }
+
+  const id = list.allocateId(options.name);
+  try {
+    // New, so that after a failure there is nothing in it but copies.
+    const directory = storage.createInstanceDirectory(id);
+    try {
+      return await copyInstance(source, { id, directory }, options, tools);
+    } catch (error) {
+      await removeUnfinished([directory, storage.getManifestPath(id)]);
+      throw error;
+    }
+  } finally {
+    list.releaseId(id);
+  }
+}
+
+async function copyInstance(
+  source: InstanceRecord,
+  target: Pick<InstanceRecord, 'id' | 'directory'>,
+  { name, include }: DuplicateOptions,
+  { list, now }: InstanceTools,
+): Promise<InstanceRecord> {
+  const entries = Object.entries(DUPLICATE_GROUPS).flatMap(([group, names]) =>
+    include[group as DuplicateGroup] ? names : [],
+  );
+  for (const entry of entries) {
+    const original = path.join(source.directory, entry);
+    if (existsSync(original)) await copyGameData(original, path.join(target.directory, entry));
+  }
+  const manifest = keptManifest(loadContentManifest(source.id), include);
+  if (manifest) saveContentManifest(target.id, manifest);
+
+  // The settings may have changed while the files were copied.
+  const { lastPlayed: _, modpackInfo, ...settings } = list.get(source.id) ?? source;
+  const record = list.add({
+    ...settings,
+    ...target,
+    name,
+    createdAt: now().toISOString(),
+    playTime: 0,
+    sessionCount: 0,
+    ...(include.mods && { modpackInfo }),
+  });
+  log.info(`Duplicated instance ${source.id} into ${target.id}`);
+  return record;
+}
+
+/** What the manifest says of the copied files; nothing when it says nothing. */
+function keptManifest(
+  { modpackLink, ...manifest }: ContentManifest,
+  include: DuplicateOptions['include'],
+): ContentManifest | undefined {
+  const content = manifest.content.filter(({ contentType }) => {
+    const group = GROUP_OF_CONTENT[contentType];
+    return group !== undefined && include[group];
+  });
+  const link = include.mods ? modpackLink : undefined;
+  if (content.length === 0 && !link) return undefined;
+  return { ...manifest, content, ...(link && { modpackLink: link }) };
+}
+
+async function removeUnfinished(paths: string[]): Promise<void> {
+  for (const unfinished of paths) {
+    try {
+      await rm(unfinished, { recursive: true, force: true });
+    } catch (error) {
+      log.warn(`Failed to remove the unfinished copy ${unfinished}:`, errorMessage(error));
+    }
+  }
+}

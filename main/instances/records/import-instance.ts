@@ -1,0 +1,196 @@
+import type { GameType } from '../../../bridge/game-types.ts';
+import { GAME_TYPE_BY_PACK_LOADER, isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import type {
+  InstanceRecord,
+  LauncherVisibility,
+  ModpackInfo,
+} from '../../../bridge/records/instances.ts';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstallationManager } from '../../core/registry.ts';
+import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
+import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
+import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { followInstall } from './background-install.ts';
+import { newRecord, type InstanceTools } from './instance-tools.ts';
+import { readLoaderVersionFromVersionJson, resolveLoaderInstaller } from './loader-version.ts';
+
+const log = createLogger('Instances');
+
+/** An instance of another launcher, whose files lie in their new folder already. */
+export interface InstanceImport extends Pick<
+  InstanceRecord,
+  | 'id'
+  | 'directory'
+  | 'name'
+  | 'icon'
+  | 'minecraftVersion'
+  | 'memoryMax'
+  | 'jvmArgs'
+  | 'resolution'
+  | 'javaPath'
+> {
+  /** Of a description in the shared versions folder. */
+  versionId: string;
+  gameType?: GameType;
+}
+
+/** Adds the instance; its game files are installed in the background. Never touches its folder. */
+export async function importCustomInstance(
+  imported: InstanceImport,
+  tools: InstanceTools,
+): Promise<InstanceRecord> {
+  const { list, versions, resolver } = tools;
+  const { versionId, gameType: wantedType, ...fields } = imported;
+  if (!versions.hasLocalVersion(versionId)) {
+    throw new VersionManagerError(
+      'VERSION_NOT_FOUND',
+      `Imported version JSON missing: ${versionId}`,
+    );
+  }
+  const description = await versions.readStoredVersion(versionId);
+  if (!description) throw invalid(`Imported version JSON is unreadable: ${versionId}`);
+  const version = await resolver.resolve(description, versions);
+  const gameType = wantedType ?? version.gameType;
+  if (gameType === 'forge' || gameType === 'neoforge') {
+    return importModdedInstance(imported, description, tools);
+  }
+
+  const record = list.add({
+    ...newRecord({ ...fields, type: 'custom', versionId, gameType }, tools.now()),
+    minecraftVersion: gameType === 'custom' ? versionId : imported.minecraftVersion,
+    loaderVersion: isFabricMetaGameType(gameType)
+      ? readLoaderVersionFromVersionJson(version)
+      : undefined,
+    javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
+  });
+  log.info(`Starting install for imported instance ${record.id}...`);
+  const install = getInstallationManager().installVanilla({ instanceId: record.id }, version);
+  void followInstall('Import install', record, install);
+  return record;
+}
+
+async function importModdedInstance(
+  { versionId, ...fields }: InstanceImport,
+  description: VersionJson,
+  { list, now }: InstanceTools,
+): Promise<InstanceRecord> {
+  const loader = findInstalledLoader(description);
+  if (!loader) {
+    throw invalid(`Imported version ${versionId} has no recognizable Forge/NeoForge loader`);
+  }
+  const { gameType, loaderVersion } = loader;
+  const { minecraftVersion } = fields;
+  const installer = await resolveLoaderInstaller(gameType, minecraftVersion, loaderVersion);
+  const record = list.add(
+    newRecord(
+      {
+        ...fields,
+        type: 'custom',
+        versionId: `${minecraftVersion}-${gameType}-${loaderVersion}`,
+        gameType,
+        loaderVersion,
+      },
+      now(),
+    ),
+  );
+  log.info(`Starting modded install for imported instance ${record.id}...`);
+  const install = getInstallationManager().installModded({ instanceId: record.id }, installer);
+  void followInstall('Import install', record, install);
+  return record;
+}
+
+interface InstalledLoader {
+  gameType: LoaderBuild['loader'];
+  loaderVersion: string;
+}
+
+const LOADER_ARGUMENTS: Record<string, LoaderBuild['loader']> = {
+  '--fml.neoForgeVersion': 'neoforge',
+  '--fml.forgeVersion': 'forge',
+};
+
+/** Which build of Forge or NeoForge a version description runs. */
+export function findInstalledLoader(description: VersionJson): InstalledLoader | undefined {
+  const args = description.arguments?.game ?? [];
+  for (const [i, argument] of args.entries()) {
+    const gameType = typeof argument === 'string' ? LOADER_ARGUMENTS[argument] : undefined;
+    const loaderVersion = args[i + 1];
+    if (gameType && typeof loaderVersion === 'string') return { gameType, loaderVersion };
+  }
+  for (const { name } of description.libraries ?? []) {
+    const library = name.toLowerCase();
+    const version = mavenVersion(name);
+    if (library.startsWith('net.neoforged:neoforge:')) {
+      return { gameType: 'neoforge', loaderVersion: version };
+    }
+    // Their versions begin with that of the game: "1.20.1-47.2.0".
+    const loaderVersion = version.split('-')[1] ?? version;
+    if (library.startsWith('net.minecraftforge:forge:'))
+      return { gameType: 'forge', loaderVersion };
+    if (library.startsWith('net.neoforged:forge:')) return { gameType: 'neoforge', loaderVersion };
+  }
+  return undefined;
+}
+
+/** What a modpack says of the instance that is made of it. */
+export interface ModpackRegistration extends Pick<
+  InstanceRecord,
+  | 'id'
+  | 'directory'
+  | 'name'
+  | 'icon'
+  | 'versionId'
+  | 'minecraftVersion'
+  | 'loaderVersion'
+  | 'memoryMax'
+  | 'modLoaders'
+> {
+  /** In the words of pack files. */
+  loaderName?: string;
+  projectId: string;
+  modpackVersionId: string;
+  source: ModpackInfo['source'];
+  /** The pack can be looked up for updates. */
+  linked: boolean;
+  settings?: Pick<InstanceRecord, 'resolution' | 'jvmArgs' | 'gameArgs' | 'javaComponent'> & {
+    launcherVisibility?: LauncherVisibility;
+  };
+}
+
+/** Adds the instance of a modpack, which its caller installs. */
+export function registerModpackInstance(
+  registration: ModpackRegistration,
+  { list, now }: InstanceTools,
+): InstanceRecord {
+  const { loaderName, projectId, modpackVersionId, source, linked, settings, icon, ...fields } =
+    registration;
+  const { resolution } = settings ?? {};
+  const record = list.add({
+    ...newRecord({ ...fields, type: 'modpack', installComplete: false }, now()),
+    icon: icon || 'Furnace',
+    gameType: GAME_TYPE_BY_PACK_LOADER.get(loaderName?.toLowerCase() ?? '') ?? 'vanilla',
+    modLoaders: notEmpty(fields.modLoaders),
+    jvmArgs: notEmpty(settings?.jvmArgs),
+    gameArgs: notEmpty(settings?.gameArgs),
+    resolution: resolution && {
+      ...resolution,
+      width: resolution.width || undefined,
+      height: resolution.height || undefined,
+    },
+    javaComponent: settings?.javaComponent,
+    launcherVisibility: settings?.launcherVisibility,
+    ...(linked && { modpackInfo: { projectId, versionId: modpackVersionId, source } }),
+  });
+  log.info('registerModpackInstance', record.id, list.records.length);
+  return record;
+}
+
+function notEmpty<T>(values: T[] | undefined): T[] | undefined {
+  return values?.length ? values : undefined;
+}
+
+function invalid(message: string): VersionManagerError {
+  return new VersionManagerError('INVALID_VERSION_JSON', message);
+}

@@ -1,0 +1,136 @@
+import { readdirSync } from 'node:fs';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { IconStore } from '../../content/icons/icon-store.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { createLogger } from '../../core/log.ts';
+import { DEFAULT_INSTANCE_IDS } from './default-instances.ts';
+import { uniqueInstanceId } from './instance-ids.ts';
+import type { InstanceStorage } from './instance-storage.ts';
+
+const log = createLogger('Instances');
+
+/**
+ * The instances in memory and on disk. A change counts only once it is saved; the pages are told
+ * of it afterwards. Records are never changed in place.
+ */
+export class InstanceList {
+  readonly #storage: InstanceStorage;
+  readonly #icons: IconStore;
+  #records: readonly InstanceRecord[] = [];
+  #isLoaded = false;
+  /** Ids given to somebody whose instance isn't in the list yet. */
+  readonly #handedOut = new Set<string>();
+
+  constructor(storage: InstanceStorage, icons: IconStore) {
+    this.#storage = storage;
+    this.#icons = icons;
+  }
+
+  load(): void {
+    this.#records = this.#storage.load().instances;
+    this.#isLoaded = true;
+  }
+
+  /** In the library's order. */
+  get records(): readonly InstanceRecord[] {
+    return this.#records;
+  }
+
+  get(id: string): InstanceRecord | null {
+    return this.#records.find((record) => record.id === id) ?? null;
+  }
+
+  /** An id that nobody else gets, until it is released. */
+  allocateId(name: unknown): string {
+    const taken = new Set([
+      ...this.#records.map((record) => record.id.toLowerCase()),
+      ...this.#folderNames(),
+      ...DEFAULT_INSTANCE_IDS,
+      ...this.#handedOut,
+    ]);
+    const id = uniqueInstanceId(taken, typeof name === 'string' ? name : '');
+    this.#handedOut.add(id);
+    return id;
+  }
+
+  /** From now on the id is taken only if a record or a folder bears it. */
+  releaseId(id: string): void {
+    this.#handedOut.delete(id);
+  }
+
+  add(record: InstanceRecord): InstanceRecord {
+    if (this.get(record.id)) throw new Error(`Instance already exists: ${record.id}`);
+    this.#save([...this.#records, withoutEmptyFields(record)]);
+    this.#announce();
+    return this.get(record.id)!;
+  }
+
+  replace(record: InstanceRecord): InstanceRecord {
+    const next = withoutEmptyFields(record);
+    this.#save(this.#records.map((each) => (each.id === record.id ? next : each)));
+    this.#announce();
+    return this.get(record.id)!;
+  }
+
+  remove(id: string): void {
+    this.#save(this.#records.filter((record) => record.id !== id));
+    this.#announce();
+  }
+
+  /**
+   * Puts right what was stored, icons inside the records too, without telling the pages. When
+   * that can't be saved it holds for this run: a full disk must not keep the player from the
+   * library.
+   */
+  rewrite(change: (records: readonly InstanceRecord[]) => readonly InstanceRecord[]): void {
+    const next = change(this.#records).map((record) => this.#withStoredIcon(record));
+    const isSame =
+      next.length === this.#records.length &&
+      next.every((record, i) => record === this.#records[i]);
+    if (isSame) return;
+    try {
+      this.#save(next);
+    } catch (error) {
+      log.error('Failed to save the repaired instance list:', error);
+      this.#records = next;
+    }
+  }
+
+  /** The same for each record by itself. */
+  rewriteEach(change: (record: InstanceRecord) => InstanceRecord): void {
+    this.rewrite((records) => records.map(change));
+  }
+
+  #save(records: readonly InstanceRecord[]): void {
+    // Nothing is known of what the file holds, so nothing may take its place.
+    if (!this.#isLoaded) throw new Error('The instance list has not been loaded');
+    const next = records.map((record) => this.#withStoredIcon(record));
+    this.#storage.save({ instances: next });
+    this.#records = next;
+  }
+
+  #withStoredIcon(record: InstanceRecord): InstanceRecord {
+    if (!record.icon) return record;
+    const icon = this.#icons.externalizeIcon(record.id, record.icon);
+    return icon === record.icon ? record : { ...record, icon };
+  }
+
+  #announce(): void {
+    broadcastToWindows('instances:state-changed', { instances: [...this.#records] });
+  }
+
+  #folderNames(): string[] {
+    try {
+      return readdirSync(this.#storage.getInstancesDirectory()).map((name) => name.toLowerCase());
+    } catch {
+      // No instance has a folder yet.
+      return [];
+    }
+  }
+}
+
+/** A field without a value is left out, in the file as for the pages. */
+function withoutEmptyFields(record: InstanceRecord): InstanceRecord {
+  const fields = Object.entries(record).filter(([, value]) => value != null);
+  return Object.fromEntries(fields) as unknown as InstanceRecord;
+}

@@ -1,0 +1,412 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { VersionEntry } from '../../../bridge/records/versions.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
+import { openPage } from '../../../tests/page.ts';
+import { startServices, type Services } from '../../../tests/services/all.ts';
+import {
+  loadContentManifest,
+  saveContentManifest,
+} from '../../content/manager/content-manifest.ts';
+import { runDataDirStartup } from '../../core/data-dir.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import { DATA_DIR, INSTANCES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import {
+  getInstanceManager,
+  registerGameRunner,
+  registerInstallationManager,
+  registerInstanceManager,
+} from '../../core/registry.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import type { InstallationManager } from '../install/installation-manager.ts';
+import { createInstanceManager, type InstanceManager } from './instance-manager.ts';
+import { registerRecordRequests } from './requests.ts';
+
+let services: Services;
+let api: Api;
+let installs: { kind: string; target: object; wanted: { id?: string } }[];
+let outcome: InstallResult | Error;
+let installing: string[];
+let running: string[];
+const clock = new ManualClock();
+
+beforeAll(async () => {
+  services = await startServices();
+  replaceEndpoints(services.endpoints);
+  runDataDirStartup();
+  registerGameRunner(() => gamesThatRun(() => running));
+  const install = (kind: string) => async (target: object, wanted: object) => {
+    installs.push({ kind, target, wanted });
+    if (outcome instanceof Error) throw outcome;
+    return outcome;
+  };
+  const installer: Partial<InstallationManager> = {
+    installVanilla: install('vanilla'),
+    installModded: install('modded'),
+    isInstalling: (id) => installing.includes(id),
+    cancelAndWait: async (id) => void (installing = installing.filter((each) => each !== id)),
+  };
+  registerInstallationManager(() => installer as InstallationManager);
+});
+afterAll(() => services.stop());
+
+/** As at a start of the program, with what lies on disk. */
+function start(): InstanceManager {
+  getVersionCache().clearCache();
+  registerInstanceManager(() => createInstanceManager({ clock }));
+  api = openPage(new RecordingPlatform());
+  registerRecordRequests();
+  return getInstanceManager();
+}
+
+let instances: InstanceManager;
+beforeEach(async () => {
+  rmSync(DATA_DIR, { recursive: true, force: true });
+  services.mojang.recover();
+  installs = [];
+  installing = [];
+  running = [];
+  outcome = { success: true, instanceId: '', instanceDir: '' };
+  instances = start();
+  await api.instances.initialize();
+});
+
+async function newest(gameType: 'vanilla' | 'fabric' | 'forge', gameVersion = '1.20.4') {
+  if (gameType === 'vanilla') {
+    const { versions } = await getVersionCache().getVanillaManifest();
+    return versions.find(({ id }) => id === gameVersion)!;
+  }
+  const { versions } = await getVersionCache().getModdedManifest(gameType);
+  return versions.find(({ minecraft }) => minecraft === gameVersion)!;
+}
+
+async function create(name: string): Promise<InstanceRecord> {
+  const result = await api.instances.create({ name, versionEntry: await newest('vanilla') });
+  if (!result.success) throw new Error(result.error);
+  return instances.updateInstance(result.instance.id, { installComplete: true });
+}
+
+/** Writes files into the folder of an instance, each with its own name as content. */
+function fill(id: string, ...files: string[]): void {
+  for (const file of files) {
+    const target = path.join(INSTANCES_DIR, id, file);
+    mkdirSync(path.dirname(target), { recursive: true });
+    writeFileSync(target, file);
+  }
+}
+
+function filesOf(id: string): string[] {
+  return readdirSync(path.join(INSTANCES_DIR, id), { recursive: true, withFileTypes: true })
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) =>
+      path.relative(path.join(INSTANCES_DIR, id), path.join(entry.parentPath, entry.name)),
+    )
+    .sort();
+}
+
+it('has the two built-in instances from the first start on', async () => {
+  expect(await api.instances.list()).toMatchObject([
+    { id: 'latest-release', name: 'Latest Release', icon: 'Grass', playTime: 0 },
+    { id: 'latest-snapshot', name: 'Latest Snapshot', icon: 'Dirt' },
+  ]);
+  expect(readdirSync(INSTANCES_DIR)).toEqual(['latest-release', 'latest-snapshot']);
+  expect(await api.instances.getDefaultVersionId('latest-snapshot')).toBe('23w51b');
+  expect(await api.instances.resolveVersion('latest-release')).toMatchObject({ id: '1.20.4' });
+});
+
+describe('creating', () => {
+  it.each([
+    ['vanilla', 'vanilla', { versionId: '1.20.4', javaComponent: 'java-runtime-gamma' }],
+    ['fabric', 'vanilla', { versionId: 'fabric-loader-0.15.3-1.20.4', loaderVersion: '0.15.3' }],
+    ['forge', 'modded', { versionId: '1.20.4-forge-49.0.14', loaderVersion: '49.0.14' }],
+  ] as const)('a %s instance answers at once and installs it', async (gameType, kind, fields) => {
+    const heard = vi.fn();
+    api.instances.onStateChange(heard);
+    const versionEntry = await newest(gameType);
+    const result = await api.instances.create({ name: 'My Game', versionEntry, memoryMax: 4096 });
+    const wanted = { id: 'my-game', gameType, minecraftVersion: '1.20.4', memoryMax: 4096 };
+    const instance = { ...wanted, ...fields, installComplete: false };
+    expect(result).toMatchObject({ success: true, instance });
+    expect(installs).toMatchObject([{ kind, target: { instanceId: 'my-game' } }]);
+    expect(heard.mock.lastCall?.[0].instances).toHaveLength(3);
+    await start().initialize();
+    expect(await api.instances.get('my-game')).toMatchObject(instance);
+  });
+
+  it('leaves no instance behind when its version cannot be had', async () => {
+    const versionEntry = await newest('vanilla');
+    services.mojang.trouble('/v1/packages', { status: 404 });
+    expect(await api.instances.create({ name: 'Test', versionEntry })).toMatchObject({
+      success: false,
+      code: 'VERSION_JSON_FETCH_FAILED',
+    });
+    expect(await api.instances.list()).toHaveLength(2);
+    const build = { ...(await newest('forge')), loader: '1.2.3' };
+    expect(await api.instances.create({ name: 'Test', versionEntry: build })).toEqual({
+      success: false,
+      code: 'VERSION_NOT_FOUND',
+      error: 'Loader version 1.2.3 not found for 1.20.4',
+    });
+  });
+
+  it.each([
+    [{ success: false, instanceId: 'x', error: '' } as const, 'Installation failed'],
+    [new Error('no space'), 'no space'],
+  ])('tells of an installation that fails later', async (failure, error) => {
+    const heard = vi.fn();
+    api.instances.onInstallationError(heard);
+    outcome = failure;
+    await create('My Game');
+    await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+    expect(heard.mock.calls).toEqual([[{ instanceId: 'my-game', instanceName: 'My Game', error }]]);
+  });
+
+  it('knows a client of the player’s own', async () => {
+    const version = await getVersionCache().getVersionJson(await newest('vanilla'));
+    mkdirSync(path.join(VERSIONS_DIR, 'mine'));
+    const description = JSON.stringify({ ...version, id: 'mine' });
+    writeFileSync(path.join(VERSIONS_DIR, 'mine', 'mine.json'), description);
+    const entry = { id: 'mine', type: 'custom', url: 'local:mine', time: '', releaseTime: '' };
+    const versionEntry = entry as VersionEntry;
+    const fields = { gameType: 'custom', minecraftVersion: 'mine' };
+    const result = await api.instances.create({ name: 'Mine', versionEntry });
+    expect(result).toMatchObject({ instance: fields });
+    await start().initialize();
+    expect(await api.instances.get('mine')).toMatchObject(fields);
+  });
+});
+
+describe('changing', () => {
+  it('sets and removes fields, but not those that make the instance', async () => {
+    const { id, directory } = await create('Test');
+    const patch = { id: 'other', directory: '/', type: 'modpack', memoryMax: 2048, dns: true };
+    await api.instances.update(id, { ...patch, name: undefined });
+    const changed = await api.instances.update(id, { memoryMax: undefined });
+    expect(changed).toMatchObject({ id, directory, type: 'custom', name: 'Test', dns: true });
+    expect(changed).not.toHaveProperty('memoryMax');
+    await expect(api.instances.update('nobody', {})).rejects.toThrow('Instance not found: nobody');
+  });
+
+  it('keeps the looks and the version of the built-in instances', async () => {
+    const patch = { name: 'Mine', icon: 'Stone', versionId: '1.8', pinned: true } as const;
+    expect(await api.instances.update('latest-release', patch)).toMatchObject({
+      name: 'Latest Release',
+      icon: 'Grass',
+      versionId: 'latest-release',
+      pinned: true,
+    });
+  });
+
+  it('installs another version over the files of the player', async () => {
+    const { id } = await create('Test');
+    fill(id, 'saves/World/level.dat');
+    const versionEntry = await newest('fabric', '1.20.1');
+    expect(await api.instances.changeVersion(id, { versionEntry })).toMatchObject({
+      success: true,
+      instance: { gameType: 'fabric', minecraftVersion: '1.20.1', installComplete: false },
+    });
+    expect(installs.at(-1)).toMatchObject({ target: { instanceId: id, force: true } });
+    expect(filesOf(id)).toEqual(['saves/World/level.dat']);
+  });
+
+  it('refuses another version where that would go wrong', async () => {
+    const { id } = await create('Test');
+    const change = { versionEntry: await newest('vanilla', '1.20.1') };
+    const refusals = [await api.instances.changeVersion('latest-release', change)];
+    installing = [id];
+    refusals.push(await api.instances.changeVersion(id, change));
+    installing = [];
+    const modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' } as const;
+    await api.instances.update(id, { modpackInfo });
+    refusals.push(await api.instances.changeVersion(id, change));
+    expect(refusals.map((refusal) => !refusal.success && refusal.error)).toEqual([
+      'Cannot modify default instances',
+      'Instance is installing: test',
+      'Cannot change version on modpack-linked instances',
+    ]);
+    expect(await api.instances.get(id)).toMatchObject({ versionId: '1.20.4' });
+  });
+});
+
+describe('a copy', () => {
+  const item = (contentType: string, filePath: string) => ({ contentType, filePath }) as never;
+  const modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' } as const;
+
+  beforeEach(async () => {
+    await create('Source');
+    await api.instances.update('source', { modpackInfo, dns: true });
+    fill(
+      'source',
+      'mods/a.jar',
+      'config/a/b.toml',
+      'saves/World/level.dat',
+      'saves/World/session.lock',
+      'saves/World/SESSION.LOCK',
+      'shaderpacks/s.zip',
+      'screenshots/1.png',
+      'options.txt',
+      'servers.dat',
+      'logs/latest.log',
+    );
+    saveContentManifest('source', {
+      schemaVersion: 1,
+      content: [
+        item('mod', 'mods/a.jar'),
+        item('shader', 'shaderpacks/s.zip'),
+        item('world', 'saves/World'),
+        item('datapack', 'datapacks/d.zip'),
+      ],
+      modpackLink: { name: 'Pack' } as never,
+    });
+  });
+
+  it.each([
+    [{ options: true }, ['options.txt'], []],
+    [{ worlds: true, mods: false }, ['saves/World/level.dat'], ['saves/World']],
+    [{ mods: true }, ['config/a/b.toml', 'mods/a.jar'], ['mods/a.jar']],
+    [
+      { resourcepacks: true, screenshots: true, servers: true },
+      ['screenshots/1.png', 'servers.dat', 'shaderpacks/s.zip'],
+      ['shaderpacks/s.zip'],
+    ],
+    [{}, [], []],
+  ])('takes along %j', async (include, files, content) => {
+    const before = filesOf('source');
+    const copy = await api.instances.duplicate('source', { name: 'Copy', include });
+    expect(copy).toMatchObject({ id: 'copy', name: 'Copy', dns: true, playTime: 0 });
+    expect(copy).not.toHaveProperty('lastPlayed');
+    expect(copy.modpackInfo).toEqual('mods' in include && include.mods ? modpackInfo : undefined);
+    expect(filesOf('copy')).toEqual(files);
+    expect(filesOf('source')).toEqual(before);
+    const manifest = loadContentManifest('copy');
+    expect(manifest.content.map(({ filePath }) => filePath)).toEqual(content);
+    expect(existsSync(instances.getManifestPath('copy'))).toBe(content.length > 0);
+    expect(Boolean(manifest.modpackLink)).toBe('mods' in include && include.mods);
+  });
+
+  it('that fails leaves nothing, and the source as it was', async () => {
+    const before = filesOf('source');
+    mkdirSync(`${instances.getManifestPath('copy')}.tmp`, { recursive: true });
+    const copying = api.instances.duplicate('source', { name: 'Copy', include: { mods: true } });
+    await expect(copying).rejects.toThrow();
+    expect(existsSync(path.join(INSTANCES_DIR, 'copy'))).toBe(false);
+    expect(await api.instances.get('copy')).toBeNull();
+    expect(filesOf('source')).toEqual(before);
+  });
+
+  it('is made only of instances that are complete', async () => {
+    const duplicate = (id: string) => api.instances.duplicate(id, { name: 'Copy', include: {} });
+    await expect(duplicate('latest-release')).rejects.toThrow('Cannot duplicate default');
+    await expect(duplicate('nobody')).rejects.toThrow('Instance not found: nobody');
+    instances.updateInstance('source', { installComplete: false });
+    await expect(duplicate('source')).rejects.toThrow('while it is installing');
+  });
+});
+
+describe('deleting', () => {
+  let outside: string;
+  beforeEach(async () => {
+    await create('Test');
+    await create('Test');
+    fill('test', 'saves/World/level.dat');
+    fill('test-2', 'saves/World/level.dat');
+    outside = path.join(DATA_DIR, 'shared-worlds');
+    mkdirSync(outside);
+    writeFileSync(path.join(outside, 'level.dat'), 'x');
+    symlinkSync(outside, path.join(INSTANCES_DIR, 'test', 'saves', 'Linked'));
+    symlinkSync(outside, path.join(INSTANCES_DIR, 'latest-release', 'saves'));
+    saveContentManifest('test', { schemaVersion: 1, content: [] });
+    instances.recordSession('test', new Date(clock.now()), 60);
+  });
+
+  it('removes what belongs to the instance, and nothing else', async () => {
+    const heard = vi.fn();
+    api.playtime.onSummaryChanged(heard);
+    expect(await api.instances.delete('test')).toEqual({ success: true });
+    expect(existsSync(path.join(INSTANCES_DIR, 'test'))).toBe(false);
+    expect(readdirSync(outside)).toEqual(['level.dat']);
+    expect(filesOf('test-2')).toEqual(['saves/World/level.dat']);
+    expect(existsSync(instances.getManifestPath('test'))).toBe(false);
+    expect(heard.mock.lastCall?.[0]).toMatchObject({ sessionCount: 0 });
+    expect((await api.instances.list()).map(({ id }) => id)).not.toContain('test');
+  });
+
+  it('can leave the files where they are', async () => {
+    const files = filesOf('test');
+    await api.instances.delete('test', false);
+    expect(filesOf('test')).toEqual(files);
+    expect(await api.instances.get('test')).toBeNull();
+    expect(await api.instances.allocateId('Test')).toBe('test-3');
+  });
+
+  it('ends an installation first', async () => {
+    installing = ['test'];
+    await api.instances.delete('test');
+    expect(installing).toEqual([]);
+  });
+
+  it.each([
+    ['test', 'GAME_RUNNING'],
+    ['latest-release', 'INSTANCE_NOT_FOUND'],
+    ['..', 'INSTANCE_NOT_FOUND'],
+    ['', 'INSTANCE_NOT_FOUND'],
+  ])('touches nothing of "%s": %s', async (id, code) => {
+    const files = filesOf('test');
+    running = ['test'];
+    expect(await api.instances.delete(id)).toMatchObject({ success: false, code });
+    expect(filesOf('test')).toEqual(files);
+    expect(await api.instances.list()).toHaveLength(4);
+  });
+
+  it('empties a built-in instance, but not what its links lead to', async () => {
+    fill('latest-release', 'options.txt');
+    await api.instances.update('latest-release', { pinned: true, memoryMax: 1 });
+    const before = await api.instances.get('latest-release');
+    instances.recordSession('latest-release', new Date(clock.now()), 60);
+    expect(await api.instances.purge('latest-release')).toEqual({ success: true });
+    expect(readdirSync(path.join(INSTANCES_DIR, 'latest-release'))).toEqual([]);
+    expect(readdirSync(outside)).toEqual(['level.dat']);
+    const { memoryMax: _, ...kept } = before!;
+    expect(await api.instances.get('latest-release')).toEqual(kept);
+  });
+
+  it.each([
+    ['test', 'INSTANCE_NOT_FOUND'],
+    ['latest-release', 'GAME_RUNNING'],
+    ['latest-snapshot', 'INSTALL_IN_PROGRESS'],
+  ])('does not empty %s: %s', async (id, code) => {
+    running = ['latest-release'];
+    installing = ['latest-snapshot'];
+    fill('latest-snapshot', 'options.txt');
+    expect(await api.instances.purge(id)).toMatchObject({ success: false, code });
+    expect(filesOf('latest-snapshot')).toEqual(['options.txt']);
+    expect(lstatSync(path.join(INSTANCES_DIR, 'latest-release', 'saves')).isSymbolicLink()).toBe(
+      true,
+    );
+  });
+});
+
+it('counts what was played, also when the clock was set back', async () => {
+  await create('Test');
+  instances.recordSession('test', new Date(clock.now() - 90_000), 90);
+  instances.recordSession('test', new Date(clock.now() + 500_000), -500);
+  instances.recordSession('nobody', new Date(clock.now()), 5);
+  expect(await api.instances.get('test')).toMatchObject({ playTime: 90, sessionCount: 2 });
+  const { daily, longestSessionSeconds } = await api.playtime.getSummary();
+  expect(daily.reduce((sum, { seconds }) => sum + seconds, 0)).toBe(90);
+  expect(longestSessionSeconds).toBe(90);
+});

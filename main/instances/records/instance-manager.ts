@@ -1,0 +1,278 @@
+import type {
+  ChangeVersionRequest,
+  CreateInstanceRequest,
+  DuplicateOptions,
+  InstancePatch,
+  InstanceRecord,
+} from '../../../bridge/records/instances.ts';
+import type { PlaytimeSummary } from '../../../bridge/records/playtime.ts';
+import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
+import { getIconStore, type IconStore } from '../../content/icons/icon-store.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { createLogger } from '../../core/log.ts';
+import { netFetch } from '../../core/network/net-fetch.ts';
+import {
+  CONTENT_MANIFESTS_DIR,
+  INSTANCES_DIR,
+  INSTANCES_FILE,
+  PLAYTIME_FILE,
+} from '../../core/paths.ts';
+import { registerInstanceManager } from '../../core/registry.ts';
+import { getVersionCache, type VersionCache } from '../../gamefiles/versions/version-cache.ts';
+import {
+  getVersionResolver,
+  type VersionResolver,
+} from '../../gamefiles/versions/version-resolver.ts';
+import { changeInstanceVersion, createInstance } from './create-instance.ts';
+import { isDefaultInstance } from './default-instances.ts';
+import { deleteInstance, purgeInstanceData } from './delete-instance.ts';
+import { duplicateInstance } from './duplicate-instance.ts';
+import {
+  importCustomInstance,
+  registerModpackInstance,
+  type InstanceImport,
+  type ModpackRegistration,
+} from './import-instance.ts';
+import { InstanceList } from './instance-list.ts';
+import { InstanceStorage } from './instance-storage.ts';
+import { instanceNotFound, type InstanceTools } from './instance-tools.ts';
+import {
+  getDefaultInstanceVersionId,
+  getInstanceVersion,
+  resolveInstanceVersion,
+} from './instance-version.ts';
+import { PlaytimeSessionStore } from './playtime-sessions.ts';
+import { summarizePlaytime } from './playtime-summary.ts';
+import { repairVersionManifest, type VersionRepair } from './repair-version.ts';
+import { repairStoredRecords } from './stored-records.ts';
+
+const log = createLogger('Instances');
+
+/** These belong to the place that a built-in instance has in every library. */
+const FIXED_FOR_DEFAULTS = [
+  'name',
+  'icon',
+  'versionId',
+  'gameType',
+  'minecraftVersion',
+  'loaderVersion',
+] as const;
+
+/** Without these no instance can be shown or started, so a patch can't take them away. */
+const ALWAYS_PRESENT = [
+  'name',
+  'versionId',
+  'gameType',
+  'minecraftVersion',
+  'playTime',
+  'sessionCount',
+] as const;
+
+export interface InstanceManagerOptions {
+  storage: InstanceStorage;
+  icons: IconStore;
+  playtimeFile: string;
+  versions: VersionCache;
+  resolver: VersionResolver;
+  clock?: Clock;
+}
+
+/** The one owner of the instances. Everybody else reaches them only through it. */
+export class InstanceManager {
+  readonly #list: InstanceList;
+  readonly #storage: InstanceStorage;
+  readonly #icons: IconStore;
+  readonly #playtimeFile: string;
+  readonly #clock: Clock;
+  readonly #tools: InstanceTools;
+  #playtime: PlaytimeSessionStore | undefined;
+  #initializing: Promise<void> | undefined;
+
+  constructor(options: InstanceManagerOptions) {
+    const { storage, icons, versions, resolver, playtimeFile, clock = systemClock } = options;
+    this.#list = new InstanceList(storage, icons);
+    this.#storage = storage;
+    this.#icons = icons;
+    this.#playtimeFile = playtimeFile;
+    this.#clock = clock;
+    const now = (): Date => new Date(clock.now());
+    this.#tools = { list: this.#list, storage, versions, resolver, now };
+  }
+
+  /** Reads the list and brings it into its present form, once. */
+  initialize(): Promise<void> {
+    return (this.#initializing ??= this.#initialize());
+  }
+
+  /** In the library's order. */
+  getInstances(): InstanceRecord[] {
+    return [...this.#list.records];
+  }
+
+  getInstance(id: string): InstanceRecord | null {
+    return this.#list.get(id);
+  }
+
+  /** An id for an instance that somebody is about to make. Nobody else gets the same one. */
+  allocateInstanceId(name: string): string {
+    return this.#list.allocateId(name);
+  }
+
+  /** The instance was made, or won't be. */
+  releaseInstanceId(id: string): void {
+    this.#list.releaseId(id);
+  }
+
+  createInstance(wanted: CreateInstanceRequest): Promise<InstanceRecord> {
+    return createInstance(wanted, this.#tools);
+  }
+
+  duplicateInstance(id: string, options: DuplicateOptions): Promise<InstanceRecord> {
+    return duplicateInstance(id, options, this.#tools);
+  }
+
+  importCustomInstance(imported: InstanceImport): Promise<InstanceRecord> {
+    return importCustomInstance(imported, this.#tools);
+  }
+
+  registerModpackInstance(registration: ModpackRegistration): InstanceRecord {
+    return registerModpackInstance(registration, this.#tools);
+  }
+
+  /** A field that is present without a value is removed. */
+  updateInstance(id: string, patch: InstancePatch): InstanceRecord {
+    const old = this.#list.get(id);
+    if (!old) throw instanceNotFound(id);
+    const changes = { ...patch };
+    if (isDefaultInstance(old)) for (const field of FIXED_FOR_DEFAULTS) delete changes[field];
+    for (const field of ALWAYS_PRESENT) if (changes[field] == null) delete changes[field];
+    const { type, directory, createdAt } = old;
+    return this.#list.replace({ ...old, ...changes, id, type, directory, createdAt });
+  }
+
+  changeInstanceVersion(id: string, wanted: ChangeVersionRequest): Promise<InstanceRecord> {
+    return changeInstanceVersion(id, wanted, this.#tools);
+  }
+
+  async deleteInstance(id: string, options = { deleteData: true }): Promise<void> {
+    await deleteInstance(id, options, this.#tools);
+    this.#forgetSessions(id);
+    this.#icons.removeStoredIcons(id);
+  }
+
+  async purgeInstanceData(id: string): Promise<void> {
+    await purgeInstanceData(id, this.#tools);
+    this.#forgetSessions(id);
+  }
+
+  /** The game of an instance has started. */
+  updateLastPlayed(id: string): void {
+    const record = this.#list.get(id);
+    if (record) this.#list.replace({ ...record, lastPlayed: this.#tools.now().toISOString() });
+  }
+
+  /** The game of an instance has ended. */
+  recordSession(id: string, start: Date, seconds: number): void {
+    const record = this.#list.get(id);
+    if (!record) return;
+    // The player may have set the clock back meanwhile.
+    const played = Math.max(0, seconds);
+    const from = start.getTime();
+    this.#sessions.record(id, from, from + played * 1000);
+    const { playTime, sessionCount = 0 } = record;
+    this.#list.replace({
+      ...record,
+      playTime: playTime + played,
+      sessionCount: sessionCount + 1,
+    });
+    this.#announcePlaytime();
+  }
+
+  getPlaytimeSummary(): PlaytimeSummary {
+    const sessions = this.#sessions;
+    return summarizePlaytime(sessions.getSessions(), sessions.getLegacyDays(), this.#clock.now());
+  }
+
+  getInstanceVersion(id: string): Promise<VersionJson | null> {
+    return getInstanceVersion(id, this.#tools);
+  }
+
+  resolveInstanceVersion(id: string): Promise<ResolvedVersion | null> {
+    return resolveInstanceVersion(id, this.#tools);
+  }
+
+  getDefaultInstanceVersionId(id: string): Promise<string | null> {
+    return getDefaultInstanceVersionId(id, this.#tools);
+  }
+
+  repairVersionManifest(id: string): Promise<VersionRepair> {
+    return repairVersionManifest(id, this.#tools);
+  }
+
+  getInstanceDirectory(id: string): string {
+    return this.#storage.getInstanceDirectory(id);
+  }
+
+  /** Of the manifest that tells what lies in the instance's content folders. */
+  getManifestPath(id: string): string {
+    return this.#storage.getManifestPath(id);
+  }
+
+  ensureManifestsDirectory(): string {
+    return this.#storage.ensureManifestsDirectory();
+  }
+
+  /** A picture as a data address; null when it can't be had. */
+  async downloadImageAsBase64(url: string): Promise<string | null> {
+    try {
+      const response = await netFetch(url);
+      if (!response.ok) {
+        log.warn(`Failed to download image: ${response.status}`);
+        await response.discard();
+        return null;
+      }
+      const type = response.headers.get('content-type') ?? 'image/png';
+      return `data:${type};base64,${(await response.bytes()).toString('base64')}`;
+    } catch (error) {
+      log.warn('Error converting image to base64:', error);
+      return null;
+    }
+  }
+
+  async #initialize(): Promise<void> {
+    this.#list.load();
+    await repairStoredRecords({ ...this.#tools, playtime: this.#sessions });
+  }
+
+  get #sessions(): PlaytimeSessionStore {
+    return (this.#playtime ??= new PlaytimeSessionStore(this.#playtimeFile, this.#clock));
+  }
+
+  #forgetSessions(id: string): void {
+    this.#sessions.removeInstance(id);
+    this.#announcePlaytime();
+  }
+
+  #announcePlaytime(): void {
+    broadcastToWindows('playtime:summary-changed', this.getPlaytimeSummary());
+  }
+}
+
+/** The manager of the instances in the data folder. */
+export function createInstanceManager(options: { clock?: Clock } = {}): InstanceManager {
+  return new InstanceManager({
+    storage: new InstanceStorage({
+      file: INSTANCES_FILE,
+      instancesDir: INSTANCES_DIR,
+      manifestsDir: CONTENT_MANIFESTS_DIR,
+    }),
+    icons: getIconStore(),
+    playtimeFile: PLAYTIME_FILE,
+    versions: getVersionCache(),
+    resolver: getVersionResolver(),
+    ...options,
+  });
+}
+
+registerInstanceManager(createInstanceManager);

@@ -1,0 +1,118 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import {
+  backupPath,
+  isJsonObject,
+  readJsonWithBackup,
+  writeJsonWithBackup,
+} from '../../core/files/json-backup.ts';
+import { createLogger } from '../../core/log.ts';
+import { isInstanceId } from './instance-ids.ts';
+
+const log = createLogger('Instances/Storage');
+
+export interface InstancesFile {
+  /** In the library's order. */
+  instances: InstanceRecord[];
+}
+
+/** The file with the list of instances, and where each of them has its folder. */
+export class InstanceStorage {
+  readonly #file: string;
+  readonly #instancesDir: string;
+  readonly #manifestsDir: string;
+  /** The file holds something that could not be read, and that a save would destroy. */
+  #holdsUnread = false;
+
+  constructor(options: { file: string; instancesDir: string; manifestsDir: string }) {
+    this.#file = options.file;
+    this.#instancesDir = options.instancesDir;
+    this.#manifestsDir = options.manifestsDir;
+  }
+
+  /** A list that can't be read counts as empty. */
+  load(): InstancesFile {
+    const read = readJsonWithBackup(this.#file, isInstancesFile);
+    if (!read) {
+      this.#holdsUnread = [this.#file, backupPath(this.#file)].some((file) => existsSync(file));
+      if (existsSync(this.#file)) {
+        log.error('instances.json was unreadable and no usable backup existed');
+      }
+      return { instances: [] };
+    }
+    if (read.source === 'backup') {
+      log.warn(`instances.json was ${read.liveState}; restored from .bak backup`);
+    }
+    const instances = read.data.instances.filter(isUsable);
+    this.#holdsUnread = instances.length < read.data.instances.length;
+    if (this.#holdsUnread) log.error('instances.json holds records without a valid id');
+    return { instances };
+  }
+
+  save(file: InstancesFile): void {
+    if (this.#holdsUnread) this.#keepAside();
+    writeJsonWithBackup(this.#file, file);
+  }
+
+  getInstancesDirectory(): string {
+    return this.#instancesDir;
+  }
+
+  /** The folder need not exist. Fails for an id that is not one plain name. */
+  getInstanceDirectory(id: string): string {
+    return path.join(this.#instancesDir, checked(id));
+  }
+
+  ensureInstanceDirectory(id: string): string {
+    const folder = this.getInstanceDirectory(id);
+    mkdirSync(folder, { recursive: true });
+    return folder;
+  }
+
+  /** Fails when there is such a folder, so that what it holds is the caller's own. */
+  createInstanceDirectory(id: string): string {
+    const folder = this.getInstanceDirectory(id);
+    mkdirSync(this.#instancesDir, { recursive: true });
+    mkdirSync(folder);
+    return folder;
+  }
+
+  getManifestsDirectory(): string {
+    return this.#manifestsDir;
+  }
+
+  getManifestPath(id: string): string {
+    return path.join(this.#manifestsDir, `${checked(id)}.json`);
+  }
+
+  ensureManifestsDirectory(): string {
+    mkdirSync(this.#manifestsDir, { recursive: true });
+    return this.#manifestsDir;
+  }
+
+  /** Somebody may still rescue the list by hand. Fails when the files can't be kept. */
+  #keepAside(): void {
+    const ending = `.unreadable-${Date.now()}`;
+    for (const file of [this.#file, backupPath(this.#file)]) {
+      if (!existsSync(file)) continue;
+      renameSync(file, file + ending);
+      log.warn(`Kept the unreadable list as ${path.basename(file)}${ending}`);
+    }
+    this.#holdsUnread = false;
+  }
+}
+
+function isInstancesFile(value: unknown): value is InstancesFile {
+  return isJsonObject(value) && Array.isArray(value.instances);
+}
+
+/** Without a valid id nobody could tell which folder belongs to the record. */
+function isUsable(record: unknown): record is InstanceRecord {
+  return isJsonObject(record) && isInstanceId(record.id);
+}
+
+function checked(id: string): string {
+  if (!isInstanceId(id)) throw new Error(`Invalid instance id: "${id}"`);
+  return id;
+}

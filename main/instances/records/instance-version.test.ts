@@ -1,0 +1,200 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { startServices, type Services } from '../../../tests/services/all.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import { DATA_DIR, INSTANCES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import { registerInstallationManager, registerInstanceManager } from '../../core/registry.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { setPlatform } from '../../platform/current.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import type { InstallationManager } from '../install/installation-manager.ts';
+import { findInstalledLoader } from './import-instance.ts';
+import { createInstanceManager, type InstanceManager } from './instance-manager.ts';
+import { machOArchitecture } from './java-architecture.ts';
+
+let services: Services;
+let instances: InstanceManager;
+let installs: object[];
+
+beforeAll(async () => {
+  setPlatform(new RecordingPlatform());
+  services = await startServices();
+  replaceEndpoints(services.endpoints);
+  const install = async (target: object, wanted: object) => {
+    installs.push({ target, wanted });
+    return { success: true, instanceId: '', instanceDir: '' } as const;
+  };
+  const installer: Partial<InstallationManager> = {
+    installVanilla: install,
+    installModded: install,
+  };
+  registerInstallationManager(() => installer as InstallationManager);
+});
+afterAll(() => services.stop());
+
+beforeEach(async () => {
+  rmSync(DATA_DIR, { recursive: true, force: true });
+  Object.values(services).forEach((service) => 'recover' in service && service.recover());
+  getVersionCache().clearCache();
+  installs = [];
+  instances = createInstanceManager();
+  registerInstanceManager(() => instances);
+  await instances.initialize();
+});
+
+const add = (fields: Partial<InstanceRecord>): InstanceRecord => {
+  instances.registerModpackInstance({
+    id: 'one',
+    directory: path.join(INSTANCES_DIR, 'one'),
+    name: 'One',
+    versionId: '1.20.4',
+    minecraftVersion: '1.20.4',
+    projectId: 'p',
+    modpackVersionId: 'v',
+    source: 'modrinth',
+    linked: false,
+  });
+  return instances.updateInstance('one', fields);
+};
+
+const versionFile = (id: string): string => path.join(VERSIONS_DIR, id, `${id}.json`);
+
+function storeVersion(version: Partial<VersionJson> & { id: string }): void {
+  mkdirSync(path.dirname(versionFile(version.id)), { recursive: true });
+  writeFileSync(versionFile(version.id), JSON.stringify(version));
+}
+
+describe('a repair of version data', () => {
+  it('replaces a description that makes no sense, once there is a better one', async () => {
+    add({});
+    storeVersion({ id: '1.20.4' });
+    await expect(instances.resolveInstanceVersion('one')).rejects.toThrow('has no asset index');
+    services.mojang.trouble('/v1/packages', { status: 404 });
+    expect(await instances.repairVersionManifest('one')).toMatchObject({ repaired: false });
+    expect(JSON.parse(readFileSync(versionFile('1.20.4'), 'utf8'))).toEqual({ id: '1.20.4' });
+    services.mojang.recover();
+    expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });
+    expect(await instances.resolveInstanceVersion('one')).toMatchObject({ id: '1.20.4' });
+  });
+
+  it('takes the newest loader for one that is gone', async () => {
+    const versionId = 'fabric-loader-0.1.0-1.20.4';
+    add({ gameType: 'fabric', versionId, loaderVersion: '0.1.0' });
+    services.fabricMeta.trouble('/fabric/v2/versions/loader/1.20.4/0.1.0', { status: 400 });
+    expect(await instances.resolveInstanceVersion('one')).toBeNull();
+    expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });
+    expect(instances.getInstance('one')).toMatchObject({ loaderVersion: '0.15.3', versionId });
+    const version = await instances.resolveInstanceVersion('one');
+    expect(version).toMatchObject({ id: versionId, gameType: 'fabric' });
+  });
+
+  it('runs the installer of a loader that has one', async () => {
+    add({ gameType: 'forge', loaderVersion: '49.0.14' });
+    expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });
+    expect(installs).toMatchObject([
+      {
+        target: { instanceId: 'one', force: true },
+        wanted: { rawLoaderVersion: '1.20.4-49.0.14' },
+      },
+    ]);
+  });
+
+  it.each<[Partial<InstanceRecord>, string]>([
+    [{ versionId: '0.0.1' }, 'version 0.0.1 not in vanilla manifest'],
+    [{ gameType: 'custom' }, 'unsupported game type: custom'],
+    [{ gameType: 'forge' }, 'instance is missing loader version'],
+    [{ gameType: 'neoforge', loaderVersion: '1' }, 'Loader version 1 not found for 1.20.4'],
+    [{ gameType: 'quilt', minecraftVersion: '0.0.1' }, 'could not resolve a loader version'],
+  ])('says why it fails for %j', async (fields, reason) => {
+    add(fields);
+    expect(await instances.repairVersionManifest('one')).toEqual({ repaired: false, reason });
+  });
+
+  it('serves the built-in instances from what is stored', async () => {
+    expect(await instances.repairVersionManifest('latest-snapshot')).toEqual({ repaired: true });
+    services.mojang.requests.length = 0;
+    expect(await instances.repairVersionManifest('latest-snapshot')).toEqual({ repaired: true });
+    expect(services.mojang.requestsTo('/v1/packages')).toEqual([]);
+    expect(await instances.repairVersionManifest('nobody')).toEqual({
+      repaired: false,
+      reason: 'instance not found',
+    });
+  });
+});
+
+describe('an instance of another launcher', () => {
+  const imported = {
+    id: 'moved',
+    directory: path.join(INSTANCES_DIR, 'moved'),
+    name: 'Moved',
+    minecraftVersion: '1.20.1',
+    versionId: 'theirs',
+  };
+  const world = path.join(imported.directory, 'saves', 'World', 'level.dat');
+  beforeEach(() => {
+    mkdirSync(path.dirname(world), { recursive: true });
+    writeFileSync(world, 'precious');
+  });
+  const forge = (version: string): Partial<VersionJson> & { id: string } => ({
+    id: 'theirs',
+    inheritsFrom: '1.20.1',
+    libraries: [{ name: `net.minecraftforge:forge:1.20.1-${version}` }],
+  });
+
+  it('gets the loader that it had', async () => {
+    storeVersion(forge('47.2.0'));
+    expect(await instances.importCustomInstance(imported)).toMatchObject({
+      versionId: '1.20.1-forge-47.2.0',
+      gameType: 'forge',
+      loaderVersion: '47.2.0',
+    });
+    expect(installs).toMatchObject([{ wanted: { format: 2, mcVersion: '1.20.1' } }]);
+  });
+
+  it('gets the game of a Fabric version', async () => {
+    const libraries = [{ name: 'net.fabricmc:fabric-loader:0.14.9' }];
+    storeVersion({ id: 'theirs', inheritsFrom: '1.20.1', libraries });
+    const record = await instances.importCustomInstance(imported);
+    expect(record).toMatchObject({ gameType: 'fabric', loaderVersion: '0.14.9' });
+    expect(record).not.toHaveProperty('installComplete');
+    expect(installs).toMatchObject([{ wanted: { id: 'theirs' } }]);
+  });
+
+  it.each([
+    [undefined, 'Imported version JSON missing: theirs'],
+    [forge('0.0.1'), 'Loader version 0.0.1 not found for 1.20.1'],
+  ])('keeps its files when it cannot be taken over', async (version, reason) => {
+    if (version) storeVersion(version);
+    await expect(instances.importCustomInstance(imported)).rejects.toThrow(reason);
+    expect(readFileSync(world, 'utf8')).toBe('precious');
+    expect(instances.getInstance('moved')).toBeNull();
+  });
+});
+
+it.each<[Partial<VersionJson>, string | undefined]>([
+  [{ arguments: { game: ['--fml.forgeVersion', '47.1.0'] } }, 'forge 47.1.0'],
+  [{ arguments: { game: ['--fml.neoForgeVersion', '20.4.1'] } }, 'neoforge 20.4.1'],
+  [{ libraries: [{ name: 'net.neoforged:neoforge:20.4.80-beta' }] }, 'neoforge 20.4.80-beta'],
+  [{ libraries: [{ name: 'net.neoforged:forge:1.20.1-47.1.5' }] }, 'neoforge 47.1.5'],
+  [{ libraries: [{ name: 'net.minecraftforge:forge:1.7.10-10.13-1.7.10' }] }, 'forge 10.13'],
+  [{ arguments: { game: ['--fml.forgeVersion'] }, libraries: [{ name: 'a:b:1' }] }, undefined],
+])('reads the loader of %j', (version, expected) => {
+  const loader = findInstalledLoader({ id: 'x', ...version });
+  expect(loader && `${loader.gameType} ${loader.loaderVersion}`).toBe(expected);
+});
+
+it.each([
+  ['cffaedfe0c000001', 'arm64'],
+  ['cffaedfe07000001', 'x64'],
+  ['cffaedfe12000000', undefined],
+  [`cafebabe00000002${'01000007'.padEnd(40, '0')}${'0100000c'.padEnd(40, '0')}`, 'arm64'],
+  [`cafebabf00000002${'00000012'.padEnd(64, '0')}${'01000007'.padEnd(64, '0')}`, 'x64'],
+  ['cafebabe0000000901000007', 'x64'],
+  ['7f454c4602010100', undefined],
+  ['cafebabe', undefined],
+])('reads the architecture of %s', (header, expected) => {
+  expect(machOArchitecture(Buffer.from(header, 'hex'))).toBe(expected);
+});

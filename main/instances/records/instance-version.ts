@@ -1,0 +1,76 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
+import type { VersionEntry } from '../../../bridge/records/versions.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { platformInfo } from '../../core/platform-info.ts';
+import type { CacheOptions, VersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { readVersionJson } from '../../gamefiles/versions/version-folders.ts';
+import { customJavaPath } from './custom-java.ts';
+import { isDefaultInstance } from './default-instances.ts';
+import type { InstanceTools } from './instance-tools.ts';
+import { javaArchitecture } from './java-architecture.ts';
+
+const log = createLogger('Instances/Version');
+
+/** The stored description of an instance's version; a built-in instance has none of its own. */
+export async function getInstanceVersion(
+  id: string,
+  { list }: InstanceTools,
+): Promise<VersionJson | null> {
+  const record = list.get(id);
+  if (!record || isDefaultInstance(record)) return null;
+  return (await readVersionJson(record.versionId)) ?? null;
+}
+
+/** What a launch needs to know of the version. Fails when a stored description makes no sense. */
+export async function resolveInstanceVersion(
+  id: string,
+  tools: InstanceTools,
+): Promise<ResolvedVersion | null> {
+  const { list, versions, resolver } = tools;
+  const record = list.get(id);
+  if (!record) return null;
+  if (isDefaultInstance(record)) {
+    try {
+      const { entry } = await newestVersion(record, versions);
+      return entry ? await resolver.resolve(await versions.getVersionJson(entry), versions) : null;
+    } catch (error) {
+      log.warn(`Failed to resolve the version of ${id}:`, errorMessage(error));
+      return null;
+    }
+  }
+  const version = await getInstanceVersion(id, tools);
+  return version && resolver.resolve(version, versions, { gameArch: await gameArchOf(record) });
+}
+
+export async function getDefaultInstanceVersionId(
+  id: string,
+  { list, versions }: InstanceTools,
+): Promise<string | null> {
+  const record = list.get(id);
+  if (!record || !isDefaultInstance(record)) return null;
+  try {
+    return (await newestVersion(record, versions)).versionId;
+  } catch (error) {
+    log.debug(`The newest version for ${id} is unknown:`, errorMessage(error));
+    return null;
+  }
+}
+
+/** What a built-in instance plays now. There is no entry when the list contradicts itself. */
+export async function newestVersion(
+  { type }: InstanceRecord,
+  versions: VersionCache,
+  options?: CacheOptions,
+): Promise<{ versionId: string; entry: VersionEntry | undefined }> {
+  const manifest = await versions.getVanillaManifest(options);
+  const versionId = manifest.latest[type === 'latest-release' ? 'release' : 'snapshot'];
+  return { versionId, entry: manifest.versions.find((entry) => entry.id === versionId) };
+}
+
+/** A Mac runs the game as what the player's own Java was built for. */
+async function gameArchOf(record: InstanceRecord): Promise<string | undefined> {
+  const executable = customJavaPath(record);
+  return platformInfo.isMacOS && executable ? javaArchitecture(executable) : undefined;
+}

@@ -1,0 +1,152 @@
+import { existsSync } from 'node:fs';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import {
+  isJsonObject,
+  readJsonWithBackup,
+  writeJsonWithBackup,
+} from '../../core/files/json-backup.ts';
+import { createLogger } from '../../core/log.ts';
+import { startOfDay, type PlaytimeSession } from './playtime-summary.ts';
+
+const log = createLogger('Instances/Playtime');
+
+const VERSION = 1;
+const DAY_MS = 86_400_000;
+const RETENTION_MS = 14 * DAY_MS;
+const LONGEST_SESSION_MS = 30 * DAY_MS;
+const MAX_SESSIONS = 5000;
+
+interface PlaytimeFile {
+  version: number;
+  sessions: PlaytimeSession[];
+  /** Seconds played on days for which no sessions are known. */
+  legacyDays: Record<string, number>;
+}
+
+/** The play sessions of the last two weeks. */
+export class PlaytimeSessionStore {
+  readonly #file: string;
+  readonly #clock: Clock;
+  #sessions: PlaytimeSession[] = [];
+  #legacyDays: Record<string, number> = {};
+
+  constructor(file: string, clock: Clock = systemClock) {
+    this.#file = file;
+    this.#clock = clock;
+    this.#load();
+  }
+
+  getSessions(): readonly PlaytimeSession[] {
+    return this.#sessions;
+  }
+
+  /** Seconds by day. */
+  getLegacyDays(): Readonly<Record<string, number>> {
+    return this.#legacyDays;
+  }
+
+  record(instanceId: string, start: number, end: number): void {
+    this.#sessions.push({ instanceId, start, end });
+    this.#prune();
+    this.#save();
+  }
+
+  removeInstance(instanceId: string): void {
+    const kept = this.#sessions.filter((session) => session.instanceId !== instanceId);
+    if (kept.length === this.#sessions.length) return;
+    this.#sessions = kept;
+    this.#save();
+  }
+
+  /** Takes over figures of earlier launchers; the larger one of a day counts. */
+  absorbLegacyDays(secondsByDay: Readonly<Record<string, number>>): void {
+    const news = Object.entries(secondsByDay).filter(
+      ([day, seconds]) => isUsableDay(day, seconds) && seconds > (this.#legacyDays[day] ?? 0),
+    );
+    if (news.length === 0) return;
+    Object.assign(this.#legacyDays, Object.fromEntries(news));
+    this.#prune();
+    this.#save();
+  }
+
+  #load(): void {
+    if (!existsSync(this.#file)) return;
+    const read = readJsonWithBackup(this.#file, isJsonObject);
+    if (!read) {
+      log.error('playtime-sessions.json was unreadable and no usable backup existed');
+      return;
+    }
+    if (read.source === 'backup') {
+      log.warn('playtime-sessions.json was unreadable; restored from .bak backup');
+    }
+    const { version, sessions, legacyDays } = read.data;
+    if (typeof version === 'number' && version > VERSION) {
+      log.warn(
+        `playtime-sessions.json was written by a newer launcher (v${version}); reading what we understand`,
+      );
+    }
+    const storedSessions: unknown[] = Array.isArray(sessions) ? sessions : [];
+    const storedDays = Object.entries(isJsonObject(legacyDays) ? legacyDays : {});
+    const now = this.#clock.now();
+    this.#sessions = storedSessions
+      .filter((session) => isUsableSession(session, now))
+      .sort((a, b) => a.start - b.start);
+    const days = storedDays.filter(([day, seconds]) => isUsableDay(day, seconds));
+    this.#legacyDays = Object.fromEntries(days) as Record<string, number>;
+
+    const isWhole =
+      this.#sessions.length === storedSessions.length && days.length === storedDays.length;
+    if (!this.#prune() && isWhole && version === VERSION) return;
+    try {
+      this.#save();
+    } catch (error) {
+      log.warn('Failed to save the play time that was put right:', error);
+    }
+  }
+
+  /** Answers whether something was dropped. */
+  #prune(): boolean {
+    const cutoff = this.#clock.now() - RETENTION_MS;
+    let sessions = this.#sessions.filter((session) => session.end >= cutoff);
+    if (sessions.length > MAX_SESSIONS) {
+      sessions = sessions.sort((a, b) => a.start - b.start).slice(-MAX_SESSIONS);
+    }
+    const days = Object.entries(this.#legacyDays);
+    const keptDays = days.filter(([day]) => (startOfDay(day) ?? -Infinity) >= cutoff);
+    const dropped = sessions.length < this.#sessions.length || keptDays.length < days.length;
+    this.#sessions = sessions;
+    this.#legacyDays = Object.fromEntries(keptDays);
+    return dropped;
+  }
+
+  #save(): void {
+    writeJsonWithBackup(this.#file, {
+      version: VERSION,
+      sessions: this.#sessions,
+      legacyDays: this.#legacyDays,
+    } satisfies PlaytimeFile);
+  }
+}
+
+function isUsableSession(value: unknown, now: number): value is PlaytimeSession {
+  if (!isJsonObject(value)) return false;
+  const { instanceId, start, end } = value;
+  return (
+    typeof instanceId === 'string' &&
+    instanceId !== '' &&
+    isFiniteNumber(start) &&
+    isFiniteNumber(end) &&
+    start > 0 &&
+    end >= start &&
+    end - start <= LONGEST_SESSION_MS &&
+    start <= now + DAY_MS
+  );
+}
+
+function isUsableDay(day: string, seconds: unknown): boolean {
+  return startOfDay(day) !== undefined && isFiniteNumber(seconds) && seconds > 0;
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}

@@ -1,0 +1,118 @@
+import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstallationManager } from '../../core/registry.ts';
+import {
+  fabricMetaProfileUrl,
+  latestFabricMetaLoader,
+} from '../../gamefiles/versions/fabric-meta.ts';
+import { isDefaultInstance } from './default-instances.ts';
+import type { InstanceTools } from './instance-tools.ts';
+import { newestVersion } from './instance-version.ts';
+import { resolveLoaderInstaller } from './loader-version.ts';
+
+const log = createLogger('Instances/Version');
+
+export type VersionRepair = { repaired: true } | { repaired: false; reason: string };
+
+/**
+ * Rebuilds the version data of an instance in the way that fits its kind. What is stored stays
+ * until there is something better. Never fails.
+ */
+export async function repairVersionManifest(
+  id: string,
+  tools: InstanceTools,
+): Promise<VersionRepair> {
+  const record = tools.list.get(id);
+  if (!record) return { repaired: false, reason: 'instance not found' };
+  tools.versions.clearCache();
+  try {
+    await repair(record, tools);
+    log.info(`Repaired the version data of ${id}`);
+    return { repaired: true };
+  } catch (error) {
+    const reason = errorMessage(error) || 'version fetch failed';
+    log.warn(`Failed to repair the version data of ${id}: ${reason}`);
+    return { repaired: false, reason };
+  }
+}
+
+function repair(record: InstanceRecord, tools: InstanceTools): Promise<void> {
+  const { gameType } = record;
+  if (isDefaultInstance(record)) return fetchNewest(record, tools);
+  if (isOnlineModpack(record)) throw new Error("modpacks can't be reinstalled yet");
+  if (gameType === 'vanilla') return fetchAgain(record, tools);
+  if (gameType === 'optifine') throw new Error("OptiFine can't be reinstalled yet");
+  if (gameType === 'forge' || gameType === 'neoforge') return reinstallLoader(record, gameType);
+  if (isFabricMetaGameType(gameType)) return fetchLoaderProfile(record, tools);
+  throw new Error(`unsupported game type: ${gameType}`);
+}
+
+/** A pack from a file can't be fetched again; its instance is repaired like any other. */
+function isOnlineModpack({ modpackInfo }: InstanceRecord): boolean {
+  if (!modpackInfo || modpackInfo.source === 'tarnpack') return false;
+  return !modpackInfo.projectId.startsWith('local:');
+}
+
+/** A description that is stored serves: it names the same version. */
+async function fetchNewest(record: InstanceRecord, { versions }: InstanceTools): Promise<void> {
+  const { versionId, entry } = await newestVersion(record, versions, { refresh: true });
+  if (!entry) throw notListed(versionId);
+  await versions.getVersionJson(entry);
+}
+
+async function fetchAgain({ versionId }: InstanceRecord, { versions }: InstanceTools) {
+  const manifest = await versions.getVanillaManifest({ refresh: true });
+  const entry = manifest.versions.find((version) => version.id === versionId);
+  if (!entry) throw notListed(versionId);
+  await versions.getVersionJson(entry, { refresh: true });
+}
+
+/** The loader version may be gone from its service; then the newest one takes its place. */
+async function fetchLoaderProfile(record: InstanceRecord, { list, versions }: InstanceTools) {
+  const { id, gameType, versionId, minecraftVersion } = record;
+  const fetchProfile = (loader: string) =>
+    versions.getVersionJson(
+      { url: fabricMetaProfileUrl(gameType, minecraftVersion, loader), id: versionId },
+      { refresh: true },
+    );
+  const newestLoader = () =>
+    latestFabricMetaLoader(gameType, minecraftVersion).catch((error: unknown) => {
+      log.debug(`No loader list for ${id}:`, errorMessage(error));
+      return undefined;
+    });
+
+  let loaderVersion = record.loaderVersion ?? (await newestLoader());
+  if (!loaderVersion) throw new Error('could not resolve a loader version');
+  try {
+    await fetchProfile(loaderVersion);
+  } catch (error) {
+    const newest = await newestLoader();
+    if (!newest || newest === loaderVersion) throw error;
+    await fetchProfile(newest);
+    loaderVersion = newest;
+  }
+  list.rewriteEach((each) =>
+    each.id === id && each.loaderVersion !== loaderVersion ? { ...each, loaderVersion } : each,
+  );
+}
+
+async function reinstallLoader(
+  { id, minecraftVersion, loaderVersion }: InstanceRecord,
+  gameType: 'forge' | 'neoforge',
+): Promise<void> {
+  if (!loaderVersion) throw new Error('instance is missing loader version');
+  const installer = await resolveLoaderInstaller(gameType, minecraftVersion, loaderVersion);
+  const target = { instanceId: id, force: true };
+  assertInstalled(await getInstallationManager().installModded(target, installer));
+}
+
+function assertInstalled(result: InstallResult): void {
+  if (!result.success) throw new Error(result.error || 'modded install failed');
+}
+
+function notListed(versionId: string): Error {
+  return new Error(`version ${versionId} not in vanilla manifest`);
+}

@@ -1,0 +1,67 @@
+import { API } from '../../../bridge/api.ts';
+import type { InstanceResult } from '../../../bridge/records/instances.ts';
+import { serve } from '../../core/bridge.ts';
+import { waitForDataDirReady } from '../../core/data-dir.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getGameRunner, getInstanceManager } from '../../core/registry.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+
+const log = createLogger('Instances');
+
+export function registerRecordRequests(): void {
+  const instances = getInstanceManager();
+  const initialize = async (): Promise<void> => {
+    await waitForDataDirReady();
+    await instances.initialize();
+  };
+  serve(API.instances, {
+    async initialize() {
+      await initialize();
+      const records = instances.getInstances();
+      log.info(`Instance manager initialized: ${records.length} instance(s)`);
+      return records;
+    },
+    list: () => instances.getInstances(),
+    get: (id) => instances.getInstance(id),
+    create: (wanted) =>
+      resultOf(async () => ({ instance: await instances.createInstance(wanted) })),
+    duplicate: (id, options) => instances.duplicateInstance(id, options),
+    allocateId: (name) => instances.allocateInstanceId(name),
+    delete: (id, deleteData = true) =>
+      resultOf(async () => {
+        await instances.deleteInstance(id, { deleteData });
+        getGameRunner().clearSessionLog(id);
+        return {};
+      }),
+    purge: (id) =>
+      resultOf(async () => {
+        await instances.purgeInstanceData(id);
+        getGameRunner().clearSessionLog(id);
+        return {};
+      }),
+    update: (id, patch) => instances.updateInstance(id, patch),
+    changeVersion: (id, wanted) =>
+      resultOf(async () => ({ instance: await instances.changeInstanceVersion(id, wanted) })),
+    getVersion: (id) => instances.getInstanceVersion(id),
+    resolveVersion: (id) => instances.resolveInstanceVersion(id),
+    getDefaultVersionId: (id) => instances.getDefaultInstanceVersionId(id),
+  });
+  serve(API.playtime, {
+    async getSummary() {
+      await initialize();
+      return instances.getPlaytimeSummary();
+    },
+  });
+}
+
+async function resultOf<Data extends object>(
+  work: () => Promise<Data>,
+): Promise<InstanceResult<Data>> {
+  try {
+    return { success: true, ...(await work()) };
+  } catch (error) {
+    const code = error instanceof VersionManagerError ? error.code : undefined;
+    return { success: false, error: errorMessage(error), ...(code && { code }) };
+  }
+}

@@ -1,0 +1,210 @@
+import type { GameType } from '../../../bridge/game-types.ts';
+import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { latestFabricMetaLoader } from '../../gamefiles/versions/fabric-meta.ts';
+import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
+import {
+  isVersionManaged,
+  markVersionManaged,
+  unmarkVersionManaged,
+} from '../../gamefiles/versions/version-folders.ts';
+import {
+  createDefaultInstance,
+  DEFAULT_INSTANCES,
+  isDefaultInstance,
+} from './default-instances.ts';
+import type { InstanceList } from './instance-list.ts';
+import type { InstanceStorage } from './instance-storage.ts';
+import { readLoaderVersionFromVersionJson } from './loader-version.ts';
+import type { PlaytimeSessionStore } from './playtime-sessions.ts';
+
+const log = createLogger('Instances');
+
+/** Records of earlier launchers hold the seconds played on each day. */
+type StoredRecord = InstanceRecord & { playTimeByDay?: Record<string, number> };
+
+interface Services {
+  list: InstanceList;
+  storage: InstanceStorage;
+  playtime: PlaytimeSessionStore;
+  versions: VersionCache;
+  now: () => Date;
+}
+
+/** Brings the records of the file into their present form. Each step stands for itself. */
+export async function repairStoredRecords(services: Services): Promise<void> {
+  const steps = [
+    rebaseInstanceDirectories,
+    migratePlaytimeFields,
+    migrateLegacyPlaytimeBuckets,
+    backfillLoaderVersions,
+    reconcileCustomGameTypes,
+    reconcileCustomInstanceVersions,
+    reconcileUnlinkedModpackInstances,
+    ensureDefaultInstances,
+  ];
+  for (const step of steps) {
+    try {
+      await step(services);
+    } catch (error) {
+      log.error(`${step.name} failed:`, error);
+    }
+  }
+}
+
+/** The data folder may have moved. */
+function rebaseInstanceDirectories({ list, storage }: Services): void {
+  list.rewriteEach((record) => {
+    const directory = storage.getInstanceDirectory(record.id);
+    return record.directory === directory ? record : { ...record, directory };
+  });
+}
+
+function migratePlaytimeFields({ list }: Services): void {
+  const isCount = (value: unknown): boolean => Number.isFinite(value) && (value as number) >= 0;
+  list.rewriteEach((record) => {
+    const playTime = isCount(record.playTime) ? record.playTime : 0;
+    const { sessionCount } = record;
+    const isWrong = sessionCount !== undefined && !isCount(sessionCount);
+    if (playTime === record.playTime && !isWrong) return record;
+    return { ...record, playTime, ...(isWrong && { sessionCount: 0 }) };
+  });
+}
+
+function migrateLegacyPlaytimeBuckets({ list, playtime }: Services): void {
+  const records = list.records as readonly StoredRecord[];
+  if (!records.some(({ playTimeByDay }) => playTimeByDay)) return;
+  const seconds: Record<string, number> = {};
+  for (const { playTimeByDay } of records) {
+    for (const [day, played] of Object.entries(playTimeByDay ?? {})) {
+      seconds[day] = (seconds[day] ?? 0) + Number(played);
+    }
+  }
+  playtime.absorbLegacyDays(seconds);
+  list.rewriteEach((record: StoredRecord) => {
+    const { playTimeByDay, ...rest } = record;
+    return playTimeByDay ? rest : record;
+  });
+  log.info('Migrated legacy playtime buckets into the session store');
+}
+
+async function backfillLoaderVersions({ list, versions }: Services): Promise<void> {
+  const lacking = list.records.filter(
+    (record) =>
+      !record.loaderVersion && !isDefaultInstance(record) && isFabricMetaGameType(record.gameType),
+  );
+  const found = new Map<string, string>();
+  await Promise.all(
+    lacking.map(async ({ id, gameType, versionId, minecraftVersion }) => {
+      const version = await versions.readStoredVersion(versionId);
+      const stored = version && readLoaderVersionFromVersionJson(version);
+      const loaderVersion = stored ?? (await newestLoader(id, gameType, minecraftVersion));
+      if (!loaderVersion) return;
+      found.set(id, loaderVersion);
+      const source = stored ? 'version JSON' : 'latest meta';
+      log.info(
+        `Backfilled loaderVersion=${loaderVersion} (${source}) for ${gameType} instance ${id}`,
+      );
+    }),
+  );
+  list.rewriteEach((record) => {
+    const loaderVersion = found.get(record.id);
+    return loaderVersion ? { ...record, loaderVersion } : record;
+  });
+}
+
+async function newestLoader(
+  id: string,
+  gameType: GameType,
+  gameVersion: string,
+): Promise<string | undefined> {
+  try {
+    return await latestFabricMetaLoader(gameType, gameVersion);
+  } catch (error) {
+    log.warn(
+      `Failed to resolve latest ${gameType} loader for instance ${id}:`,
+      errorMessage(error),
+    );
+    return undefined;
+  }
+}
+
+/** Tells the game's own versions from clients that the player put there. */
+async function reconcileCustomGameTypes({ list, versions }: Services): Promise<void> {
+  const candidates = list.records.filter(
+    (record) =>
+      record.type !== 'modpack' && (record.gameType === 'vanilla' || record.gameType === 'custom'),
+  );
+  const gameTypes = new Map<string, GameType>();
+  let gameVersions: ReadonlySet<string> | undefined;
+  for (const record of candidates) {
+    const { versionId } = record;
+    const version = await versions.readStoredVersion(versionId);
+    if (!version) continue;
+    gameVersions ??= await storedGameVersions(versions);
+    // A player's copy under another name is his own client, whatever its description says.
+    const isPlain = version.id === versionId && isPlainVanilla(version, gameVersions);
+    if (isPlain && !isVersionManaged(versionId)) {
+      markVersionManaged(versionId);
+      log.info(`Restored managed marker for version ${versionId}`);
+    }
+    if (isDefaultInstance(record)) continue;
+    const isOurs = isVersionManaged(versionId);
+    if (isPlain && record.gameType === 'custom') {
+      gameTypes.set(record.id, 'vanilla');
+      log.info(`Restored instance ${record.id} to vanilla`);
+    } else if (record.gameType === 'vanilla' && (version.jarMods || !isOurs)) {
+      gameTypes.set(record.id, 'custom');
+      log.info(`Reclassified custom-client instance ${record.id} as custom`);
+    }
+  }
+  list.rewriteEach((record) => {
+    const gameType = gameTypes.get(record.id);
+    return gameType ? { ...record, gameType } : record;
+  });
+}
+
+function isPlainVanilla(version: VersionJson, gameVersions: ReadonlySet<string>): boolean {
+  return !version.jarMods && !version.inheritsFrom && gameVersions.has(version.id);
+}
+
+/** Without a list that was once fetched, no version counts as the game's own. */
+async function storedGameVersions(versions: VersionCache): Promise<ReadonlySet<string>> {
+  const manifest = await versions.readStoredManifest();
+  return new Set(manifest?.versions.map(({ id }) => id));
+}
+
+function reconcileCustomInstanceVersions({ list }: Services): void {
+  list.rewriteEach((record) => {
+    const { gameType, versionId, minecraftVersion } = record;
+    if (gameType !== 'custom') return record;
+    if (isVersionManaged(versionId)) unmarkVersionManaged(versionId);
+    return minecraftVersion === versionId ? record : { ...record, minecraftVersion: versionId };
+  });
+}
+
+/** A pack from a file can't be looked up anywhere. */
+function reconcileUnlinkedModpackInstances({ list }: Services): void {
+  list.rewriteEach((record) => {
+    const { modpackInfo, ...rest } = record;
+    return modpackInfo?.projectId.startsWith('local:') ? rest : record;
+  });
+}
+
+function ensureDefaultInstances({ list, storage, now }: Services): void {
+  for (const { id, icon } of DEFAULT_INSTANCES) {
+    const directory = storage.getInstanceDirectory(id);
+    list.rewrite((records) => {
+      const known = records.map((record) =>
+        record.type === id && record.icon !== icon ? { ...record, icon } : record,
+      );
+      if (known.some((record) => record.type === id)) return known;
+      const place = known.findLastIndex(isDefaultInstance) + 1;
+      return known.toSpliced(place, 0, createDefaultInstance(id, { directory, now: now() }));
+    });
+    storage.ensureInstanceDirectory(id);
+  }
+}
