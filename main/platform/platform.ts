@@ -254,7 +254,10 @@ export interface GpuDevice {
   vendorId: number;
   deviceId: number;
   vendor: string;
+  /** Empty when the system doesn't tell. */
   name: string;
+  /** Like the name. */
+  driverVersion: string;
   active: boolean;
 }
 

@@ -15,7 +15,9 @@ interface GpuInfo {
       deviceId: number;
       vendorString: string;
       deviceString: string;
+      driverVersion: string;
     }[];
+    auxAttributes?: { glRenderer?: string };
     featureStatus?: Record<string, string>;
   };
 }
@@ -48,7 +50,8 @@ export class DesktopSystem implements SystemFacts {
       vendorId: device.vendorId,
       deviceId: device.deviceId,
       vendor: device.vendorString,
-      name: device.deviceString,
+      name: device.deviceString || (at === 0 && gpu.auxAttributes?.glRenderer) || '',
+      driverVersion: device.driverVersion,
       active: at === 0,
     }));
   }
