@@ -1,39 +1,357 @@
 import { SvelteMap } from 'svelte/reactivity';
-import type { InstallPhase } from '../../../bridge/records/installation.ts';
+import type {
+  InstallationCompleted,
+  InstallationFailed,
+  InstallationProgress,
+  InstallPhase,
+} from '../../../bridge/records/installation.ts';
+import type { InstanceInstallFailed } from '../../../bridge/records/instances.ts';
+import type {
+  JavaDownloadComplete,
+  JavaDownloadError,
+  JavaDownloadProgress,
+} from '../../../bridge/records/java.ts';
+import { m } from '../../messages/messages.ts';
+import { showAlert } from '../../shell/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../shell/api.ts';
+import { clampPercent } from '../../shell/formats/numbers.ts';
+import { describeInstallFailure, summariseFileFailures } from './failure-texts.ts';
 
-/** An installation that waits, runs or has just ended. */
+/**
+ * What a row stands for: an instance's own files, a Java runtime, an update of an instance's
+ * content, or a single file of content.
+ */
+export type DownloadKind = 'install' | 'java' | 'mod-update' | 'content';
+
+/** An installation that waits, runs or has just ended. Every change makes a new record. */
 export interface InstanceDownloadRow {
+  /** For a Java runtime its component. */
   readonly instanceId: string;
   readonly instanceName: string;
   readonly instanceIcon?: string;
+  readonly kind: DownloadKind;
   readonly phase: InstallPhase | 'error';
+  readonly currentFile: string;
+  /** Files done in this phase. */
+  readonly current: number;
+  readonly total: number;
+  /** Bytes per second. */
+  readonly speed: number;
   /** 0 to 100. */
   readonly percentage: number;
   readonly status: 'downloading' | 'completed' | 'error';
+  readonly cancellable: boolean;
+  /** The back end was asked to cancel it and hasn't answered. */
+  readonly cancelling?: boolean;
+  readonly error?: string;
+  /** From 1, while it waits for others. */
+  readonly queuePosition?: number;
 }
 
-class DownloadsStore {
-  /** By instance id, or by component for a Java runtime. */
+interface RowOptions {
+  cancellable?: boolean;
+  kind?: DownloadKind;
+}
+
+/** Repairs an instance whose installation failed. */
+interface Repairer {
+  canRepair(instanceId: string): boolean;
+  repairInstance(instanceId: string, name: string): Promise<boolean>;
+}
+
+/** The installations of this session, as the back end reports them. */
+export class DownloadsStore {
   readonly instanceDownloads = new SvelteMap<string, InstanceDownloadRow>();
-  #completionListeners = new Set<(key: string) => void>();
+  #completionListeners = new Set<(instanceId: string) => void>();
+  #repairer: Repairer | undefined;
+
+  readonly #underWay = $derived(
+    [...this.instanceDownloads.values()].filter(({ status }) => status === 'downloading'),
+  );
+  readonly #running = $derived(this.#underWay.filter(({ phase }) => phase !== 'queued'));
+
+  get hasActiveDownloads(): boolean {
+    return this.#underWay.length > 0;
+  }
+
+  /** Those that wait don't count. */
+  get activeDownloadsCount(): number {
+    return this.#running.length;
+  }
+
+  /** 0 to 100, of those that don't wait. */
+  get totalProgress(): number {
+    if (this.#running.length === 0) return 0;
+    const sum = this.#running.reduce((total, row) => total + clampPercent(row.percentage), 0);
+    return Math.round(sum / this.#running.length);
+  }
 
   /** Answers the function that ends it. */
   initializeListeners(): () => void {
-    return () => {};
+    const subscriptions = [
+      api.installation.onProgress((progress) => this.#followProgress(progress)),
+      api.installation.onComplete((completed) => this.#followCompletion(completed)),
+      api.installation.onError((failed) => this.#followFailure(failed)),
+      api.downloads.onProgress((progress) => this.#followJavaProgress(progress)),
+      api.downloads.onComplete((completed) => this.#followJavaCompletion(completed)),
+      api.downloads.onError((failed) => this.#followJavaFailure(failed)),
+      api.instances.onInstallationError((failed) => this.#followInstanceFailure(failed)),
+    ];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
   }
 
-  /** Called before the work that the back end will report begins. */
-  setInstanceDownloadName(_key: string, _name: string, _icon?: string): void {}
+  /** The games' store, which needs this one, names itself here. */
+  repairWith(repairer: Repairer): void {
+    this.#repairer = repairer;
+  }
 
-  /** Calls back with the key of every row that completes. Answers the function that ends this. */
-  onCompletion(listener: (key: string) => void): () => void {
+  /** Shows a row at once. To be called just before the work that the back end will report. */
+  setInstanceDownloadName(
+    key: string,
+    name: string,
+    icon?: string,
+    { cancellable = true, kind = 'install' }: RowOptions = {},
+  ): void {
+    this.#put({
+      ...(this.getInstanceDownload(key) ?? newInstanceRow(key, name)),
+      instanceName: name,
+      instanceIcon: icon,
+      kind,
+      cancellable,
+    });
+  }
+
+  /**
+   * The same for work that has begun, and may even have ended: a row is made only if the back end
+   * knows of a job.
+   */
+  async nameStartedDownload(
+    instanceId: string,
+    name: string,
+    icon?: string,
+    options?: RowOptions,
+  ): Promise<void> {
+    if (!this.instanceDownloads.has(instanceId)) {
+      try {
+        if (!(await api.installation.getStatus(instanceId))) return;
+      } catch (error) {
+        // The first report of progress makes the row.
+        console.warn('The state of an installation is unknown:', error);
+        return;
+      }
+    }
+    this.setInstanceDownloadName(instanceId, name, icon, options);
+  }
+
+  getInstanceDownload(key: string): InstanceDownloadRow | undefined {
+    return this.instanceDownloads.get(key);
+  }
+
+  /** A change of its content doesn't keep an instance from being played. */
+  isInstanceInstalling(instanceId: string): boolean {
+    const row = this.getInstanceDownload(instanceId);
+    return row?.status === 'downloading' && row.kind === 'install';
+  }
+
+  removeInstanceDownload(key: string): void {
+    this.instanceDownloads.delete(key);
+  }
+
+  clearCompletedDownloads(): void {
+    for (const [key, { status }] of this.instanceDownloads) {
+      if (status !== 'downloading') this.instanceDownloads.delete(key);
+    }
+  }
+
+  markCancelling(key: string): void {
+    this.#change(key, { cancelling: true });
+  }
+
+  clearCancelling(key: string): void {
+    this.#change(key, { cancelling: undefined });
+  }
+
+  /** Calls back with the id of every instance whose row completes. Answers the function that ends it. */
+  onCompletion(listener: (instanceId: string) => void): () => void {
     this.#completionListeners.add(listener);
     return () => void this.#completionListeners.delete(listener);
   }
+
+  /** For a completion that the caller saw itself: the back end reports it by no event. */
+  notifyCompletionExternal(instanceId: string): void {
+    this.#change(instanceId, COMPLETED);
+    this.#notifyCompletion(instanceId);
+  }
+
+  #followProgress(progress: InstallationProgress): void {
+    const { instanceId, phase, queuePosition } = progress;
+    if (phase === 'cancelled' && queuePosition === 0) {
+      this.removeInstanceDownload(instanceId);
+      return;
+    }
+    this.#put({
+      ...this.#rowOf(progress),
+      phase,
+      currentFile: progress.currentFile,
+      current: progress.filesCompleted,
+      total: progress.filesTotal,
+      speed: progress.speed,
+      percentage: progress.overallPercentage,
+      queuePosition,
+      status: 'downloading',
+      error: undefined,
+    });
+  }
+
+  #followCompletion(completed: InstallationCompleted): void {
+    const row = this.#rowOf(completed);
+    if (row.status === 'completed') return;
+    this.#put({ ...row, ...COMPLETED });
+    this.#notifyCompletion(completed.instanceId);
+  }
+
+  #followFailure(failed: InstallationFailed): void {
+    const isCancelled = failed.installFailure?.reason === 'cancelled';
+    const row = this.#rowOf(failed);
+    this.#put({ ...row, ...failure(failed.error), phase: isCancelled ? 'cancelled' : 'error' });
+    if (!isCancelled) this.#alertFailure(row, failed);
+  }
+
+  #alertFailure(
+    { instanceId, instanceName, kind }: InstanceDownloadRow,
+    { error, failure: report, installFailure }: InstallationFailed,
+  ): void {
+    if (installFailure?.reason === 'duplicate_source') {
+      showAlert({
+        title: m.install_already_installed_title(),
+        message: m.install_already_installed_message(),
+      });
+      return;
+    }
+
+    const name = instanceName || 'Installation';
+    let text = error;
+    let details: string | undefined;
+    let isRetryable = false;
+    if (report && report.reasons.length > 0) {
+      ({ summary: text, details } = summariseFileFailures(report));
+      isRetryable = true;
+    } else if (installFailure) {
+      ({ message: text, details } = describeInstallFailure(installFailure));
+      isRetryable = installFailure.retryable;
+    }
+
+    const repairer = this.#repairer;
+    // A retry is a repair of the instance, which would do nothing for a single file.
+    const canRetry = isRetryable && kind === 'install' && repairer?.canRepair(instanceId);
+    showAlert({
+      type: 'error',
+      wide: true,
+      title: m.installation_failed_title(),
+      message: `${name}: ${text}`,
+      details,
+      action: canRetry
+        ? {
+            label: m.installation_retry_action(),
+            onClick: () => void repairer!.repairInstance(instanceId, name),
+          }
+        : undefined,
+    });
+  }
+
+  #followJavaProgress(progress: JavaDownloadProgress): void {
+    const { instanceId: component, phase, currentFile, current, total, speed } = progress;
+    const known = this.getInstanceDownload(component);
+    const row =
+      known?.status === 'downloading' ? known : newInstanceRow(component, m.java_runtime(), 'java');
+    this.#put({
+      ...row,
+      phase,
+      currentFile,
+      current,
+      total,
+      speed,
+      percentage: progress.percentage,
+    });
+  }
+
+  #followJavaCompletion({ instanceId: component }: JavaDownloadComplete): void {
+    this.#change(component, COMPLETED);
+  }
+
+  #followJavaFailure({ instanceId: component, error }: JavaDownloadError): void {
+    this.#change(component, failure(error));
+  }
+
+  /** Mostly follows the installation's own failure, which has said more. */
+  #followInstanceFailure({ instanceId, error }: InstanceInstallFailed): void {
+    if (this.getInstanceDownload(instanceId)?.status === 'error') return;
+    this.#change(instanceId, failure(error));
+  }
+
+  #rowOf(event: { instanceId: string; instanceName: string }): InstanceDownloadRow {
+    const { instanceId, instanceName } = event;
+    return this.getInstanceDownload(instanceId) ?? newInstanceRow(instanceId, instanceName);
+  }
+
+  #put(row: InstanceDownloadRow): void {
+    this.instanceDownloads.set(row.instanceId, row);
+  }
+
+  #change(key: string, changes: Partial<InstanceDownloadRow>): void {
+    const row = this.getInstanceDownload(key);
+    if (row) this.#put({ ...row, ...changes });
+  }
+
+  #notifyCompletion(instanceId: string): void {
+    for (const listener of this.#completionListeners) {
+      try {
+        listener(instanceId);
+      } catch (error) {
+        console.error('[downloadsStore] completion subscriber threw', error);
+      }
+    }
+  }
+}
+
+const COMPLETED = {
+  phase: 'complete',
+  percentage: 100,
+  status: 'completed',
+  cancelling: undefined,
+  queuePosition: undefined,
+} as const satisfies Partial<InstanceDownloadRow>;
+
+function failure(error: string): Partial<InstanceDownloadRow> {
+  return {
+    phase: 'error',
+    status: 'error',
+    error,
+    cancelling: undefined,
+    queuePosition: undefined,
+  };
+}
+
+export function newInstanceRow(
+  key: string,
+  name: string,
+  kind: DownloadKind = 'install',
+): InstanceDownloadRow {
+  return {
+    instanceId: key,
+    instanceName: name || 'Installation',
+    kind,
+    phase: 'queued',
+    currentFile: '',
+    current: 0,
+    total: 0,
+    speed: 0,
+    percentage: 0,
+    status: 'downloading',
+    cancellable: true,
+  };
 }
 
 export const downloadsStore = new DownloadsStore();
-
-export function getPhaseLabel(phase: string): string {
-  return phase;
-}

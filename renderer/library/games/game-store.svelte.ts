@@ -1,18 +1,47 @@
-import { SvelteMap } from 'svelte/reactivity';
+import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import type { CrashFinding } from '../../../bridge/records/crash.ts';
-import type { GameSessionState, InstalledAnswer } from '../../../bridge/records/game.ts';
+import type {
+  GameInstallResult,
+  GameOutput,
+  GameSessionState,
+  GameStateChanged,
+  InstalledAnswer,
+  LaunchErrorCode,
+  LaunchResult,
+  ModsRemoved,
+} from '../../../bridge/records/game.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { m } from '../../messages/messages.ts';
+import { showAlert } from '../../shell/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../shell/api.ts';
+import { navigationStore } from '../../shell/routing/navigation-store.svelte.ts';
+import { toastStore } from '../../shell/toasts/toast-store.svelte.ts';
+import { trackEvent } from '../../shell/track-event.ts';
+import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
+import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
+import { instancesStore } from '../instances/instances-store.svelte.ts';
+import { CrashAnnouncer } from './crash-announcer.ts';
+import { launchErrorMessage } from './launch-error-texts.ts';
+import { appendLogLines } from './log-buffer.ts';
 
-/** One run of an instance's game. Times are milliseconds since 1970. */
+const INSTALL_STATUS_TTL_MS = 30_000;
+
+/** Runs that have ended, kept for their logs. */
+const MAX_ENDED_RECORDS = 5;
+
+/** One run of an instance's game. Times are milliseconds since 1970; every change is a new record. */
 export interface RunningInstanceRecord {
   readonly instanceId: string;
   readonly instanceName: string;
   readonly state: GameSessionState;
   readonly startTime: number;
   readonly logBuffer: readonly string[];
+  /** -1 when the game could not be started. */
   readonly exitCode?: number;
+  /** While preparing, what is being done; after a failed launch, the message. */
   readonly crashHint?: string;
   readonly findings?: readonly CrashFinding[];
+  /** Only of a run that is over. */
   readonly endedAt?: number;
 }
 
@@ -20,11 +49,32 @@ export interface InstallationStatus extends InstalledAnswer {
   checkedAt: number;
 }
 
-/** Starts, follows and ends the games of all instances. */
-class GameStore {
+export function isActiveState(state: GameSessionState | undefined): boolean {
+  return (
+    state === 'scanning' || state === 'preparing' || state === 'launching' || state === 'running'
+  );
+}
+
+/**
+ * Starts, follows and ends the games of all instances. Its commands answer whether they worked;
+ * a failure is shown to the user here.
+ */
+export class GameStore {
   readonly runningInstances = new SvelteMap<string, RunningInstanceRecord>();
   readonly installationStatusCache = new SvelteMap<string, InstallationStatus>();
+  readonly installationChecksInFlight = new SvelteSet<string>();
   #activeConsoleInstance = $state<string | null>(null);
+
+  /** From the press of a button until its launch has a record, or has failed. */
+  readonly #starting = new Set<string>();
+  readonly #crashes = new CrashAnnouncer((instanceId) => {
+    const record = this.runningInstances.get(instanceId);
+    return { hasEnded: record?.endedAt !== undefined, exitCode: record?.exitCode };
+  });
+
+  constructor() {
+    downloadsStore.repairWith(this);
+  }
 
   /** The id of the instance whose console is open in this window. */
   get activeConsoleInstance(): string | null {
@@ -33,42 +83,320 @@ class GameStore {
 
   /** Answers the function that ends it. */
   initializeListeners(): () => void {
-    return () => {};
+    const subscriptions = [
+      api.game.onStateChange((change) => this.#followState(change)),
+      api.game.onOutput((output) => this.#followOutput(output)),
+      api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
+      api.game.onModsRemoved((removal) => announceRemovedMods(removal)),
+    ];
+    void this.#adoptRunningGames();
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+      this.#crashes.stop();
+    };
+  }
+
+  isRunning(instanceId: string): boolean {
+    return isActiveState(this.runningInstances.get(instanceId)?.state);
+  }
+
+  canStartLaunch(instanceId: string): boolean {
+    return (
+      !this.#starting.has(instanceId) &&
+      !this.isRunning(instanceId) &&
+      !downloadsStore.isInstanceInstalling(instanceId)
+    );
+  }
+
+  /** Installs the game first where that is missing. */
+  async launchGame(instanceId: string, name: string): Promise<boolean> {
+    return this.#launch(instanceId, name, () => api.game.launch(instanceId));
+  }
+
+  async launchQuickplay(
+    instanceId: string,
+    name: string,
+    target: QuickplayTarget,
+  ): Promise<boolean> {
+    return this.#launch(instanceId, name, () => api.game.launchQuickplay(instanceId, target));
+  }
+
+  async stopGame(instanceId: string): Promise<void> {
+    await api.game.stop(instanceId);
+  }
+
+  async installInstance(instanceId: string, name: string): Promise<boolean> {
+    return this.#install(instanceId, name, {
+      request: () => api.game.install(instanceId),
+      failed: (error) =>
+        showAlert({
+          type: 'error',
+          wide: true,
+          title: m.installation_failed_title(),
+          message: error || 'Failed to install game files',
+        }),
+    });
+  }
+
+  async repairInstance(instanceId: string, name: string): Promise<boolean> {
+    return this.#install(instanceId, name, {
+      request: () => api.game.repair(instanceId),
+      failed: (error) =>
+        showAlert({
+          type: 'error',
+          wide: true,
+          title: m.instance_repair_failed_title(),
+          message: error || m.instance_repair_unknown_error(),
+        }),
+    });
+  }
+
+  canRepair(instanceId: string): boolean {
+    return instancesStore.getById(instanceId) !== undefined;
+  }
+
+  /** The cached answer, whatever its age. */
+  getInstallation(instanceId: string): InstallationStatus | undefined {
+    return this.installationStatusCache.get(instanceId);
   }
 
   async checkInstallation(
-    _instanceId: string,
-    _options: { force?: boolean } = {},
+    instanceId: string,
+    { force = false }: { force?: boolean } = {},
   ): Promise<InstalledAnswer> {
-    return { installed: false };
+    const cached = this.getInstallation(instanceId);
+    if (cached && !force && Date.now() - cached.checkedAt < INSTALL_STATUS_TTL_MS) return cached;
+
+    this.installationChecksInFlight.add(instanceId);
+    try {
+      const answer = await api.game.isInstalled(instanceId);
+      this.installationStatusCache.set(instanceId, { ...answer, checkedAt: Date.now() });
+      return answer;
+    } catch (error) {
+      console.warn('[game-store] Installed check failed:', error);
+      return { installed: false, reason: 'Failed to check status' };
+    } finally {
+      this.installationChecksInFlight.delete(instanceId);
+    }
   }
 
   invalidateInstallation(instanceId: string): void {
     this.installationStatusCache.delete(instanceId);
   }
 
-  /** Like the next three, answers whether it worked; failures are shown to the user. */
-  async launchGame(_instanceId: string, _name: string): Promise<boolean> {
-    return false;
+  /** In this window or in one of its own, as the user has set it. */
+  async openConsole(instanceId: string): Promise<void> {
+    if (await api.settings.get('alwaysOpenConsoleAsPopout')) this.openConsoleWindow(instanceId);
+    else this.#activeConsoleInstance = instanceId;
   }
 
-  async launchQuickplay(
-    _instanceId: string,
-    _name: string,
-    _target: QuickplayTarget,
+  openConsoleWindow(instanceId: string): void {
+    api.windowControls
+      .openConsole(instanceId)
+      .catch((error: unknown) => console.error('[game-store] The console did not open:', error));
+  }
+
+  closeConsole(): void {
+    this.#activeConsoleInstance = null;
+  }
+
+  async #launch(
+    instanceId: string,
+    name: string,
+    request: () => Promise<LaunchResult>,
   ): Promise<boolean> {
+    if (!this.canStartLaunch(instanceId)) return false;
+    this.#starting.add(instanceId);
+    try {
+      const { installed } = await api.game.isInstalled(instanceId);
+      if (!installed && !(await this.installInstance(instanceId, name))) return false;
+      this.#begin(instanceId, name, 'preparing');
+      const answer = await request();
+      if (!answer.success) {
+        await this.#launchFailed(instanceId, name, answer);
+        return false;
+      }
+    } catch (error) {
+      const details = error instanceof Error ? error.message : String(error);
+      await this.#launchFailed(instanceId, name, { code: 'LAUNCH_FAILED', details });
+      return false;
+    } finally {
+      this.#starting.delete(instanceId);
+    }
+
+    const instance = instancesStore.getById(instanceId);
+    trackEvent('game_launch', {
+      loader: instance?.gameType ?? 'unknown',
+      mc_version: instance?.minecraftVersion ?? 'unknown',
+    });
+    return true;
+  }
+
+  async #launchFailed(
+    instanceId: string,
+    name: string,
+    { error, code, details }: { error?: string; code?: LaunchErrorCode; details?: string },
+  ): Promise<void> {
+    console.error('[game-store] Launch failed:', error ?? details);
+    const isRepairable = code === 'DOWNLOAD_INCOMPLETE' || code === 'LAUNCH_FILES_BROKEN';
+    showAlert({
+      type: 'error',
+      title: m.launch_failed_title(),
+      message: launchErrorMessage(code) ?? (error || m.launch_error_generic()),
+      details,
+      action: isRepairable
+        ? {
+            label: m.instance_repair_confirm_action(),
+            onClick: () => void this.repairInstance(instanceId, name),
+          }
+        : undefined,
+    });
+    // The back end also reported the failure as a crash of the game.
+    this.#crashes.withdraw(instanceId);
+    downloadsStore.removeInstanceDownload(instanceId);
+    this.runningInstances.delete(instanceId);
+    if (code === 'INSTANCE_ALREADY_RUNNING') await this.#adopt(instanceId);
+  }
+
+  async #install(
+    instanceId: string,
+    name: string,
+    {
+      request,
+      failed,
+    }: { request: () => Promise<GameInstallResult>; failed: (error?: string) => void },
+  ): Promise<boolean> {
+    if (this.isRunning(instanceId)) return false;
+    if (downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading') return false;
+    const icon = instancesStore.getById(instanceId)?.icon;
+    downloadsStore.setInstanceDownloadName(instanceId, name, icon);
+    this.invalidateInstallation(instanceId);
+
+    try {
+      const result = await request();
+      if (result.success) {
+        // Nothing had to be done, so no event ended the row.
+        if (downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading') {
+          downloadsStore.removeInstanceDownload(instanceId);
+        }
+        warnOfPartialRepair(result);
+        await this.checkInstallation(instanceId, { force: true });
+        return true;
+      }
+      if (!result.surfaced) failed(result.error);
+    } catch (error) {
+      console.error('[game-store] Installation failed:', error);
+      failed(error instanceof Error ? error.message : undefined);
+    }
+    downloadsStore.removeInstanceDownload(instanceId);
     return false;
   }
 
-  async installInstance(_instanceId: string, _name: string): Promise<boolean> {
-    return false;
+  #followState({ instanceId, state, exitCode, crashHint, findings }: GameStateChanged): void {
+    const record = this.runningInstances.get(instanceId);
+    if (isActiveState(state)) {
+      // Otherwise the run was started elsewhere, such as by a shortcut on the desktop.
+      const run = this.isRunning(instanceId) ? record! : this.#begin(instanceId, undefined, state);
+      this.runningInstances.set(instanceId, { ...run, state, exitCode, crashHint });
+      return;
+    }
+    if (state === 'idle') return;
+
+    const endedAt = Date.now();
+    if (record) {
+      const ended = { ...record, state, exitCode, crashHint, findings, endedAt };
+      this.runningInstances.set(instanceId, ended);
+      this.#forgetOldRuns();
+    }
+    const playTime = record && {
+      play_time_sec: Math.max(0, Math.round((endedAt - record.startTime) / 1000)),
+    };
+    if (state === 'stopped') {
+      trackEvent('game_stopped', { ...playTime });
+      return;
+    }
+    trackEvent('game_crashed', {
+      ...(exitCode !== undefined && { exit_code: exitCode }),
+      ...playTime,
+      ...(findings?.length && { crash_reasons: findings.map(({ id }) => id).join(',') }),
+    });
+    this.#crashes.gameCrashed(instanceId, record?.instanceName ?? instanceId, exitCode);
   }
 
-  async repairInstance(_instanceId: string, _name: string): Promise<boolean> {
-    return false;
+  #followOutput({ instanceId, lines }: GameOutput): void {
+    const record = this.runningInstances.get(instanceId);
+    if (!record || lines.length === 0) return;
+    const logBuffer = [...record.logBuffer];
+    appendLogLines(logBuffer, lines);
+    this.runningInstances.set(instanceId, { ...record, logBuffer });
   }
 
-  async stopGame(_instanceId: string): Promise<void> {}
+  #begin(
+    instanceId: string,
+    name: string | undefined,
+    state: GameSessionState,
+  ): RunningInstanceRecord {
+    const record = {
+      instanceId,
+      instanceName: name ?? instancesStore.getById(instanceId)?.name ?? instanceId,
+      state,
+      startTime: Date.now(),
+      logBuffer: [],
+    };
+    this.runningInstances.set(instanceId, record);
+    return record;
+  }
+
+  /** Games that this window didn't see start: it was closed, or is new. */
+  async #adoptRunningGames(): Promise<void> {
+    try {
+      for (const instanceId of await api.game.getRunning()) await this.#adopt(instanceId);
+    } catch (error) {
+      console.warn('[game-store] Running games are unknown:', error);
+    }
+  }
+
+  async #adopt(instanceId: string): Promise<void> {
+    try {
+      const { state, lines, crashHint } = await api.game.getSession(instanceId);
+      // An event may have made a record meanwhile, or the game may have ended.
+      if (!isActiveState(state) || this.isRunning(instanceId)) return;
+      const record = this.#begin(instanceId, undefined, state);
+      this.runningInstances.set(instanceId, { ...record, logBuffer: lines, crashHint });
+    } catch (error) {
+      console.warn('[game-store] A running game could not be taken over:', error);
+    }
+  }
+
+  #forgetOldRuns(): void {
+    const { params } = navigationStore;
+    const onScreen = [
+      this.#activeConsoleInstance,
+      crashDialogStore.isOpen && crashDialogStore.data?.instanceId,
+      params?.type === 'instance' && params.slug,
+    ];
+    const ended = [...this.runningInstances.values()]
+      .filter(({ endedAt, instanceId }) => endedAt && !onScreen.includes(instanceId))
+      .sort((a, b) => b.endedAt! - a.endedAt!);
+    for (const { instanceId } of ended.slice(MAX_ENDED_RECORDS)) {
+      this.runningInstances.delete(instanceId);
+    }
+  }
+}
+
+function warnOfPartialRepair({ runtimeRepairFailed, error }: GameInstallResult): void {
+  const message = runtimeRepairFailed ? m.instance_repair_runtime_failed() : error;
+  if (!message) return;
+  showAlert({ type: 'warning', title: m.instance_repair_partial_title(), message });
+}
+
+function announceRemovedMods({ removed }: ModsRemoved): void {
+  if (removed.length === 0) return;
+  toastStore.push({
+    icon: 'alert-triangle',
+    title: m.security_mods_removed_title(),
+    body: removed.map(({ filename }) => filename).join(', '),
+  });
 }
 
 export const gameStore = new GameStore();

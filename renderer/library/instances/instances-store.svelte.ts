@@ -1,4 +1,16 @@
-import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+import type {
+  CreateInstanceRequest,
+  DuplicateOptions,
+  InstancePatch,
+  InstanceRecord,
+  InstanceResult,
+  VersionManagerErrorCode,
+} from '../../../bridge/records/instances.ts';
+import { api } from '../../shell/api.ts';
+import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
+import { deleteFailureText, purgeFailureText } from './delete-failure-texts.ts';
+import { JumpList } from './jump-list.ts';
 
 /** The ids, and at the same time the types, of the instances that are always there. */
 export const DEFAULT_INSTANCE_IDS = {
@@ -6,17 +18,40 @@ export const DEFAULT_INSTANCE_IDS = {
   LATEST_SNAPSHOT: 'latest-snapshot',
 } as const;
 
-/** The library's instances, as the back end last reported them. */
-class InstancesStore {
+/** How long a new instance stands out in the library. */
+const HIGHLIGHT_MS = 5 * 60_000;
+
+const RECENT_COUNT = 5;
+
+/**
+ * The library's instances, as the back end last reported them. Nothing here edits the list: what
+ * an operation changed arrives with the back end's next event. A failure is left in `error`.
+ */
+export class InstancesStore {
   #instances = $state.raw<readonly InstanceRecord[]>([]);
   #resolvedVersions = $state.raw<ReadonlyMap<string, string>>(new Map());
+  #error = $state<string | null>(null);
+  #errorCode = $state<VersionManagerErrorCode | null>(null);
+  #recentlyCreatedId = $state<string | null>(null);
+  #highlightTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #jumpList = new JumpList();
+
+  /** The order of lists: pinned ones first, then by the last time played, then by age. */
+  readonly sortedInstances: readonly InstanceRecord[] = $derived(
+    [...this.#instances].sort(byLastPlayed).sort(comparePinned),
+  );
+
+  /** The last ones played, whether pinned or not. */
+  readonly recentInstances: readonly InstanceRecord[] = $derived(
+    this.#instances
+      .filter((instance) => instance.lastPlayed)
+      .sort(byLastPlayed)
+      .slice(0, RECENT_COUNT),
+  );
+
+  readonly #byId = $derived(new Map(this.#instances.map((instance) => [instance.id, instance])));
 
   get instances(): readonly InstanceRecord[] {
-    return this.#instances;
-  }
-
-  /** In the order in which lists show them. */
-  get sortedInstances(): readonly InstanceRecord[] {
     return this.#instances;
   }
 
@@ -25,10 +60,156 @@ class InstancesStore {
     return this.#resolvedVersions;
   }
 
-  async initialize(): Promise<void> {}
+  get error(): string | null {
+    return this.#error;
+  }
+
+  /** Of the last `create`. */
+  get errorCode(): VersionManagerErrorCode | null {
+    return this.#errorCode;
+  }
+
+  get recentlyCreatedId(): string | null {
+    return this.#recentlyCreatedId;
+  }
 
   getById(id: string): InstanceRecord | undefined {
-    return this.#instances.find((instance) => instance.id === id);
+    return this.#byId.get(id);
+  }
+
+  async initialize(): Promise<void> {
+    this.#error = null;
+    try {
+      this.#takeOver(await api.instances.initialize());
+      api.instances.onStateChange(({ instances }) => this.#takeOver(instances));
+    } catch (error) {
+      this.#error = messageOf(error) || 'Failed to initialize instances';
+    }
+  }
+
+  /** The back end goes on to install it. */
+  async create(wanted: CreateInstanceRequest): Promise<InstanceRecord | undefined> {
+    this.#error = null;
+    this.#errorCode = null;
+    try {
+      const answer = await api.instances.create(wanted);
+      if (!answer.success) {
+        this.#error = answer.error;
+        this.#errorCode = answer.code ?? null;
+        return undefined;
+      }
+      nameDownloadOf(answer.instance);
+      this.highlightInstance(answer.instance.id);
+      return answer.instance;
+    } catch (error) {
+      console.error('Failed to create instance:', error);
+      this.#error = messageOf(error) || 'Failed to create instance';
+      return undefined;
+    }
+  }
+
+  async duplicate(id: string, options: DuplicateOptions): Promise<InstanceRecord | undefined> {
+    this.#error = null;
+    try {
+      return await api.instances.duplicate(id, options);
+    } catch (error) {
+      console.error('Failed to duplicate instance:', error);
+      this.#error = messageOf(error) || 'Failed to duplicate instance';
+      return undefined;
+    }
+  }
+
+  async delete(id: string, { deleteData = true }: { deleteData?: boolean } = {}): Promise<boolean> {
+    return this.#remove(() => api.instances.delete(id, deleteData), deleteFailureText);
+  }
+
+  /** Makes a default instance as new. */
+  async purge(id: string): Promise<boolean> {
+    return this.#remove(() => api.instances.purge(id), purgeFailureText);
+  }
+
+  async update(id: string, changes: InstancePatch): Promise<InstanceRecord | undefined> {
+    try {
+      return await api.instances.update(id, changes);
+    } catch (error) {
+      this.#error = messageOf(error) || 'Failed to update instance';
+      return undefined;
+    }
+  }
+
+  /** The back end goes on to install the new version. */
+  async changeVersion(
+    id: string,
+    versionEntry: VersionEntry | ModdedVersionEntry,
+  ): Promise<InstanceResult<{ instance: InstanceRecord }>> {
+    try {
+      const answer = await api.instances.changeVersion(id, { versionEntry });
+      if (answer.success) {
+        nameDownloadOf(answer.instance);
+        return answer;
+      }
+      this.#error = answer.error;
+      return { success: false, error: answer.error };
+    } catch (error) {
+      const text = messageOf(error) || 'Failed to change version';
+      this.#error = text;
+      return { success: false, error: text };
+    }
+  }
+
+  /** Null for other instances than the default ones, and while nobody knows. */
+  async getDefaultVersionId(id: string): Promise<string | null> {
+    try {
+      return await api.instances.getDefaultVersionId(id);
+    } catch {
+      // Lists go on showing the version known before.
+      return null;
+    }
+  }
+
+  highlightInstance(id: string): void {
+    clearTimeout(this.#highlightTimer);
+    this.#recentlyCreatedId = id;
+    this.#highlightTimer = setTimeout(() => this.clearHighlight(id), HIGHLIGHT_MS);
+  }
+
+  /** Does nothing when another instance stands out by now. */
+  clearHighlight(id: string): void {
+    if (this.#recentlyCreatedId !== id) return;
+    clearTimeout(this.#highlightTimer);
+    this.#recentlyCreatedId = null;
+  }
+
+  #takeOver(instances: readonly InstanceRecord[]): void {
+    this.#instances = instances;
+    void this.#refreshResolvedVersions();
+    void this.#jumpList.sync(this.recentInstances);
+  }
+
+  async #refreshResolvedVersions(): Promise<void> {
+    const known = new Map(this.#resolvedVersions);
+    let hasChanged = false;
+    for (const { id } of this.#instances.filter(isDefaultInstance)) {
+      const version = await this.getDefaultVersionId(id);
+      if (!version || version === known.get(id)) continue;
+      known.set(id, version);
+      hasChanged = true;
+    }
+    if (hasChanged) this.#resolvedVersions = known;
+  }
+
+  async #remove(
+    request: () => Promise<InstanceResult>,
+    failureText: typeof deleteFailureText,
+  ): Promise<boolean> {
+    try {
+      const answer = await request();
+      if (answer.success) return true;
+      this.#error = failureText(answer.code, answer.error);
+    } catch (error) {
+      this.#error = failureText(undefined, messageOf(error));
+    }
+    return false;
   }
 }
 
@@ -46,7 +227,37 @@ export function gameVersionOf(instance: InstanceRecord): string {
   return instancesStore.resolvedVersions.get(instance.id) ?? instance.minecraftVersion;
 }
 
+/** The version's own id, which names the loader too, such as "fabric-loader-0.16.10-1.21.4". */
+export function getDisplayVersionId(instance: InstanceRecord): string {
+  const resolved = isDefaultInstance(instance) && instancesStore.resolvedVersions.get(instance.id);
+  return resolved || instance.versionId;
+}
+
 /** For a stable sort after another order: pinned instances come first. */
 export function comparePinned(a: InstanceRecord, b: InstanceRecord): number {
   return Number(b.pinned ?? false) - Number(a.pinned ?? false);
+}
+
+/** The codes of a version list, or a version's description, that could not be fetched. */
+export function isVersionFetchErrorCode(code: string | null | undefined): boolean {
+  return code === 'MANIFEST_FETCH_FAILED' || code === 'VERSION_JSON_FETCH_FAILED';
+}
+
+/** Played ones first, the latest at the top; the others by age, the newest at the top. */
+function byLastPlayed(a: InstanceRecord, b: InstanceRecord): number {
+  if (!a.lastPlayed !== !b.lastPlayed) return a.lastPlayed ? -1 : 1;
+  return timeOf(b) - timeOf(a);
+}
+
+function timeOf({ lastPlayed, createdAt }: InstanceRecord): number {
+  return Date.parse(lastPlayed || createdAt) || 0;
+}
+
+/** So that the downloads show the name and the picture before the first report arrives. */
+function nameDownloadOf({ id, name, icon }: InstanceRecord): void {
+  void downloadsStore.nameStartedDownload(id, name, icon);
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : '';
 }

@@ -1,0 +1,199 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type {
+  InstallationFailed,
+  InstallationProgress,
+} from '../../../bridge/records/installation.ts';
+import { alertDialogStore } from '../../shell/alerts/alert-dialog-store.svelte.ts';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { DownloadsStore } from './downloads-store.svelte.ts';
+import { installNotifier } from './install-notifier.ts';
+
+let store: DownloadsStore;
+let stop: () => void;
+
+beforeEach(() => {
+  store = new DownloadsStore();
+  stop = store.initializeListeners();
+});
+
+afterEach(() => {
+  stop();
+  alertDialogStore.close();
+});
+
+function progress(fields: Partial<InstallationProgress> = {}): void {
+  fakeApi.fire('installation:progress', {
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    phase: 'downloading_client',
+    overallPercentage: 40,
+    phasePercentage: 0,
+    currentFile: 'client.jar',
+    filesCompleted: 1,
+    filesTotal: 2,
+    bytesDownloaded: 0,
+    bytesTotal: 0,
+    speed: 1000,
+    ...fields,
+  });
+}
+
+function fail(fields: Partial<InstallationFailed> = {}): void {
+  const failed = { instanceId: 'meadow', instanceName: 'Meadow', error: 'broken', ...fields };
+  fakeApi.fire('installation:error', failed);
+}
+
+const complete = () =>
+  fakeApi.fire('installation:complete', { instanceId: 'meadow', instanceName: 'Meadow' });
+
+const row = () => store.getInstanceDownload('meadow');
+
+test('a row follows its installation and completes once', () => {
+  const completed: string[] = [];
+  store.onCompletion((id) => completed.push(id));
+  store.setInstanceDownloadName('meadow', 'My meadow', 'Grass');
+  expect(store).toMatchObject({
+    hasActiveDownloads: true,
+    activeDownloadsCount: 0,
+    totalProgress: 0,
+  });
+
+  progress();
+  store.markCancelling('meadow');
+  expect(row()).toMatchObject({ instanceName: 'My meadow', percentage: 40, cancelling: true });
+  expect(store).toMatchObject({ activeDownloadsCount: 1, totalProgress: 40 });
+
+  complete();
+  complete();
+  expect(row()).toMatchObject({ phase: 'complete', percentage: 100, status: 'completed' });
+  expect(row()?.cancelling).toBeUndefined();
+  expect(completed).toEqual(['meadow']);
+
+  progress();
+  expect(row()?.status).toBe('downloading');
+});
+
+test('a waiting job that is cancelled leaves no row, a running one leaves no alert', () => {
+  progress({ phase: 'queued', queuePosition: 2 });
+  progress({ phase: 'cancelled', queuePosition: 0 });
+  expect(row()).toBeUndefined();
+
+  progress();
+  fail({ installFailure: { reason: 'cancelled', retryable: false, detail: '' } });
+  fakeApi.fire('instance:installation-error', {
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    error: 'Installation cancelled',
+  });
+  expect(row()).toMatchObject({ phase: 'cancelled', status: 'error' });
+  expect(alertDialogStore.isOpen).toBe(false);
+});
+
+test.each<[string, Partial<InstallationFailed>, string, boolean]>([
+  ['nothing classified', {}, 'Meadow: broken', false],
+  [
+    'files',
+    {
+      failure: {
+        scope: 'game',
+        failed: 3,
+        reasons: [
+          { reason: 'timeout', count: 2 },
+          { reason: 'http', status: 404, count: 1 },
+        ],
+        files: [],
+      },
+    },
+    'Meadow: 3 files failed to download (2 timed out, 1 returned HTTP 404). Retry to download only the missing files.',
+    true,
+  ],
+  [
+    'a final answer',
+    { installFailure: { reason: 'http', retryable: false, detail: '' } },
+    'Meadow: The server returned an error (HTTP 0).',
+    false,
+  ],
+  [
+    'installed before',
+    { installFailure: { reason: 'duplicate_source', retryable: false, detail: '' } },
+    'You already have this installed from another source.',
+    false,
+  ],
+])('a failure is told: %s', (_, failed, message, isRetryable) => {
+  const repairs: string[] = [];
+  store.repairWith({
+    canRepair: () => true,
+    repairInstance: async (id) => repairs.push(id) > 0,
+  });
+  fail(failed);
+  expect(alertDialogStore.message).toBe(message);
+  alertDialogStore.action?.onClick();
+  expect(repairs).toEqual(isRetryable ? ['meadow'] : []);
+});
+
+test('only the installation of an instance that exists can be repeated', () => {
+  const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
+  const exists = { value: false };
+  store.repairWith({ canRepair: () => exists.value, repairInstance: async () => true });
+  fail({ installFailure });
+  expect(alertDialogStore.action).toBeUndefined();
+
+  exists.value = true;
+  store.setInstanceDownloadName('meadow', 'Lanterns', undefined, { kind: 'content' });
+  progress();
+  expect(store.isInstanceInstalling('meadow')).toBe(false);
+  fail({ installFailure });
+  expect(alertDialogStore.action).toBeUndefined();
+});
+
+test('work that has begun gets a row only while the back end knows of it', async () => {
+  await store.nameStartedDownload('meadow', 'Meadow');
+  expect(row()).toBeUndefined();
+
+  progress();
+  await store.nameStartedDownload('meadow', 'My meadow', 'Grass');
+  expect(row()).toMatchObject({ instanceName: 'My meadow', instanceIcon: 'Grass', percentage: 40 });
+});
+
+test('a Java runtime has a row, but is no instance that completes', () => {
+  const completed = vi.fn();
+  store.onCompletion(completed);
+  const java = { instanceId: 'java-runtime-gamma' };
+  fakeApi.fire('download:complete', java);
+  expect(store.instanceDownloads.size).toBe(0);
+  fakeApi.fire('download:progress', {
+    ...java,
+    phase: 'installing_java',
+    currentFile: 'bin/java',
+    current: 1,
+    total: 9,
+    speed: 0,
+    percentage: 11,
+    bytesDownloaded: 0,
+    bytesTotal: 0,
+  });
+  fakeApi.fire('download:complete', java);
+  expect(store.getInstanceDownload('java-runtime-gamma')).toMatchObject({
+    instanceName: 'Java Runtime',
+    kind: 'java',
+    status: 'completed',
+  });
+  expect(completed).not.toHaveBeenCalled();
+});
+
+test('the desktop hears of failures, but not of those that the user caused', async () => {
+  const stopNotifier = installNotifier.initializeListeners();
+  fail();
+  fail({ installFailure: { reason: 'cancelled', retryable: false, detail: '' } });
+  await fakeApi.settled();
+  expect(fakeApi.calls('notifications.show')).toEqual([
+    [
+      {
+        event: 'install-failed',
+        title: 'Installation failed',
+        body: 'Meadow could not be installed',
+      },
+    ],
+  ]);
+  stopNotifier();
+});

@@ -1,0 +1,48 @@
+import type {
+  DownloadFailureReport,
+  FailureReasonCount,
+  InstallFailure,
+} from '../../../bridge/records/downloads.ts';
+import { m } from '../../messages/messages.ts';
+
+/** How many files failed and why; `details` names each file. */
+export function summariseFileFailures({ failed, reasons, files }: DownloadFailureReport): {
+  summary: string;
+  reasons: string;
+  details: string;
+} {
+  const reasonTexts = reasons.map(reasonText).join(', ');
+  const lead = m.download_fail_lead({ count: failed });
+  return {
+    summary: `${lead} (${reasonTexts}). ${m.download_fail_resume_hint()}`,
+    reasons: reasonTexts,
+    details: files.map(({ path, raw }) => `${path}\t${raw}`).join('\n'),
+  };
+}
+
+export function describeInstallFailure(failure: InstallFailure): {
+  message: string;
+  details: string;
+} {
+  return { message: failureMessage(failure), details: failure.detail };
+}
+
+function reasonText({ reason, count, status = 0 }: FailureReasonCount): string {
+  if (reason === 'timeout') return m.download_fail_timeout({ count });
+  if (reason === 'http') return m.download_fail_http({ count, status });
+  if (reason === 'hash_mismatch') return m.download_fail_hash({ count });
+  if (reason === 'network') return m.download_fail_network({ count });
+  return m.download_fail_other({ count });
+}
+
+function failureMessage({ reason, status = 0, detail }: InstallFailure): string {
+  if (reason === 'timeout') return m.install_fail_timeout();
+  if (reason === 'offline') return m.install_fail_offline();
+  if (reason === 'http') return m.install_fail_http({ status });
+  if (reason === 'rate_limited') return m.install_fail_rate_limited();
+  if (reason === 'hash_mismatch') return m.install_fail_hash_mismatch();
+  if (reason === 'io') return m.install_fail_io();
+  if (reason === 'manual_download') return m.install_fail_manual_download({ mods: detail });
+  if (reason === 'duplicate_source') return m.install_already_installed_message();
+  return m.install_fail_unknown();
+}

@@ -1,0 +1,98 @@
+import type { CrashReport } from '../../../bridge/records/crash.ts';
+import { m } from '../../messages/messages.ts';
+import { api } from '../../shell/api.ts';
+import { crashDialogStore, type CrashDialogData } from '../crashes/crash-dialog-store.svelte.ts';
+import { parseCrashReport } from './crash-report-text.ts';
+
+/** One crash is often noticed several times. */
+const SUPPRESS_MS = 15_000;
+
+/** How long a crashed game's report may take to be found. */
+const EXIT_WAIT_MS = 2000;
+
+/** How long a game may run on after it has written its report. */
+const REPORT_WAIT_MS = 1500;
+
+interface Delayed {
+  timer: ReturnType<typeof setTimeout>;
+  run: () => void;
+}
+
+/** Shows each crash once, whether the game's end or its crash report is seen first. */
+export class CrashAnnouncer {
+  readonly #runOf: (instanceId: string) => { hasEnded: boolean; exitCode?: number };
+  /** When a crash of an instance was last shown. */
+  readonly #shownAt = new Map<string, number>();
+  readonly #exits = new Map<string, Delayed>();
+  readonly #reports = new Map<string, Delayed>();
+
+  constructor(runOf: (instanceId: string) => { hasEnded: boolean; exitCode?: number }) {
+    this.#runOf = runOf;
+  }
+
+  reportFound({ instanceId, instanceName, filename, content }: CrashReport): void {
+    if (this.#wasJustShown(instanceId) || this.#reports.has(instanceId)) return;
+    cancel(this.#exits, instanceId);
+    const show = () => {
+      const { exitCode } = this.#runOf(instanceId);
+      this.#show({ instanceId, instanceName, filename, ...parseCrashReport(content), exitCode });
+    };
+    if (this.#runOf(instanceId).hasEnded) show();
+    else delay(this.#reports, instanceId, REPORT_WAIT_MS, show);
+  }
+
+  gameCrashed(instanceId: string, instanceName: string, exitCode: number | undefined): void {
+    const report = cancel(this.#reports, instanceId);
+    if (report) {
+      report.run();
+      return;
+    }
+    if (this.#wasJustShown(instanceId)) return;
+    cancel(this.#exits, instanceId);
+    delay(this.#exits, instanceId, EXIT_WAIT_MS, () =>
+      this.#show({ instanceId, instanceName, exitCode }),
+    );
+  }
+
+  /** The game never ran: its failure is told otherwise. */
+  withdraw(instanceId: string): void {
+    cancel(this.#exits, instanceId);
+  }
+
+  stop(): void {
+    for (const waiting of [this.#exits, this.#reports]) {
+      for (const instanceId of waiting.keys()) cancel(waiting, instanceId);
+    }
+  }
+
+  #show(crash: CrashDialogData): void {
+    if (this.#wasJustShown(crash.instanceId)) return;
+    this.#shownAt.set(crash.instanceId, Date.now());
+    crashDialogStore.show(crash);
+    api.notifications.show({
+      event: 'game-crashed',
+      title: m.notification_crash_title({ name: crash.instanceName }),
+      body: m.notification_crash_body(),
+    });
+  }
+
+  #wasJustShown(instanceId: string): boolean {
+    return Date.now() - (this.#shownAt.get(instanceId) ?? -Infinity) < SUPPRESS_MS;
+  }
+}
+
+function delay(waiting: Map<string, Delayed>, key: string, ms: number, run: () => void): void {
+  const timer = setTimeout(() => {
+    waiting.delete(key);
+    run();
+  }, ms);
+  waiting.set(key, { timer, run });
+}
+
+/** Answers what was waiting. */
+function cancel(waiting: Map<string, Delayed>, key: string): Delayed | undefined {
+  const delayed = waiting.get(key);
+  clearTimeout(delayed?.timer);
+  waiting.delete(key);
+  return delayed;
+}

@@ -1,0 +1,209 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { GameStateChanged, LaunchResult } from '../../../bridge/records/game.ts';
+import { alertDialogStore } from '../../shell/alerts/alert-dialog-store.svelte.ts';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
+import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
+import { GameStore } from './game-store.svelte.ts';
+
+let store: GameStore;
+let stop: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  fakeApi.answer({ game: { isInstalled: () => ({ installed: true }) } });
+  store = new GameStore();
+  stop = store.initializeListeners();
+});
+
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  alertDialogStore.close();
+  crashDialogStore.close();
+  downloadsStore.instanceDownloads.clear();
+});
+
+const state = (change: Partial<GameStateChanged> & Pick<GameStateChanged, 'state'>) =>
+  fakeApi.fire('game:state-changed', { instanceId: 'meadow', ...change });
+
+const report = () =>
+  fakeApi.fire('crash:report-detected', {
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    filename: 'crash-1.txt',
+    fullPath: '/crash-1.txt',
+    detectedAt: 0,
+    content: [
+      '---- Minecraft Crash Report ----',
+      'Description: Ticking entity',
+      '',
+      'java.lang.IllegalStateException: No such block',
+      '\tat a.b.C(D.java:1)',
+      '-- Head Details --',
+      'java.lang.Error: another',
+    ].join('\r\n'),
+  });
+
+const record = () => store.runningInstances.get('meadow');
+
+test('two quick presses launch once', async () => {
+  fakeApi.answer({ game: { launch: () => ({ success: true }) } });
+  const answers = await Promise.all([
+    store.launchGame('meadow', 'Meadow'),
+    store.launchGame('meadow', 'Meadow'),
+  ]);
+  expect(answers).toEqual([true, false]);
+  expect(fakeApi.calls('game.launch')).toHaveLength(1);
+  expect(record()).toMatchObject({ state: 'preparing', instanceName: 'Meadow' });
+});
+
+test('a missing game is installed first, and nothing starts when that fails', async () => {
+  const installed = { value: false };
+  fakeApi.answer({
+    game: {
+      isInstalled: () => ({ installed: installed.value }),
+      install: () => ({ success: installed.value, error: 'Failed to resolve version' }),
+      launch: () => ({ success: true }),
+    },
+  });
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
+  expect(alertDialogStore.message).toBe('Failed to resolve version');
+  expect(downloadsStore.instanceDownloads.size).toBe(0);
+  expect(fakeApi.calls('game.launch')).toEqual([]);
+  expect(store.canStartLaunch('meadow')).toBe(true);
+});
+
+test.each<[LaunchResult & { success: false }, string, boolean]>([
+  [{ success: false, code: 'LAUNCH_NO_SPACE', error: 'ENOSPC' }, 'There is not enough', false],
+  [{ success: false, code: 'DOWNLOAD_INCOMPLETE', error: '3 files missing' }, '3 files', true],
+  [{ success: false, error: '' }, 'The game could not be started', false],
+])('a refused launch is told once: %o', async (answer, message, isRepairable) => {
+  fakeApi.answer({
+    game: {
+      launch: () => {
+        state({ state: 'crashed', exitCode: -1, crashHint: answer.error });
+        return answer;
+      },
+    },
+  });
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
+  expect(alertDialogStore.message).toContain(message);
+  expect(alertDialogStore.action !== undefined).toBe(isRepairable);
+  expect(record()).toBeUndefined();
+  vi.advanceTimersByTime(10_000);
+  expect(crashDialogStore.isOpen).toBe(false);
+});
+
+test('a launch refused because the game runs takes that game over', async () => {
+  fakeApi.answer({
+    game: {
+      launch: () => ({ success: false, code: 'INSTANCE_ALREADY_RUNNING', error: 'It runs' }),
+      getSession: () => ({ state: 'running', lines: ['hello'] }),
+    },
+  });
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
+  expect(record()).toMatchObject({ state: 'running', logBuffer: ['hello'] });
+});
+
+test('a failed installed check is a failed launch', async () => {
+  fakeApi.answer({
+    game: {
+      isInstalled: () => {
+        throw new Error('disk gone');
+      },
+    },
+  });
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
+  expect(alertDialogStore.details).toBe('disk gone');
+});
+
+test('a record follows its game: state, output, end', () => {
+  state({ state: 'preparing', crashHint: 'Verifying runtime' });
+  fakeApi.fire('game:output', { instanceId: 'meadow', lines: ['one', 'two'], timestamp: 0 });
+  fakeApi.fire('game:output', { instanceId: 'other', lines: ['lost'], timestamp: 0 });
+  state({ state: 'running' });
+  expect(record()).toMatchObject({ state: 'running', logBuffer: ['one', 'two'] });
+  expect(record()?.crashHint).toBeUndefined();
+  expect(store.runningInstances.size).toBe(1);
+
+  vi.advanceTimersByTime(90_400);
+  state({ state: 'stopped', exitCode: 0 });
+  expect(record()).toMatchObject({ state: 'stopped', exitCode: 0, logBuffer: ['one', 'two'] });
+  expect(fakeApi.calls('analytics.track')).toContainEqual(['game_stopped', { play_time_sec: 90 }]);
+
+  state({ state: 'scanning' });
+  expect(record()).toMatchObject({ state: 'scanning', logBuffer: [] });
+});
+
+test.each<[string, () => void, string | undefined]>([
+  ['report first', () => (report(), state({ state: 'crashed', exitCode: 1 })), 'crash-1.txt'],
+  ['end first', () => (state({ state: 'crashed', exitCode: 1 }), report()), 'crash-1.txt'],
+  ['no report', () => state({ state: 'crashed', exitCode: 1 }), undefined],
+])('a crash is shown once: %s', (_, crash, filename) => {
+  state({ state: 'running' });
+  crash();
+  expect(crashDialogStore.isOpen).toBe(filename !== undefined);
+  vi.advanceTimersByTime(2000);
+  expect(crashDialogStore.isOpen).toBe(true);
+  expect(crashDialogStore.data).toEqual({
+    instanceId: 'meadow',
+    instanceName: 'meadow',
+    exitCode: 1,
+    ...(filename && {
+      filename,
+      instanceName: 'Meadow',
+      description: 'Ticking entity',
+      error: 'java.lang.IllegalStateException: No such block',
+    }),
+  });
+
+  crashDialogStore.close();
+  report();
+  vi.advanceTimersByTime(12_000);
+  expect(crashDialogStore.isOpen).toBe(false);
+});
+
+test('five ended runs are kept, and those on screen besides', async () => {
+  await store.openConsole('run-0');
+  for (let run = 0; run < 8; run++) {
+    vi.advanceTimersByTime(1000);
+    for (const next of ['running', 'stopped'] as const) {
+      state({ instanceId: `run-${run}`, state: next });
+    }
+  }
+  expect([...store.runningInstances.keys()]).toEqual([
+    'run-0',
+    'run-3',
+    'run-4',
+    'run-5',
+    'run-6',
+    'run-7',
+  ]);
+});
+
+test('games that ran before the window opened are taken over while they run', async () => {
+  fakeApi.answer({
+    game: {
+      getRunning: () => ['meadow', 'over'],
+      getSession: (id) => ({ state: id === 'over' ? 'stopped' : 'running', lines: ['kept'] }),
+    },
+  });
+  stop = store.initializeListeners();
+  await vi.waitFor(() => expect(record()).toMatchObject({ state: 'running', logBuffer: ['kept'] }));
+  expect(store.runningInstances.has('over')).toBe(false);
+});
+
+test('the installed check is asked once in half a minute', async () => {
+  await store.checkInstallation('meadow');
+  vi.advanceTimersByTime(29_000);
+  await store.checkInstallation('meadow');
+  expect(fakeApi.calls('game.isInstalled')).toHaveLength(1);
+  await store.checkInstallation('meadow', { force: true });
+  vi.advanceTimersByTime(30_000);
+  await store.checkInstallation('meadow');
+  expect(fakeApi.calls('game.isInstalled')).toHaveLength(3);
+});

@@ -1,0 +1,15 @@
+import type { LaunchErrorCode } from '../../../bridge/records/game.ts';
+import { m } from '../../messages/messages.ts';
+
+const TEXTS: Partial<Record<LaunchErrorCode, () => string>> = {
+  LAUNCH_BLOCKED: m.launch_error_blocked,
+  LAUNCH_FILES_BROKEN: m.launch_error_files_broken,
+  LAUNCH_NO_SPACE: m.launch_error_no_space,
+  LAUNCH_RESOURCES: m.launch_error_resources,
+  LAUNCH_FAILED: m.launch_error_generic,
+};
+
+/** Nothing for a code whose own error text says more. */
+export function launchErrorMessage(code: LaunchErrorCode | undefined): string | undefined {
+  return code && TEXTS[code]?.();
+}

@@ -1,0 +1,22 @@
+import type { VersionManagerErrorCode } from '../../../bridge/records/instances.ts';
+import { m } from '../../messages/messages.ts';
+
+/** `error` is the back end's own text, or empty. */
+export function deleteFailureText(
+  code: VersionManagerErrorCode | undefined,
+  error: string,
+): string {
+  if (code === 'IO_ERROR') return m.delete_failed_io();
+  if (code === 'INSTANCE_NOT_FOUND') return m.delete_failed_not_found();
+  if (code === 'GAME_RUNNING') return m.delete_game_running();
+  return error || m.delete_failed();
+}
+
+/** A default instance is emptied rather than deleted. */
+export function purgeFailureText(code: VersionManagerErrorCode | undefined, error: string): string {
+  if (code === 'IO_ERROR') return m.delete_default_failed_io();
+  if (code === 'INSTANCE_NOT_FOUND') return m.delete_failed_not_found();
+  if (code === 'GAME_RUNNING') return m.delete_game_running();
+  if (code === 'INSTALL_IN_PROGRESS') return m.delete_default_failed_installing();
+  return error || m.delete_default_failed();
+}

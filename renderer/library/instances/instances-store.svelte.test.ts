@@ -1,0 +1,147 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { sampleInstance } from '../../shell/testing/sample-records.ts';
+import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
+import { InstancesStore } from './instances-store.svelte.ts';
+import { JumpList } from './jump-list.ts';
+
+const day = (number: number) => `2026-05-0${number}T10:00:00.000Z`;
+
+let store: InstancesStore;
+
+beforeEach(() => {
+  store = new InstancesStore();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  downloadsStore.instanceDownloads.clear();
+});
+
+async function load(...instances: InstanceRecord[]): Promise<void> {
+  fakeApi.answer({ instances: { initialize: () => instances } });
+  await store.initialize();
+  await fakeApi.settled();
+}
+
+test('lists show pinned instances first, then the last played, then the newest', async () => {
+  await load(
+    sampleInstance({ id: 'old', createdAt: day(1) }),
+    sampleInstance({ id: 'new', createdAt: day(2) }),
+    sampleInstance({ id: 'played-first', lastPlayed: day(3) }),
+    sampleInstance({ id: 'played-too', lastPlayed: day(3) }),
+    sampleInstance({ id: 'played-last', lastPlayed: day(4) }),
+    sampleInstance({ id: 'pinned', pinned: true, createdAt: day(1) }),
+  );
+  expect(store.sortedInstances.map(({ id }) => id)).toEqual([
+    'pinned',
+    'played-last',
+    'played-first',
+    'played-too',
+    'new',
+    'old',
+  ]);
+  expect(store.recentInstances.map(({ id }) => id)).toEqual([
+    'played-last',
+    'played-first',
+    'played-too',
+  ]);
+
+  fakeApi.fire('instances:state-changed', { instances: [sampleInstance({ id: 'only' })] });
+  expect(store.instances.map(({ id }) => id)).toEqual(['only']);
+  expect(store.getById('old')).toBeUndefined();
+});
+
+test('default instances keep the last version that was known', async () => {
+  const latest = sampleInstance({ id: 'latest-release', type: 'latest-release' });
+  let version: string | null = '1.21.4';
+  fakeApi.answer({ instances: { getDefaultVersionId: () => version } });
+  await load(latest);
+  expect(store.resolvedVersions.get('latest-release')).toBe('1.21.4');
+
+  version = null;
+  fakeApi.fire('instances:state-changed', { instances: [latest] });
+  await fakeApi.settled();
+  expect(store.resolvedVersions.get('latest-release')).toBe('1.21.4');
+});
+
+test('a new instance stands out for five minutes, or until another one does', async () => {
+  const versionEntry = {
+    id: '1.21.4',
+    type: 'release',
+    url: '',
+    time: '',
+    releaseTime: '',
+  } as const;
+  fakeApi.answer({
+    instances: {
+      create: ({ name }) => ({ success: true, instance: sampleInstance({ id: name, name }) }),
+    },
+  });
+  await store.create({ name: 'first', versionEntry });
+  vi.useFakeTimers();
+  store.highlightInstance('second');
+  vi.advanceTimersByTime(299_000);
+  store.clearHighlight('first');
+  expect(store.recentlyCreatedId).toBe('second');
+  vi.advanceTimersByTime(1000);
+  expect(store.recentlyCreatedId).toBeNull();
+});
+
+test('a refused creation leaves its text and code, and no trace in the downloads', async () => {
+  fakeApi.answer({
+    instances: {
+      create: () => ({ success: false, code: 'MANIFEST_FETCH_FAILED', error: 'No versions' }),
+    },
+  });
+  const versionEntry = {
+    id: '1.21.4',
+    type: 'release',
+    url: '',
+    time: '',
+    releaseTime: '',
+  } as const;
+  expect(await store.create({ name: 'a', versionEntry })).toBeUndefined();
+  expect(store).toMatchObject({
+    error: 'No versions',
+    errorCode: 'MANIFEST_FETCH_FAILED',
+    recentlyCreatedId: null,
+  });
+  expect(downloadsStore.instanceDownloads.size).toBe(0);
+});
+
+test.each([
+  ['GAME_RUNNING', 'refused', /^Stop the game/, /^Stop the game/],
+  ['INSTALL_IN_PROGRESS', 'busy', /^busy$/, /^Wait for the download/],
+  [undefined, 'odd', /^odd$/, /^odd$/],
+  [undefined, '', /^Could not delete instance$/, /^Could not delete this instance's data$/],
+] as const)(
+  '%s "%s" is worded for deleting and for emptying',
+  async (code, error, deleted, purged) => {
+    const refuse = () => ({ success: false as const, code, error });
+    fakeApi.answer({ instances: { delete: refuse, purge: refuse } });
+    expect(await store.delete('a', { deleteData: false })).toBe(false);
+    expect(store.error).toMatch(deleted);
+    expect(fakeApi.calls('instances.delete')).toEqual([['a', false]]);
+    expect(await store.purge('a')).toBe(false);
+    expect(store.error).toMatch(purged);
+  },
+);
+
+test('the taskbar of Windows gets the recent instances only when they change', async () => {
+  fakeApi.setPlatform('win32');
+  const jumpList = new JumpList();
+  const meadow = sampleInstance({ icon: undefined });
+  await jumpList.sync([meadow]);
+  await jumpList.sync([{ ...meadow, playTime: 60 }]);
+  await jumpList.sync([{ ...meadow, name: 'Hill' }]);
+  fakeApi.setPlatform('linux');
+  await jumpList.sync([]);
+  expect(fakeApi.calls('jumplist.setRecents')).toEqual([
+    [[{ id: 'meadow', name: 'Meadow', iconPng: null }]],
+    [[{ id: 'meadow', name: 'Hill', iconPng: null }]],
+  ]);
+});

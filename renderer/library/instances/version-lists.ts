@@ -1,0 +1,128 @@
+import {
+  fabricSlotGameTypes,
+  getGameTypeFamily,
+  isHiddenUntilPicked,
+  listNonLocalGameTypes,
+  moddedRemoteGameTypes,
+  type GameType,
+} from '../../../bridge/game-types.ts';
+import type {
+  ModdedVersionEntry,
+  ModdedVersionList,
+  VersionEntry,
+  VersionManifest,
+} from '../../../bridge/records/versions.ts';
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
+import { api } from '../../shell/api.ts';
+
+/** The versions of one mod loader. */
+export interface ModdedVersionData {
+  /** Versions of the game. */
+  supportedVersions: string[];
+  /** From a version of the game to the loader's builds for it. */
+  versionsByMinecraft: ReadonlyMap<string, readonly ModdedVersionEntry[]>;
+  /** The list could not be fetched. */
+  unavailable?: boolean;
+}
+
+export type ModdedVersions = ReadonlyMap<GameType, ModdedVersionData>;
+
+export interface AllVersionData {
+  vanilla: VersionManifest;
+  /** Versions on this machine that the launcher didn't install. */
+  local: VersionEntry[];
+  modded: ModdedVersions;
+}
+
+export interface LoaderOption {
+  id: GameType;
+  name: string;
+}
+
+/** All that a picker of versions needs. A loader whose source is down spoils only its own list. */
+export async function fetchAllVersionData(): Promise<AllVersionData> {
+  const [vanilla, local, ...modded] = await Promise.all([
+    api.versions.getVanilla(),
+    api.versions.getLocal(),
+    ...moddedRemoteGameTypes().map(
+      async (gameType) => [gameType, await fetchOrUnavailable(gameType)] as const,
+    ),
+  ]);
+  return { vanilla, local, modded: new Map(modded) };
+}
+
+export async function fetchModdedVersions(gameType: GameType): Promise<ModdedVersionData> {
+  return groupModdedVersions(await api.versions.getModded(gameType));
+}
+
+async function fetchOrUnavailable(gameType: GameType): Promise<ModdedVersionData> {
+  try {
+    return await fetchModdedVersions(gameType);
+  } catch (error) {
+    console.error(`Failed to fetch the versions of ${gameType}:`, error);
+    return { supportedVersions: [], versionsByMinecraft: new Map(), unavailable: true };
+  }
+}
+
+function groupModdedVersions({ supportedVersions, versions }: ModdedVersionList) {
+  const versionsByMinecraft = Map.groupBy(versions, ({ minecraft }) => minecraft);
+  return {
+    supportedVersions:
+      supportedVersions.length > 0
+        ? supportedVersions
+        : [...versionsByMinecraft.keys()].sort((a, b) => compareVersionStrings(b, a)),
+    versionsByMinecraft,
+  };
+}
+
+/** The loaders that a picker can offer, before it knows a version of the game. */
+export const LOADER_OPTIONS: readonly LoaderOption[] = listNonLocalGameTypes().map(
+  ({ id, name }) => ({ id, name }),
+);
+
+/** Loaders that share one button: each serves other versions of the game. */
+export const FABRIC_FAMILY: readonly GameType[] = fabricSlotGameTypes();
+
+export function isFabricFamily(gameType: GameType): boolean {
+  return FABRIC_FAMILY.includes(gameType);
+}
+
+export function fabricFamilyMemberFor(
+  modded: ModdedVersions,
+  minecraftVersion: string | undefined,
+): GameType {
+  if (!minecraftVersion) return 'fabric';
+  return FABRIC_FAMILY.find((id) => supports(modded, id, minecraftVersion)) ?? 'fabric';
+}
+
+/** A loader whose list is missing stays on offer, so that the picker can say why. */
+export function isLoaderSelectable(
+  gameType: GameType,
+  modded: ModdedVersions,
+  minecraftVersion: string | undefined,
+): boolean {
+  if (getGameTypeFamily(gameType) === 'vanilla') return true;
+  const data = modded.get(gameType);
+  if (data?.unavailable) return true;
+  if (data && minecraftVersion) return supports(modded, gameType, minecraftVersion);
+  return !isHiddenUntilPicked(gameType);
+}
+
+/** The buttons of a picker. The selected loader stays among them whatever it supports. */
+export function loaderButtonsFor(
+  options: readonly LoaderOption[],
+  modded: ModdedVersions,
+  minecraftVersion: string | undefined,
+  selected: GameType,
+): LoaderOption[] {
+  const member = fabricFamilyMemberFor(modded, minecraftVersion);
+  const memberOption = options.find(({ id }) => id === member);
+  return options
+    .filter(({ id }) => id === 'fabric' || !isFabricFamily(id))
+    .map((option) => (option.id === 'fabric' && memberOption) || option)
+    .filter(({ id }) => id === selected || isLoaderSelectable(id, modded, minecraftVersion));
+}
+
+function supports(modded: ModdedVersions, gameType: GameType, minecraftVersion: string): boolean {
+  return modded.get(gameType)?.supportedVersions.includes(minecraftVersion) ?? false;
+}
