@@ -77,7 +77,7 @@ export class JoinServerDialogStore {
     });
     if (answer.instanceId === null) return answer.reason;
     this.#pendingJoin = { instanceId: answer.instanceId, server };
-    downloadsStore.setInstanceDownloadName(answer.instanceId, name, iconUrl);
+    void downloadsStore.nameStartedDownload(answer.instanceId, name, iconUrl);
     this.close();
     return undefined;
   }
