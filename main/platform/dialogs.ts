@@ -4,9 +4,9 @@ import { createLogger } from '../core/log.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Page } from './browser/page.ts';
 import { splitDefaultPath, type FileDialogRequest, type ShowFileDialog } from './file-dialogs.ts';
-import { messagePage } from './message-page.ts';
+import { MESSAGE_SCRIPT, messagePage } from './message-page.ts';
 import type { PageServer } from './page-server.ts';
-import type { Dialogs } from './platform.ts';
+import type { Dialogs, PlatformWindow } from './platform.ts';
 
 const log = createLogger('Dialogs');
 
@@ -52,7 +52,10 @@ export class DesktopDialogs implements Dialogs {
   }
 
   /** Closing the box presses the last button. */
-  async message(options: Parameters<Dialogs['message']>[0]): Promise<number> {
+  async message(
+    options: Parameters<Dialogs['message']>[0],
+    parent?: PlatformWindow,
+  ): Promise<number> {
     const last = options.buttons.length - 1;
     if (this.#isHeadless) {
       log.info(`Nobody can see the message "${options.message}"`);
@@ -65,7 +68,7 @@ export class DesktopDialogs implements Dialogs {
       this.#host,
       {
         address: PAGE_ORIGIN + path,
-        place: { bounds: MESSAGE_SIZE, isMaximized: false },
+        place: { bounds: { ...MESSAGE_SIZE, ...centreOf(parent) }, isMaximized: false },
         colorScheme: 'dark',
         server: this.#server,
       },
@@ -75,7 +78,9 @@ export class DesktopDialogs implements Dialogs {
           if (button) answered.resolve(Number(button));
         },
         onGone: () => answered.resolve(last),
-        onReport: () => undefined,
+        onReport: ({ type }) => {
+          if (type === 'painted') page.tell('Runtime.evaluate', { expression: MESSAGE_SCRIPT });
+        },
         onPost: () => undefined,
         onPostSync: () => '',
       },
@@ -99,4 +104,14 @@ export class DesktopDialogs implements Dialogs {
       return [];
     }
   }
+}
+
+/** Where a message lies in the middle of its window. */
+function centreOf(parent: PlatformWindow | undefined): { x?: number; y?: number } {
+  if (!parent?.isVisible) return {};
+  const { x, y, width, height } = parent.getBounds();
+  return {
+    x: x + Math.round((width - MESSAGE_SIZE.width) / 2),
+    y: y + Math.round((height - MESSAGE_SIZE.height) / 2),
+  };
 }

@@ -4,15 +4,18 @@ type MessageOptions = Parameters<Dialogs['message']>[0];
 
 const MARKS: Record<MessageOptions['type'], string> = { info: 'i', warning: '!', error: '×' };
 
-/**
- * A message box as a page without scripts: its buttons lead to "#0", "#1" and so on, which tells
- * what was pressed.
- */
+/** Makes the buttons of a message page lead to "#0", "#1" and so on, which tells what was pressed. */
+export const MESSAGE_SCRIPT = `
+  document.querySelectorAll('button').forEach((button, index) => {
+    button.onclick = () => location.assign('#' + index);
+  });
+  document.querySelector('button').focus();
+  addEventListener('keydown', ({ key }) => key === 'Escape' && close());
+`;
+
+/** A message box as a page. */
 export function messagePage({ type, title, message, detail, buttons }: MessageOptions): string {
-  const links = buttons.map(
-    (label, index) =>
-      `<a href="#${index}"${index === 0 ? ' autofocus' : ''}>${escapeHtml(label)}</a>`,
-  );
+  const row = buttons.map((label) => `<button>${escapeHtml(label)}</button>`).join('');
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
@@ -28,14 +31,14 @@ export function messagePage({ type, title, message, detail, buttons }: MessageOp
   h1 { margin: 0; font-size: 15px; }
   p { margin: 8px 0 0; color: #a1a1aa; white-space: pre-wrap; }
   nav { display: flex; justify-content: flex-end; gap: 8px; padding-top: 16px; }
-  a { padding: 6px 18px; border-radius: 8px; color: inherit; background: #3f3f46; text-decoration: none; }
-  a:hover, a:focus-visible { background: #52525b; outline: none; }
+  button { padding: 6px 18px; border: 0; border-radius: 8px; font: inherit; color: inherit; background: #3f3f46; }
+  button:hover, button:focus { background: #52525b; outline: none; }
 </style>
 <main>
   <div class="mark ${type}">${MARKS[type]}</div>
   <div><h1>${escapeHtml(message)}</h1>${detail ? `<p>${escapeHtml(detail)}</p>` : ''}</div>
 </main>
-<nav>${links.join('')}</nav>
+<nav>${row}</nav>
 `;
 }
 

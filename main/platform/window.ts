@@ -197,6 +197,7 @@ export class DesktopWindow implements PlatformWindow {
         onGone: (how) => page && page === this.#page && this.#losePage(how),
       });
     } catch (error) {
+      if (this.#isDestroyed) return;
       log.error('A window could not be opened:', error);
       // Without a window nobody would see it anywhere else.
       console.error(errorMessage(error));

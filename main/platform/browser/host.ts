@@ -3,7 +3,7 @@ import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { StartError } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
-import type { BrowserConnection, BrowserEvent } from './connection.ts';
+import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './connection.ts';
 import { findBrowser } from './find.ts';
 import { BrowserProcess, type BrowserEnd } from './process.ts';
 import { prepareProfile, type Place } from './profile.ts';
@@ -19,6 +19,7 @@ const OPEN_TIMEOUT_MS = 30_000;
 /** A browser that is about to end can still hold the profile; a new one then ends at once. */
 const START_ATTEMPTS = 20;
 const START_RETRY_MS = 250;
+const ASK_PATIENCE_MS = 3_000;
 
 /** Scripts of this world see the page, and the page doesn't see them. */
 export const OWN_WORLD = 'tarnwick';
@@ -84,6 +85,8 @@ export class BrowserHost {
   #file: string | undefined;
   #browser: BrowserProcess | undefined;
   #isEnding = false;
+  #isClosed = false;
+  readonly #started = Promise.withResolvers<void>();
   /** Pages open one after another, so that a new window is known to be the awaited one. */
   #turn: Promise<unknown> = Promise.resolve();
   #awaited:
@@ -114,8 +117,14 @@ export class BrowserHost {
 
   /** Asks the browser what doesn't depend on a window. */
   async ask<T>(method: string): Promise<T> {
+    if (!this.isRunning) {
+      // Often the first window is about to open.
+      const patience = sleep(ASK_PATIENCE_MS, undefined, { ref: false });
+      await Promise.race([this.#started.promise, patience]);
+    }
     if (this.#browser && !this.#isEnding) return this.#browser.connection.send<T>(method);
-    // One for this question alone, with a profile of its own: windows may open meanwhile.
+    if (this.#isClosed) throw new BrowserGoneError(`${method}: the program is ending`);
+    // One for this question alone, with a profile of its own: windows may still open.
     const browser = this.#spawn(undefined);
     try {
       return await browser.connection.send<T>(method);
@@ -139,9 +148,10 @@ export class BrowserHost {
 
   /** Closes all windows; resolves when the browser has written its files and ended. */
   async close(): Promise<void> {
+    this.#isClosed = true;
     if (!this.#browser) return;
     this.#end();
-    await this.#browser?.ended;
+    await this.#browser.ended;
   }
 
   kill(): void {
@@ -167,6 +177,7 @@ export class BrowserHost {
   async #start(options: PageOptions, opened: Promise<PageSession>): Promise<PageSession> {
     for (let attempt = 1; ; attempt++) {
       await this.#browser?.ended;
+      if (this.#isClosed) throw new BrowserGoneError('The program is ending');
       prepareProfile(this.#options.profileDir, {
         secureDns: this.secureDns,
         first: { address: EMPTY_PAGE, place: options.place },
@@ -178,10 +189,12 @@ export class BrowserHost {
         this.#forget(browser, end);
         return end;
       });
+      this.#started.resolve();
       this.#options.onStart(browser.connection);
       const outcome = await Promise.race([opened, ended]);
       if (outcome instanceof PageSession) return outcome;
-      if (outcome.hasCrashed || attempt === START_ATTEMPTS) {
+      const isTaken = !outcome.hasCrashed || outcome.output.includes('ProcessSingleton');
+      if (!isTaken || attempt === START_ATTEMPTS) {
         const reason = outcome.output.split('\n').at(-1) || 'it ended at once';
         throw new StartError(`The browser ${this.file} could not be started: ${reason}`);
       }
@@ -214,7 +227,6 @@ export class BrowserHost {
   }
 
   #receive(connection: BrowserConnection, { method, params, sessionId }: BrowserEvent): void {
-    if (process.env.DBG) console.error(method, JSON.stringify(params).slice(0, 300));
     if (sessionId !== undefined) {
       this.#pages.get(sessionId)?.options.onEvent(method, params);
     } else if (method === 'Target.attachedToTarget') {

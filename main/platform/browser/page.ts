@@ -10,6 +10,8 @@ import type { Place } from './profile.ts';
 
 const log = createLogger('Windows/Page');
 
+const FORBIDDEN = 403;
+
 export interface PageEvents {
   onReport(report: PageReport): void;
   onPost(text: string): void;
@@ -234,7 +236,13 @@ export class Page {
       return;
     }
     const { status, headers, body } = await this.#respond(request, resourceType);
-    if (resourceType !== 'Document') await this.#isPrepared;
+    if (resourceType !== 'Document') {
+      await this.#isPrepared;
+    } else if (status === FORBIDDEN) {
+      // The page stays where it is.
+      this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      return;
+    }
     const allHeaders = { 'x-content-type-options': 'nosniff', ...headers };
     this.#session.tell('Fetch.fulfillRequest', {
       requestId,
