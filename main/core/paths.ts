@@ -56,6 +56,10 @@ export const DATA_DIR = storedDataDir() ?? DEFAULT_DATA_DIR;
 
 export const INSTANCES_FILE = path.join(DATA_DIR, 'instances.json');
 export const INSTANCES_DIR = path.join(DATA_DIR, 'instances');
+/** Recently played worlds and servers. */
+export const QUICKPLAY_FILE = path.join(DATA_DIR, 'quick_play.json');
+/** Where games note what is played in them. */
+export const QUICKPLAY_RUNS_DIR = path.join(DATA_DIR, 'quickplay', 'java');
 export const PLAYTIME_FILE = path.join(DATA_DIR, 'playtime-sessions.json');
 export const MANIFESTS_DIR = path.join(DATA_DIR, 'manifests');
 /** What lies in the content folders of each instance. */

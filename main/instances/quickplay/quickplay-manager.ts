@@ -1,0 +1,219 @@
+import { rm } from 'node:fs/promises';
+import type {
+  QuickplayChanges,
+  QuickplayEntry,
+  QuickplayType,
+} from '../../../bridge/records/quickplay.ts';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { createLogger } from '../../core/log.ts';
+import { QUICKPLAY_FILE, QUICKPLAY_RUNS_DIR } from '../../core/paths.ts';
+import { getAccountManager, getGameRunner } from '../../core/registry.ts';
+import { service } from '../../core/service.ts';
+import { readQuickplayFile, writeQuickplayFile, type QuickplayLists } from './quickplay-file.ts';
+import { beginQuickplayRun, collectQuickplayRuns, type QuickplayRun } from './quickplay-runs.ts';
+
+const log = createLogger('Quickplay');
+
+const MAX_ENTRIES = 8;
+
+type UpdateListener = (accountKey: string, entries: QuickplayEntry[]) => void;
+
+/** Names an entry: with a `configId`, null included, that of an instance, else any of the type. */
+export interface EntryName {
+  id: string;
+  type: QuickplayType;
+  configId?: string | null | undefined;
+}
+
+export interface QuickplayManagerOptions {
+  file: string;
+  runsDir: string;
+  /** Whether the game of an instance runs or is about to. */
+  isPlaying: (instanceId: string) => boolean;
+  clock?: Clock;
+}
+
+/** Keeps for each account the worlds and servers that were played recently. */
+export class QuickplayManager {
+  readonly #options: QuickplayManagerOptions;
+  readonly #clock: Clock;
+  readonly #listeners = new Set<UpdateListener>();
+  #lists: QuickplayLists = new Map();
+  #isInitialized = false;
+
+  constructor(options: QuickplayManagerOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+  }
+
+  /** Reads the lists, once. */
+  initialize(): void {
+    if (this.#isInitialized) return;
+    this.#isInitialized = true;
+    this.#lists = readQuickplayFile(this.#options.file);
+  }
+
+  onUpdate(listener: UpdateListener): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /** The pinned ones in their order, then the others, the latest first. */
+  getInstances(accountKey: string): QuickplayEntry[] {
+    return (this.#lists.get(accountKey) ?? []).toSorted((a, b) => {
+      if (a.pinned !== b.pinned) return a.pinned ? -1 : 1;
+      if (a.pinned) return (a.pinnedIndex ?? 0) - (b.pinnedIndex ?? 0);
+      return b.epochLastPlayedTimeMs - a.epochLastPlayedTimeMs;
+    });
+  }
+
+  /** Something was played just now. */
+  addOrUpdateInstance(accountKey: string, run: Omit<QuickplayRun, 'configId'> & EntryName): void {
+    const { id, name, type, configId, gamemode = 'survival' } = run;
+    const played = { type, epochLastPlayedTimeMs: this.#clock.now() };
+    const game = { gamemode, type };
+    const entries = this.#lists.get(accountKey) ?? [];
+    this.#lists.set(accountKey, entries);
+    const entry = findEntry(entries, run);
+    if (entry) {
+      Object.assign(entry, played, name && { name });
+      if (configId !== undefined) entry.javaInstance = { configId, game };
+      else if (entry.javaInstance) entry.javaInstance.game = game;
+    } else {
+      const javaInstance = { configId: configId ?? null, game };
+      entries.push({
+        id,
+        name: name || id,
+        ...played,
+        source: 'Java',
+        pinned: false,
+        javaInstance,
+      });
+      this.#lists.set(accountKey, withinLimit(entries));
+    }
+    this.#saveAndTell(accountKey);
+  }
+
+  removeInstance(accountKey: string, name: EntryName): void {
+    this.#change(accountKey, name, (entry, entries) => entries.splice(entries.indexOf(entry), 1));
+  }
+
+  /** A pinned one goes behind those that are pinned already. */
+  setPinned(accountKey: string, name: EntryName, pinned: boolean): void {
+    this.#change(accountKey, name, (entry, entries) => {
+      entry.pinned = pinned;
+      if (pinned) {
+        const taken = entries.filter((each) => each.pinned).map((each) => each.pinnedIndex ?? 0);
+        entry.pinnedIndex = 1 + Math.max(...taken);
+      } else {
+        delete entry.pinnedIndex;
+      }
+    });
+  }
+
+  updateInstance(accountKey: string, entryName: EntryName, changes: QuickplayChanges): void {
+    const { name, customizedIcon, letterGlyphVisible } = changes;
+    this.#change(accountKey, entryName, (entry) => {
+      if (name !== undefined) entry.name = name;
+      if (customizedIcon) entry.customizedIcon = customizedIcon;
+      else if (customizedIcon !== undefined) delete entry.customizedIcon;
+      if (letterGlyphVisible !== undefined) entry.letterGlyphVisible = letterGlyphVisible;
+    });
+  }
+
+  /** For a game that is about to start: it notes in the file what is played. */
+  async generatePerRunQuickplayFiles(instanceId: string): Promise<{ quickPlayPath: string }> {
+    const now = this.#clock.now();
+    return { quickPlayPath: await beginQuickplayRun(this.#options.runsDir, instanceId, now) };
+  }
+
+  /** Takes over what the games that have ended noted. */
+  async processCompletedQuickplayRuns(accountKey: string): Promise<void> {
+    this.initialize();
+    const { runsDir, isPlaying } = this.#options;
+    await collectQuickplayRuns(runsDir, isPlaying, (run) =>
+      this.addOrUpdateInstance(accountKey, run),
+    );
+  }
+
+  async clearAllData(): Promise<void> {
+    const { file, runsDir } = this.#options;
+    try {
+      await rm(file, { force: true });
+      await rm(runsDir, { recursive: true, force: true });
+    } catch (error) {
+      log.error('Failed to clear quickplay data:', error);
+      throw error;
+    }
+    const accountKeys = [...this.#lists.keys()];
+    this.#lists.clear();
+    for (const accountKey of accountKeys) this.#tell(accountKey);
+  }
+
+  #change(
+    accountKey: string,
+    name: EntryName,
+    change: (entry: QuickplayEntry, entries: QuickplayEntry[]) => void,
+  ): void {
+    const entries = this.#lists.get(accountKey) ?? [];
+    const entry = findEntry(entries, name);
+    if (!entry) return;
+    change(entry, entries);
+    this.#saveAndTell(accountKey);
+  }
+
+  #saveAndTell(accountKey: string): void {
+    writeQuickplayFile(this.#options.file, this.#lists);
+    this.#tell(accountKey);
+  }
+
+  #tell(accountKey: string): void {
+    const entries = this.getInstances(accountKey);
+    for (const listener of this.#listeners) listener(accountKey, entries);
+  }
+}
+
+function findEntry(
+  entries: QuickplayEntry[],
+  { id, type, configId }: EntryName,
+): QuickplayEntry | undefined {
+  return entries.find(
+    (entry) =>
+      entry.id === id &&
+      (configId === undefined
+        ? entry.type === type
+        : (entry.javaInstance?.configId ?? null) === configId),
+  );
+}
+
+/** Without the oldest of those that aren't pinned, when there are too many. */
+function withinLimit(entries: QuickplayEntry[]): QuickplayEntry[] {
+  const pinned = entries.filter((entry) => entry.pinned).length;
+  const kept = entries
+    .filter((entry) => !entry.pinned)
+    .sort((a, b) => b.epochLastPlayedTimeMs - a.epochLastPlayedTimeMs)
+    .slice(0, Math.max(0, MAX_ENTRIES - pinned));
+  return entries.filter((entry) => entry.pinned || kept.includes(entry));
+}
+
+/** Reads the lists and takes over what was played while the launcher was away. */
+export function startQuickplay(): void {
+  const quickplay = getQuickplayManager();
+  quickplay.initialize();
+  if (getAccountManager().getActiveAccount()) setImmediate(() => void readQuickplayResults());
+}
+
+/** What was played counts for the active account. */
+export function readQuickplayResults(): Promise<void> {
+  const accountKey = getAccountManager().getActiveAccount()?.uuid || 'default';
+  return getQuickplayManager().processCompletedQuickplayRuns(accountKey);
+}
+
+export const getQuickplayManager = service(
+  () =>
+    new QuickplayManager({
+      file: QUICKPLAY_FILE,
+      runsDir: QUICKPLAY_RUNS_DIR,
+      isPlaying: (instanceId) => getGameRunner().isLaunchingOrRunning(instanceId),
+    }),
+);

@@ -1,0 +1,104 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { QuickplayType } from '../../../bridge/records/quickplay.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
+import { createLogger } from '../../core/log.ts';
+import { toQuickplayType } from './quickplay-file.ts';
+
+const log = createLogger('Quickplay');
+
+const MARKER_SUFFIX = '.mcqpl';
+const RESULT_SUFFIX = '.json';
+
+/** Written for each run, beside the file in which its game notes what was played. */
+interface QuickplayRunMarker {
+  /** The instance's id. */
+  configId: string;
+  epochLastPlayedTimeMs: number;
+  quickPlayFileId: string;
+}
+
+/** What a run entered first. */
+export interface QuickplayRun {
+  id: string;
+  type: QuickplayType;
+  name?: string;
+  /** The instance's id. */
+  configId: string | null;
+  gamemode?: string;
+}
+
+/** Makes the marker of a run and answers the path that its game gets. */
+export async function beginQuickplayRun(
+  folder: string,
+  instanceId: string,
+  now: number,
+): Promise<string> {
+  const stamp = String(now);
+  const marker: QuickplayRunMarker = {
+    configId: instanceId,
+    epochLastPlayedTimeMs: now,
+    quickPlayFileId: stamp,
+  };
+  await mkdir(folder, { recursive: true });
+  await writeFile(path.join(folder, stamp + MARKER_SUFFIX), JSON.stringify(marker, null, 2));
+  return path.join(folder, stamp + RESULT_SUFFIX);
+}
+
+/**
+ * Takes in what games have noted. A marker whose game noted nothing goes too, unless that game
+ * still plays.
+ */
+export async function collectQuickplayRuns(
+  folder: string,
+  isPlaying: (instanceId: string) => boolean,
+  onRun: (run: QuickplayRun) => void,
+): Promise<void> {
+  if (!existsSync(folder)) return;
+  let names: string[];
+  try {
+    names = await readdir(folder);
+  } catch (error) {
+    log.warn('Failed to read quickplay directory:', error);
+    return;
+  }
+  const results = new Set(names.filter((name) => name.endsWith(RESULT_SUFFIX)));
+  for (const name of names.filter((each) => each.endsWith(MARKER_SUFFIX)).sort()) {
+    const stamp = name.slice(0, -MARKER_SUFFIX.length);
+    const marker = path.join(folder, name);
+    const result = path.join(folder, stamp + RESULT_SUFFIX);
+    try {
+      if (results.has(stamp + RESULT_SUFFIX)) {
+        const run = await readRun(marker, result);
+        if (run) onRun(run);
+        await Promise.all([rm(marker, { force: true }), rm(result, { force: true })]);
+        log.info(`Processed completed run: ${stamp}`);
+      } else if (!isPlaying(await instanceOf(marker).catch(() => ''))) {
+        await rm(marker, { force: true });
+      }
+    } catch (error) {
+      log.warn(`Failed to process quickplay run ${stamp}:`, error);
+    }
+  }
+}
+
+async function readRun(marker: string, result: string): Promise<QuickplayRun | undefined> {
+  const configId = await instanceOf(marker);
+  const worlds: unknown = JSON.parse(await readFile(result, 'utf8'));
+  const first: unknown = Array.isArray(worlds) ? worlds[0] : undefined;
+  if (!isJsonObject(first) || typeof first.id !== 'string') return undefined;
+  const { id, name, type, gamemode } = first;
+  return {
+    id,
+    type: toQuickplayType(String(type).toLowerCase()) ?? 'singleplayer',
+    configId: configId || null,
+    ...(typeof name === 'string' && { name }),
+    ...(typeof gamemode === 'string' && { gamemode }),
+  };
+}
+
+async function instanceOf(marker: string): Promise<string> {
+  const { configId } = JSON.parse(await readFile(marker, 'utf8')) as Partial<QuickplayRunMarker>;
+  return typeof configId === 'string' ? configId : '';
+}

@@ -1,0 +1,165 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
+import { QuickplayManager } from './quickplay-manager.ts';
+import { readWorldIcon } from './world-icon.ts';
+
+let folder: string;
+let clock: ManualClock;
+let playing: string[];
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'quickplay-'));
+  clock = new ManualClock();
+  playing = [];
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const file = () => path.join(folder, 'quick_play.json');
+const runsDir = () => path.join(folder, 'runs');
+
+function open(): QuickplayManager {
+  const manager = new QuickplayManager({
+    file: file(),
+    runsDir: runsDir(),
+    isPlaying: (id) => playing.includes(id),
+    clock,
+  });
+  manager.initialize();
+  return manager;
+}
+
+const ids = (manager: QuickplayManager) => manager.getInstances('me').map(({ id }) => id);
+
+function play(manager: QuickplayManager, id: string, configId = 'one'): void {
+  clock.advance(1);
+  manager.addOrUpdateInstance('me', { id, type: 'singleplayer', configId });
+}
+
+describe('the list', () => {
+  test('keeps eight, the pinned ones first, and survives a restart', () => {
+    const manager = open();
+    const told: string[][] = [];
+    manager.onUpdate((_account, entries) => told.push(entries.map(({ id }) => id)));
+    for (const id of ['a', 'b', 'c']) play(manager, id);
+    for (const id of ['a', 'b']) manager.setPinned('me', { id, type: 'singleplayer' }, true);
+    // Once more: behind the other.
+    manager.setPinned('me', { id: 'a', type: 'singleplayer' }, false);
+    manager.setPinned('me', { id: 'a', type: 'singleplayer' }, true);
+    for (const id of ['d', 'e', 'f', 'g', 'h', 'My World 1.20']) play(manager, id);
+
+    const expected = ['b', 'a', 'My World 1.20', 'h', 'g', 'f', 'e', 'd'];
+    expect(ids(manager)).toEqual(expected);
+    expect(told.at(-1)).toEqual(expected);
+    const again = open();
+    expect(again.getInstances('me')).toEqual(manager.getInstances('me'));
+    expect(again.getInstances('me')[0]!.pinnedIndex).toBe(2);
+    expect(again.getInstances('somebody else')).toEqual([]);
+  });
+
+  test('tells the same world in two instances apart', () => {
+    const manager = open();
+    for (const configId of ['one', 'two', 'one']) play(manager, 'world', configId);
+    expect(ids(manager)).toEqual(['world', 'world']);
+    manager.removeInstance('me', { id: 'world', type: 'realms', configId: 'two' });
+    const left = manager.getInstances('me').map((entry) => entry.javaInstance?.configId);
+    expect(left).toEqual(['one']);
+  });
+
+  test('takes changes; an empty icon removes it', () => {
+    const manager = open();
+    play(manager, 'world');
+    const entry = { id: 'world', type: 'singleplayer' } as const;
+    manager.updateInstance('me', entry, { name: 'Home', customizedIcon: 'data:' });
+    manager.updateInstance('me', entry, { customizedIcon: '', letterGlyphVisible: true });
+    const [changed] = manager.getInstances('me');
+    expect(changed).toMatchObject({ name: 'Home', letterGlyphVisible: true });
+    expect(changed).not.toHaveProperty('customizedIcon');
+  });
+
+  test('guesses the type of old entries only', () => {
+    const entry = { name: '', epochLastPlayedTimeMs: 1, source: 'Java' };
+    const game = { gamemode: 'survival', type: 'singleplayer' };
+    const entries = [
+      { ...entry, id: 'mc.example' },
+      { ...entry, id: 'World' },
+      { ...entry, id: 'World 1.20', javaInstance: { configId: null, game } },
+    ];
+    writeFileSync(file(), JSON.stringify({ version: 2, quickPlayData: { me: entries } }));
+    const types = open()
+      .getInstances('me')
+      .map(({ type }) => type);
+    expect(types).toEqual(['multiplayer', 'singleplayer', 'singleplayer']);
+  });
+
+  test.each(['{', '{"version":1,"quickPlayData":{}}', '{"version":2,"quickPlayData":{"me":[{}]}}'])(
+    'starts empty from %s',
+    (text) => {
+      writeFileSync(file(), text);
+      const manager = open();
+      expect(ids(manager)).toEqual([]);
+      play(manager, 'world');
+      expect(ids(open())).toEqual(['world']);
+    },
+  );
+});
+
+describe('runs of games', () => {
+  async function run(manager: QuickplayManager, instanceId: string, result?: string) {
+    clock.advance(1);
+    const { quickPlayPath } = await manager.generatePerRunQuickplayFiles(instanceId);
+    if (result !== undefined) writeFileSync(quickPlayPath, result);
+  }
+
+  test('are taken over with what they entered first; those that go on stay', async () => {
+    const manager = open();
+    const server = { type: 'MULTIPLAYER', id: 'mc.example', name: 'Example', gamemode: 'creative' };
+    await run(manager, 'one', JSON.stringify([server, { id: 'later' }]));
+    await run(manager, 'one', '[]');
+    await run(manager, 'ended');
+    await run(manager, 'two');
+    await run(manager, 'two', 'half of a fi');
+    playing = ['two'];
+    await manager.processCompletedQuickplayRuns('me');
+
+    expect(manager.getInstances('me')).toMatchObject([
+      {
+        id: 'mc.example',
+        name: 'Example',
+        type: 'multiplayer',
+        javaInstance: { configId: 'one', game: { gamemode: 'creative' } },
+      },
+    ]);
+    const start = clock.now();
+    const left = [`${start - 1}.mcqpl`, `${start}.json`, `${start}.mcqpl`];
+    expect((await readdir(runsDir())).sort()).toEqual(left);
+  });
+
+  test('are forgotten with everything else', async () => {
+    const manager = open();
+    const told: string[] = [];
+    await run(manager, 'one');
+    play(manager, 'world');
+    manager.onUpdate((account, entries) => told.push(`${account}: ${entries.length}`));
+    await manager.clearAllData();
+    expect(told).toEqual(['me: 0']);
+    expect([file(), runsDir()].filter((each) => existsSync(each))).toEqual([]);
+    await manager.processCompletedQuickplayRuns('me');
+  });
+});
+
+test('the picture of a world comes from its instance only', async () => {
+  const instance = { directory: path.join(folder, 'one') } as InstanceRecord;
+  mkdirSync(path.join(folder, 'one/saves/World'), { recursive: true });
+  mkdirSync(path.join(folder, 'two'));
+  for (const icon of ['one/saves/World/icon.png', 'two/icon.png']) {
+    writeFileSync(path.join(folder, icon), 'png');
+  }
+  expect(await readWorldIcon(instance, 'World')).toBe('data:image/png;base64,cG5n');
+  expect(await readWorldIcon(instance, '../../../two')).toBeNull();
+  expect(await readWorldIcon(instance, 'None')).toBeNull();
+});

@@ -1,0 +1,62 @@
+import { API } from '../../../bridge/api.ts';
+import type { QuickplayType } from '../../../bridge/records/quickplay.ts';
+import { broadcastToWindows, serve } from '../../core/bridge.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getAccountManager, getInstanceManager } from '../../core/registry.ts';
+import { toQuickplayType } from './quickplay-file.ts';
+import { getQuickplayManager } from './quickplay-manager.ts';
+import { readWorldIcon } from './world-icon.ts';
+
+const log = createLogger('Quickplay');
+
+export function registerQuickplayIpc(): void {
+  const quickplay = getQuickplayManager();
+  quickplay.onUpdate((_accountKey, entries) => broadcastToWindows('quickplay:updated', entries));
+
+  const activeAccountKey = (): string => {
+    const uuid = getAccountManager().getActiveAccount()?.uuid;
+    if (!uuid) throw new Error('No active account');
+    quickplay.initialize();
+    return uuid;
+  };
+  serve(API.quickplay, {
+    getInstances() {
+      try {
+        return quickplay.getInstances(activeAccountKey());
+      } catch (error) {
+        log.debug('No quickplay entries:', errorMessage(error));
+        return [];
+      }
+    },
+    removeInstance(id, type, configId) {
+      checkType(type);
+      quickplay.removeInstance(activeAccountKey(), { id, type, configId });
+    },
+    setPinned(id, type, pinned, configId) {
+      checkType(type);
+      quickplay.setPinned(activeAccountKey(), { id, type, configId }, pinned);
+    },
+    updateInstance(id, type, changes, configId) {
+      checkType(type);
+      quickplay.updateInstance(activeAccountKey(), { id, type, configId }, changes);
+    },
+    getWorldIcon(instanceId, folderName) {
+      const instance = getInstanceManager().getInstance(instanceId);
+      return instance && folderName ? readWorldIcon(instance, folderName) : null;
+    },
+    async clearAllData() {
+      try {
+        await quickplay.clearAllData();
+        return { success: true };
+      } catch (error) {
+        return { success: false, error: errorMessage(error) || 'Unknown error' };
+      }
+    },
+  });
+}
+
+/** The page promises it, but a wrong one would make an entry that nothing can read. */
+export function checkType(type: QuickplayType): void {
+  if (!toQuickplayType(type)) throw new Error(`Invalid quickplay type: ${type}`);
+}

@@ -1,0 +1,23 @@
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorCode } from '../../core/errors.ts';
+import { isInsidePath } from '../../core/files/safe-paths.ts';
+import { createLogger } from '../../core/log.ts';
+
+const log = createLogger('Quickplay');
+
+/** The picture of a world as a data address; null when it has none. */
+export async function readWorldIcon(
+  { directory }: InstanceRecord,
+  worldName: string,
+): Promise<string | null> {
+  const icon = path.resolve(directory, 'saves', worldName, 'icon.png');
+  if (!isInsidePath(icon, directory)) return null;
+  try {
+    return `data:image/png;base64,${await readFile(icon, 'base64')}`;
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') log.warn(`Failed to read ${icon}:`, error);
+    return null;
+  }
+}
