@@ -87,6 +87,8 @@ export interface WindowEvents {
   /** The user asks to close the window. It closes unless a listener calls `prevent`. */
   closeRequested: (event: { prevent(): void }) => void;
   closed: () => void;
+  /** It was hidden before. */
+  shown: () => void;
   resized: () => void;
   moved: () => void;
   focused: () => void;

@@ -140,7 +140,10 @@ export class RecordingWindow implements PlatformWindow {
   }
 
   show(options = { focus: true }): void {
-    this.isVisible = true;
+    if (!this.isVisible) {
+      this.isVisible = true;
+      this.#events.emit('shown');
+    }
     if (options.focus) this.focus();
   }
 

@@ -96,6 +96,7 @@ export class DesktopWindow implements PlatformWindow {
       return;
     }
     this.#isVisible = true;
+    this.#events.emit('shown');
     void this.#open();
   }
 
