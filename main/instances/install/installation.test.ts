@@ -1,0 +1,268 @@
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import type {
+  InstallationFailed,
+  InstallationProgress,
+} from '../../../bridge/records/installation.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
+import { openPage } from '../../../tests/page.ts';
+import { startServices, type Services } from '../../../tests/services/all.ts';
+import { runDataDirStartup } from '../../core/data-dir.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import {
+  ASSETS_DIR,
+  DATA_DIR,
+  INSTANCES_DIR,
+  LIBRARIES_DIR,
+  VERSIONS_DIR,
+} from '../../core/paths.ts';
+import {
+  registerGameRunner,
+  registerInstallationManager,
+  registerInstanceManager,
+} from '../../core/registry.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { RecordingPlatform, type RecordingWindow } from '../../platform/recording.ts';
+import { createInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
+import { registerRecordRequests } from '../records/requests.ts';
+import { InstallationManager } from './installation-manager.ts';
+
+let services: Services;
+let api: Api;
+let window: RecordingWindow;
+let instances: InstanceManager;
+let installer: InstallationManager;
+let checkedAnew: (string | undefined)[];
+
+/** What the page hears, oldest first. */
+let progress: InstallationProgress[];
+let ends: (string | InstallationFailed)[];
+
+beforeAll(async () => {
+  services = await startServices();
+  replaceEndpoints(services.endpoints);
+  runDataDirStartup();
+  registerGameRunner(() => ({
+    ...gamesThatRun(() => []),
+    invalidateVerificationCache: (id) => void checkedAnew.push(id),
+  }));
+  const platform = new RecordingPlatform();
+  api = openPage(platform);
+  window = platform.windows.list()[0]!;
+  api.installation.onProgress((each) => void progress.push(each));
+  api.installation.onComplete(({ instanceId }) => void ends.push(instanceId));
+  api.installation.onError((failure) => void ends.push(failure));
+});
+afterAll(() => services.stop());
+
+beforeEach(async () => {
+  rmSync(DATA_DIR, { recursive: true, force: true });
+  services.mojang.recover();
+  services.mojang.requests.length = 0;
+  getVersionCache().clearCache();
+  [progress, ends, checkedAnew] = [[], [], []];
+  installer = new InstallationManager();
+  registerInstallationManager(() => installer);
+  instances = createInstanceManager();
+  registerInstanceManager(() => instances);
+  registerRecordRequests();
+  await instances.initialize();
+});
+
+async function create(name: string, gameVersion = '1.20.4'): Promise<string> {
+  const { versions } = await getVersionCache().getVanillaManifest();
+  const versionEntry = versions.find(({ id }) => id === gameVersion)!;
+  return (await instances.createInstance({ name, versionEntry })).id;
+}
+
+/** Waits for the job that runs or waits. */
+const ended = (id: string) => vi.waitFor(() => expect(installer.isInstalling(id)).toBe(false));
+const isComplete = (id: string) => instances.getInstance(id)?.installComplete;
+const versionOf = async (id: string) => (await instances.resolveInstanceVersion(id))!;
+const clientJar = path.join(VERSIONS_DIR, '1.20.4', '1.20.4.jar');
+
+describe('an installation', () => {
+  it('brings all files of a version, and tells how far it is', async () => {
+    const id = await create('Test');
+    expect(isComplete(id)).toBe(false);
+    await ended(id);
+    expect(ends).toEqual([id]);
+    expect(isComplete(id)).toBe(true);
+    expect(existsSync(clientJar)).toBe(true);
+    expect(readdirSync(path.join(ASSETS_DIR, 'objects'))).toHaveLength(3);
+    expect(readdirSync(path.join(ASSETS_DIR, 'log_configs'))).toHaveLength(1);
+    expect(existsSync(path.join(INSTANCES_DIR, id, 'natives'))).toBe(true);
+    expect(checkedAnew).toEqual(['1.20.4']);
+
+    expect(progress.slice(0, 2)).toMatchObject([
+      { phase: 'queued', queuePosition: 1, instanceName: 'Test' },
+      { phase: 'preparing' },
+    ]);
+    const overall = progress.map(({ overallPercentage }) => overallPercentage);
+    expect(overall).toEqual(overall.toSorted((a, b) => a - b));
+    expect(overall.at(-1)).toBe(100);
+    expect(window.progress).toBe(-1);
+  });
+
+  it('unpacks the natives of an old version', async () => {
+    const id = await create('Old', '1.12.2');
+    await ended(id);
+    expect(readdirSync(path.join(INSTANCES_DIR, id, 'natives')).sort()).toEqual([
+      'libtiny.so',
+      'tiny.dll',
+    ]);
+  });
+
+  it('fetches again only what is missing or wrong', async () => {
+    const id = await create('Test');
+    await ended(id);
+    const version = await versionOf(id);
+    const again = async (force = false): Promise<string[]> => {
+      services.mojang.requests.length = 0;
+      expect(await installer.installVanilla({ instanceId: id, force }, version)).toMatchObject({
+        success: true,
+        minecraftVersion: '1.20.4',
+      });
+      return services.mojang.requests.map((request) => path.basename(request.path));
+    };
+    expect(await again()).toEqual([]);
+    expect(await again(true)).toEqual([]);
+
+    writeFileSync(clientJar, 'cut short');
+    expect(await again()).toEqual(['client.jar']);
+    const objects = path.join(ASSETS_DIR, 'objects');
+    const [asset = ''] = readdirSync(objects, { recursive: true, encoding: 'utf8' }).filter(
+      (name) => /[0-9a-f]{40}$/.test(name),
+    );
+    rmSync(path.join(objects, asset));
+    expect(await again()).toEqual([path.basename(asset)]);
+    rmSync(path.join(LIBRARIES_DIR, 'com'), { recursive: true });
+    expect(await again()).toEqual(['logging-1.1.1.jar']);
+  });
+
+  it('lists the files that could not be had', async () => {
+    services.mojang.trouble('/v1/objects/1.20.4/client.jar', { status: 404 });
+    const id = await create('Test');
+    await ended(id);
+    const reasons = [{ reason: 'http', status: 404, count: 1 }];
+    expect(ends).toMatchObject([
+      {
+        instanceId: id,
+        error: 'Failed to download 1 game file(s)',
+        failure: { scope: 'game', failed: 1, reasons },
+      },
+    ]);
+    expect(ends[0]).not.toHaveProperty('installFailure');
+    expect(isComplete(id)).toBe(false);
+  });
+
+  it('asks for the Java that the player chose before it fetches anything', async () => {
+    const id = await create('Test');
+    await ended(id);
+    instances.updateInstance(id, { javaPath: ' /no/such/java ' });
+    rmSync(clientJar);
+    const result = await installer.installVanilla({ instanceId: id }, await versionOf(id));
+    expect(result).toMatchObject({
+      error:
+        'Custom Java executable not found at "/no/such/java". Please verify the path in instance settings.',
+    });
+    expect(existsSync(clientJar)).toBe(false);
+  });
+
+  it('leaves an instance playable when its repair fails', async () => {
+    const id = await create('Test');
+    await ended(id);
+    const version = await versionOf(id);
+    rmSync(clientJar);
+    services.mojang.trouble('/v1/objects', { status: 404 });
+    const repair = { instanceId: id, force: true };
+    expect(await installer.installVanilla(repair, version)).toMatchObject({ surfaced: true });
+    expect(isComplete(id)).toBe(true);
+
+    const { versions } = await getVersionCache().getVanillaManifest();
+    const versionEntry = versions.find((entry) => entry.id === '1.20.1')!;
+    await instances.changeInstanceVersion(id, { versionEntry });
+    await ended(id);
+    expect(isComplete(id)).toBe(false);
+  });
+});
+
+describe('the queue', () => {
+  it('runs one job after the other and says who waits', async () => {
+    services.mojang.trouble('/v1/objects', { delayMs: 20 });
+    const ids = [await create('A'), await create('B', '1.20.1'), await create('C', '1.12.2')];
+    expect(installer.getAllJobs().map(({ id, phase }) => [id, phase === 'queued'])).toEqual([
+      ['b', true],
+      ['c', true],
+      ['a', false],
+    ]);
+    await Promise.all(ids.map(ended));
+    expect(ends).toEqual(ids);
+    const positions = progress
+      .filter(({ queuePosition }) => queuePosition !== undefined)
+      .map(({ instanceId, queuePosition }) => instanceId + queuePosition);
+    expect(positions).toEqual(['a1', 'b1', 'b1', 'c2', 'c1']);
+  });
+
+  it('gives everybody who asks for an instance the same result', async () => {
+    const id = await create('A');
+    const version = await versionOf(id);
+    const target = { instanceId: id };
+    const results = await Promise.all([
+      installer.installVanilla(target, version),
+      installer.installVanilla(target, { ...version, id: 'another' }),
+    ]);
+    expect(results[0]).toBe(results[1]);
+    expect(ends).toEqual([id]);
+  });
+
+  it('drops a job that waits, without touching the taskbar', async () => {
+    services.mojang.trouble('/v1/objects', { delayMs: 50 });
+    const [a, b, c] = [await create('A'), await create('B', '1.20.1'), await create('C', '1.12.2')];
+    const bResult = installer.installVanilla({ instanceId: b }, {} as ResolvedVersion);
+    progress = [];
+    window.progress = 0.5;
+    expect(installer.cancel(b)).toBe(true);
+    expect(window.progress).toBe(0.5);
+    expect(progress).toMatchObject([
+      { instanceId: b, phase: 'cancelled', queuePosition: 0 },
+      { instanceId: c, queuePosition: 1 },
+    ]);
+    const cancelled = { success: false, instanceId: b, error: 'Installation cancelled' };
+    expect(await bResult).toEqual(cancelled);
+    await Promise.all([a, c].map(ended));
+    expect(ends).toEqual([a, c]);
+    expect(installer.cancel(b)).toBe(false);
+  });
+
+  it('ends a running job as cancelled, whatever breaks, and reports nothing after that', async () => {
+    services.mojang.trouble('/v1/objects', 'hang');
+    const id = await create('A');
+    await vi.waitFor(() => expect(services.mojang.requestsTo('/v1/objects')).not.toEqual([]));
+    progress = [];
+    await installer.cancelAndWait(id);
+    expect(ends).toMatchObject([
+      { error: 'Installation cancelled', installFailure: { reason: 'cancelled' } },
+    ]);
+    expect(progress).toEqual([]);
+    expect(window.progress).toBe(-1);
+    expect(isComplete(id)).toBe(false);
+  });
+
+  it('lets an instance be deleted while it is installed', async () => {
+    services.mojang.trouble('/v1/objects', { delayMs: 50 });
+    const id = await create('A');
+    expect(await api.instances.delete(id)).toEqual({ success: true });
+    expect(existsSync(path.join(INSTANCES_DIR, id))).toBe(false);
+    expect(installer.getAllJobs()).toEqual([]);
+  });
+
+  it.each(['', '..', 'a/b', 'nobody'])('does nothing for "%s"', async (instanceId) => {
+    const result = await installer.installVanilla({ instanceId }, {} as ResolvedVersion);
+    expect(result).toEqual({ success: false, instanceId, error: 'Instance not found' });
+    expect([...progress, ...ends]).toEqual([]);
+  });
+});
