@@ -331,7 +331,7 @@ export const API = {
     exportTarnpack: request<(id: string, options: TarnpackExportOptions) => ExportResult>(
       'instances:export-tarnpack',
     ),
-    /** A free id for the name; nothing is reserved. */
+    /** An id for the name that nobody else gets; nothing is made yet. */
     allocateId: request<(name: string) => string>('instances:allocate-id'),
     delete: request<(id: string, deleteData?: boolean) => InstanceResult>('instances:delete', [
       undefined,

@@ -29,6 +29,7 @@ import { RecordingPlatform, type RecordingWindow } from '../../platform/recordin
 import { createInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
 import { registerRecordRequests } from '../records/requests.ts';
 import { InstallationManager } from './installation-manager.ts';
+import { registerInstallationRequests } from './requests.ts';
 
 let services: Services;
 let api: Api;
@@ -69,6 +70,7 @@ beforeEach(async () => {
   instances = createInstanceManager();
   registerInstanceManager(() => instances);
   registerRecordRequests();
+  registerInstallationRequests();
   await instances.initialize();
 });
 
@@ -194,7 +196,9 @@ describe('the queue', () => {
   it('runs one job after the other and says who waits', async () => {
     services.mojang.trouble('/v1/objects', { delayMs: 20 });
     const ids = [await create('A'), await create('B', '1.20.1'), await create('C', '1.12.2')];
-    expect(installer.getAllJobs().map(({ id, phase }) => [id, phase === 'queued'])).toEqual([
+    expect(
+      (await api.installation.getAll()).map(({ id, phase }) => [id, phase === 'queued']),
+    ).toEqual([
       ['b', true],
       ['c', true],
       ['a', false],
@@ -225,7 +229,7 @@ describe('the queue', () => {
     const bResult = installer.installVanilla({ instanceId: b }, {} as ResolvedVersion);
     progress = [];
     window.progress = 0.5;
-    expect(installer.cancel(b)).toBe(true);
+    expect(await api.installation.cancel(b)).toBe(true);
     expect(window.progress).toBe(0.5);
     expect(progress).toMatchObject([
       { instanceId: b, phase: 'cancelled', queuePosition: 0 },
