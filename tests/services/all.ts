@@ -10,6 +10,7 @@ import { startMicrosoft } from './microsoft.ts';
 import { startMojang } from './mojang.ts';
 import { startNeoForge } from './neoforge.ts';
 import { startOlvero } from './olvero.ts';
+import { PasteService } from './paste.ts';
 import { StandIn } from './server.ts';
 
 export type Services = Awaited<ReturnType<typeof startServices>>;
@@ -30,6 +31,7 @@ export async function startServices() {
     maker: await startMaker(),
     olvero: await startOlvero(),
     microsoft: await startMicrosoft(),
+    paste: await new PasteService().start(),
   };
   const all: StandIn[] = Object.values(services);
   const endpoints = endpointsOf(services.elsewhere, all);

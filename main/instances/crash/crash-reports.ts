@@ -1,0 +1,114 @@
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { ShareLogResult } from '../../../bridge/records/crash.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { isInsidePath } from '../../core/files/safe-paths.ts';
+import { createLogger } from '../../core/log.ts';
+import { service } from '../../core/service.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { crashReportsDir } from '../records/instance-folders.ts';
+import { InstanceDirectoryWatcher } from './directory-watcher.ts';
+import { activeAccountSnapshot, redactSensitive } from './redaction.ts';
+import { shareRedacted } from './share-log.ts';
+
+const log = createLogger('Game/Crash');
+
+const CRASH_REPORT_NAME = /^crash-.*\.txt$/i;
+/** More than any page should show. */
+const MAX_CONTENT_LENGTH = 524_288;
+
+/** Follows the crash reports of running games. */
+export const getCrashWatcher = service(
+  () =>
+    new InstanceDirectoryWatcher({
+      scope: 'Game/Crash',
+      resolveDir: crashReportsDir,
+      fileFilter: CRASH_REPORT_NAME,
+      snapshotExisting: true,
+      debounceMs: 3000,
+      onFile: emitCrashReport,
+    }),
+);
+
+/**
+ * Shows a crash report in the windows, without what identifies the player; answers whether it did.
+ * The path may come from the output of the game.
+ */
+export async function emitCrashReport(instance: InstanceRecord, file: string): Promise<boolean> {
+  const fullPath = path.resolve(instance.directory, file);
+  if (!isInsidePath(fullPath, crashReportsDir(instance))) {
+    log.warn(`Ignoring crash path outside crash-reports dir: ${fullPath}`);
+    return false;
+  }
+  const filename = path.basename(fullPath);
+  if (!CRASH_REPORT_NAME.test(filename)) {
+    log.debug(`Ignoring non-crash filename: ${filename}`);
+    return false;
+  }
+  let text: string;
+  try {
+    text = await readFile(fullPath, 'utf8');
+  } catch (error) {
+    log.warn(`Failed to read ${fullPath}:`, error);
+    return false;
+  }
+  log.info(`Emitting crash for ${instance.id}: ${filename}`);
+  broadcastToWindows('crash:report-detected', {
+    instanceId: instance.id,
+    instanceName: instance.name,
+    filename,
+    fullPath,
+    detectedAt: Date.now(),
+    content: shortened(redactSensitive(text, activeAccountSnapshot())),
+  });
+  return true;
+}
+
+/** Opens a crash report in the system's own program. */
+export async function openCrashReport(
+  instance: InstanceRecord,
+  filename: string,
+): Promise<SuccessResult> {
+  const file = crashReportPath(instance, filename);
+  if (!file) return { success: false, error: 'Invalid crash report path' };
+  try {
+    await getPlatform().shell.openPath(file);
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: errorMessage(error) || 'Failed to open crash report' };
+  }
+}
+
+/** Puts a crash report on the public paste service, without what identifies the player. */
+export async function shareCrashReport(
+  instance: InstanceRecord,
+  filename: string,
+): Promise<ShareLogResult> {
+  const file = crashReportPath(instance, filename);
+  let text = '';
+  try {
+    if (file) text = await readFile(file, 'utf8');
+  } catch (error) {
+    log.warn(`Failed to read ${file}:`, error);
+  }
+  if (text === '') return { success: false, error: 'not_found' };
+  return shareRedacted(text, `${instance.id}/${filename}`);
+}
+
+/** Undefined for a name that stands for no file of the instance's crash reports. */
+function crashReportPath(instance: InstanceRecord, filename: string): string | undefined {
+  const folder = crashReportsDir(instance);
+  const file = path.resolve(folder, path.basename(filename));
+  if (isInsidePath(file, folder)) return file;
+  log.warn(`Ignoring crash path outside crash-reports dir: ${file}`);
+  return undefined;
+}
+
+function shortened(text: string): string {
+  const excess = text.length - MAX_CONTENT_LENGTH;
+  if (excess <= 0) return text;
+  return `${text.slice(0, MAX_CONTENT_LENGTH)}\n\n[... truncated ${excess} chars]`;
+}

@@ -1,0 +1,179 @@
+import {
+  copyFileSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { CrashFinding } from '../../../bridge/records/crash.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { buildCrashContext, extractGlRenderer, type GraphicsCards } from './crash-context.ts';
+import { evaluateCrashRules } from './crash-rules.ts';
+import { hasEarlyDisplayFailure } from './early-display.ts';
+
+const LAUNCHED_AT = Date.UTC(2026, 0, 3, 20, 14);
+
+let directory: string;
+beforeEach(() => {
+  directory = mkdtempSync(path.join(tmpdir(), 'crash-'));
+});
+afterEach(() => rmSync(directory, { recursive: true }));
+
+const fixture = (name: string): string => path.join(import.meta.dirname, 'fixtures', `${name}.txt`);
+
+/** Leaves a file of a dying Java machine, as long after the launch as told. */
+function leaveHsErr(name: string, seconds = 11): void {
+  const file = path.join(directory, `hs_err_pid${14_000 + seconds}.log`);
+  copyFileSync(fixture(name), file);
+  const at = new Date(LAUNCHED_AT + seconds * 1000);
+  utimesSync(file, at, at);
+}
+
+/** A laptop with two cards; by default the game does not use the better one yet. */
+const laptop = (canEnable = true): GraphicsCards => ({
+  getGpuInfo: async () => ({
+    devices: [{ vendor: 'amd', name: 'AMD Radeon(TM) Graphics' }],
+    hasDedicated: true,
+  }),
+  getGpuOffload: async () => ({}),
+  canEnableDedicatedGpu: () => canEnable,
+});
+
+async function analyse(output: string[], cards = laptop()): Promise<CrashFinding[]> {
+  const instance = { directory } as InstanceRecord;
+  return evaluateCrashRules(await buildCrashContext(instance, output, LAUNCHED_AT, cards));
+}
+
+const link = (id: string) => ({ kind: 'link', id });
+const useDedicatedGpu = { kind: 'fix', id: 'use_dedicated_gpu' };
+
+it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
+  {
+    name: 'the early window of NeoForge',
+    output: 'output-early-display',
+    findings: [
+      {
+        id: 'forge_early_display',
+        actions: [{ kind: 'fix', id: 'disable_early_window' }, link('forge_display_errors')],
+      },
+    ],
+  },
+  {
+    name: 'too little memory and no page file',
+    hsErr: 'hs-err-memory',
+    findings: [
+      { id: 'insufficient_memory', actions: [] },
+      { id: 'page_file_disabled', actions: [] },
+    ],
+  },
+  {
+    name: 'a full heap',
+    output: 'output-out-of-memory',
+    findings: [{ id: 'out_of_memory', actions: [] }],
+  },
+  {
+    name: 'the driver of AMD',
+    hsErr: 'hs-err-amd',
+    findings: [{ id: 'gpu_driver_amd', actions: [link('amd_drivers'), useDedicatedGpu] }],
+  },
+  {
+    name: 'the driver of NVIDIA, called by the window library',
+    hsErr: 'hs-err-nvidia-glfw',
+    findings: [{ id: 'gpu_driver_nvidia', actions: [link('nvidia_drivers')] }],
+  },
+  {
+    name: 'a driver that Java names one line later',
+    hsErr: 'hs-err-unnamed',
+    findings: [
+      { id: 'gpu_driver_intel_legacy', actions: [link('intel_drivers'), useDedicatedGpu] },
+    ],
+  },
+  {
+    name: 'the window library on the card that the game names',
+    hsErr: 'hs-err-glfw',
+    output: 'output-intel',
+    findings: [
+      {
+        id: 'gpu_driver_generic',
+        params: { gpu: 'Intel(R) Iris(R) Xe Graphics' },
+        actions: [link('intel_drivers'), useDedicatedGpu],
+      },
+    ],
+  },
+  {
+    name: 'the window library on the only card that is known',
+    hsErr: 'hs-err-glfw',
+    output: 'output-out-of-memory',
+    findings: [
+      { id: 'out_of_memory', actions: [] },
+      {
+        id: 'gpu_driver_generic',
+        params: { gpu: 'AMD Radeon(TM) Graphics' },
+        actions: [link('amd_drivers'), useDedicatedGpu],
+      },
+    ],
+  },
+  { name: 'nothing in a crash of a mod', output: 'output-broken-mod', findings: [] },
+])('recognises $name', async ({ hsErr, output, findings }) => {
+  if (hsErr) leaveHsErr(hsErr);
+  const lines = output ? readFileSync(fixture(output), 'utf8').split('\n') : [];
+  expect(await analyse(lines)).toEqual(findings);
+});
+
+it('looks only at the newest file of this run', async () => {
+  leaveHsErr('hs-err-memory', -1);
+  writeFileSync(path.join(directory, 'hs_err_pid1.txt'), readFileSync(fixture('hs-err-memory')));
+  expect(await analyse([])).toEqual([]);
+  leaveHsErr('hs-err-memory', 1);
+  leaveHsErr('hs-err-amd', 2);
+  expect(await analyse([])).toMatchObject([{ id: 'gpu_driver_amd' }]);
+});
+
+it('does without what it cannot know', async () => {
+  const unknown: GraphicsCards = {
+    getGpuInfo: () => Promise.reject(new Error('timed out')),
+    getGpuOffload: () => Promise.reject(new Error('no /sys')),
+    canEnableDedicatedGpu: () => true,
+  };
+  leaveHsErr('hs-err-glfw');
+  expect(await analyse([], unknown)).toEqual([
+    { id: 'gpu_driver_generic', actions: [link('update_drivers')] },
+  ]);
+  // A card to which Linux can send the game is a dedicated one.
+  const offload = { ...unknown, getGpuOffload: async () => ({ target: {} }) };
+  expect((await analyse([], offload))[0]?.actions).toContainEqual(useDedicatedGpu);
+  expect((await analyse([], laptop(false)))[0]?.actions).toEqual([link('amd_drivers')]);
+});
+
+it.each([
+  [[10, 40, 55], true],
+  [[10, 40, 60], true],
+  [[10, 40, 61], false],
+  [[61, 40, 10], false],
+])('knows the early window by traces close together: lines %j', (at, isFound) => {
+  const lines = Array.from({ length: 80 }, () => '');
+  lines[at[0]!] = 'FATAL ERROR in native method: GL';
+  lines[at[1]!] = 'no context is current';
+  lines[at[2]!] = 'at net.minecraftforge.fml.earlydisplay.DisplayWindow';
+  expect(hasEarlyDisplayFailure(lines)).toBe(isFound);
+});
+
+it.each([
+  ['output-help-link', true],
+  ['output-intel', false],
+])('knows the early window by its help link: %s', (name, isFound) => {
+  expect(hasEarlyDisplayFailure([readFileSync(fixture(name), 'utf8')])).toBe(isFound);
+});
+
+it.each([
+  [["GL info: Vendor: 'X' Renderer: 'Apple M2' Version: '4.1'"], 'Apple M2'],
+  [["GL info: Renderer: 'cut off", 'GL info: llvmpipe GL version 4.5'], 'llvmpipe'],
+  [['GL info:  GL version 4.5'], undefined],
+  [[...Array<string>(1000).fill(''), 'GL info: llvmpipe GL version 4.5'], undefined],
+])('reads the card that the game names', (lines, name) => {
+  expect(extractGlRenderer(lines)).toBe(name);
+});

@@ -1,0 +1,137 @@
+import type {
+  CrashAction,
+  CrashFinding,
+  CrashFindingId,
+  CrashLinkId,
+} from '../../../bridge/records/crash.ts';
+import type { CrashContext } from './crash-context.ts';
+import { hasEarlyDisplayFailure } from './early-display.ts';
+
+interface CrashRule {
+  id: CrashFindingId;
+  /** Higher ones are tried, and reported, first. */
+  priority: number;
+  /** The rule says nothing new once one of these has matched. */
+  conflictsWith?: CrashFindingId[];
+  matches: (context: CrashContext) => boolean;
+  params?: (context: CrashContext) => CrashFinding['params'];
+  actions?: (context: CrashContext) => CrashAction[];
+}
+
+/** The OpenGL drivers of Windows, by the modules in which they crash. */
+const DRIVER_RULES: CrashRule[] = [
+  {
+    id: 'gpu_driver_amd',
+    priority: 50,
+    matches: diedIn('atio6axx.dll'),
+    actions: (context) => [link('amd_drivers'), ...dedicatedGpuOffer(context)],
+  },
+  {
+    id: 'gpu_driver_nvidia',
+    priority: 50,
+    matches: diedIn('nvoglv64.dll'),
+    actions: () => [link('nvidia_drivers')],
+  },
+  {
+    id: 'gpu_driver_intel_legacy',
+    priority: 50,
+    matches: diedIn('ig7icd64.dll', 'ig75icd64.dll'),
+    actions: (context) => [link('intel_drivers'), ...dedicatedGpuOffer(context)],
+  },
+  {
+    id: 'gpu_driver_intel_modern',
+    priority: 50,
+    matches: diedIn('igxelpicd64.dll', 'igxe2hpgicd64.dll'),
+    actions: (context) => [link('intel_drivers'), ...dedicatedGpuOffer(context)],
+  },
+];
+
+const CRASH_RULES: CrashRule[] = [
+  {
+    id: 'forge_early_display',
+    priority: 100,
+    matches: ({ logLines }) => hasEarlyDisplayFailure(logLines),
+    actions: () => [{ kind: 'fix', id: 'disable_early_window' }, link('forge_display_errors')],
+  },
+  {
+    id: 'insufficient_memory',
+    priority: 60,
+    matches: ({ hsErr }) => hsErr?.insufficientMemory ?? false,
+  },
+  {
+    id: 'page_file_disabled',
+    priority: 55,
+    matches: ({ hsErr }) => Boolean(hsErr?.insufficientMemory && hsErr.pageFileDisabled),
+  },
+  ...DRIVER_RULES,
+  {
+    id: 'gpu_driver_generic',
+    priority: 10,
+    conflictsWith: DRIVER_RULES.map(({ id }) => id),
+    matches: diedIn('glfw.dll'),
+    params: (context) => {
+      const gpu = gpuName(context);
+      return gpu ? { gpu } : undefined;
+    },
+    actions: (context) => [link(driverLink(context)), ...dedicatedGpuOffer(context)],
+  },
+  {
+    id: 'out_of_memory',
+    priority: 40,
+    matches: ({ logLines }) => logLines.some((line) => line.includes('java.lang.OutOfMemoryError')),
+  },
+];
+
+/** All reasons that are recognised, the most telling first. */
+export function evaluateCrashRules(context: CrashContext): CrashFinding[] {
+  const findings: CrashFinding[] = [];
+  const isFound = (id: CrashFindingId): boolean => findings.some((finding) => finding.id === id);
+  for (const rule of CRASH_RULES.toSorted((a, b) => b.priority - a.priority)) {
+    if (rule.conflictsWith?.some(isFound) || !rule.matches(context)) continue;
+    const params = rule.params?.(context);
+    findings.push({
+      id: rule.id,
+      ...(params && { params }),
+      actions: rule.actions?.(context) ?? [],
+    });
+  }
+  return findings;
+}
+
+function diedIn(...modules: string[]): CrashRule['matches'] {
+  return ({ hsErr }) => {
+    const frame = hsErr?.problematicFrame?.toLowerCase();
+    return frame !== undefined && modules.some((module) => frame.includes(module));
+  };
+}
+
+function link(id: CrashLinkId): CrashAction {
+  return { kind: 'link', id };
+}
+
+function dedicatedGpuOffer({ gpu, canEnableDedicatedGpu }: CrashContext): CrashAction[] {
+  const isPossible = gpu.hasDedicated && canEnableDedicatedGpu;
+  return isPossible ? [{ kind: 'fix', id: 'use_dedicated_gpu' }] : [];
+}
+
+function gpuName({ glRenderer, gpu }: CrashContext): string | undefined {
+  return glRenderer ?? gpu.devices[0]?.name;
+}
+
+function driverLink(context: CrashContext): CrashLinkId {
+  const name = gpuName(context)?.toLowerCase() ?? '';
+  const isNamed = (...words: string[]): boolean => words.some((word) => name.includes(word));
+  if (isNamed('nvidia', 'geforce')) return 'nvidia_drivers';
+  if (isNamed('amd', 'radeon', 'ati ')) return 'amd_drivers';
+  if (isNamed('intel')) return 'intel_drivers';
+  switch (context.gpu.devices[0]?.vendor) {
+    case 'nvidia':
+      return 'nvidia_drivers';
+    case 'amd':
+      return 'amd_drivers';
+    case 'intel':
+      return 'intel_drivers';
+    default:
+      return 'update_drivers';
+  }
+}

@@ -1,0 +1,129 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { FSWatcher } from 'chokidar';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { createLogger, type Logger } from '../../core/log.ts';
+
+export interface DirectoryWatcherOptions {
+  /** Of the log. */
+  scope: string;
+  resolveDir: (instance: InstanceRecord) => string;
+  fileFilter: RegExp;
+  /** Files that are there when watching starts are not reported when they are written again. */
+  snapshotExisting?: boolean;
+  /** A file that comes sooner after the one before is dropped. */
+  debounceMs?: number;
+  /** How long a new file must keep its size until it counts as complete. */
+  settleMs?: number;
+  clock?: Clock;
+  onFile: (instance: InstanceRecord, file: string) => unknown;
+}
+
+interface Watch {
+  instance: InstanceRecord;
+  folder: string;
+  ignored: Set<string>;
+  lastReportAt: number;
+  watcher?: FSWatcher;
+  /** Ends the wait for the first look at the folder. */
+  endStart?: () => void;
+}
+
+/** Reports new files in one folder of each instance that is watched. */
+export class InstanceDirectoryWatcher {
+  readonly #options: DirectoryWatcherOptions;
+  readonly #log: Logger;
+  readonly #watches = new Map<string, Watch>();
+
+  constructor(options: DirectoryWatcherOptions) {
+    this.#options = options;
+    this.#log = createLogger(options.scope);
+  }
+
+  /** Makes the folder if need be. Ends when new files are noticed. */
+  async watch(instance: InstanceRecord): Promise<void> {
+    const { id } = instance;
+    if (this.#watches.has(id)) return;
+    const folder = this.#options.resolveDir(instance);
+    const watch: Watch = { instance, folder, ignored: new Set(), lastReportAt: -Infinity };
+    this.#watches.set(id, watch);
+    try {
+      await mkdir(folder, { recursive: true });
+    } catch (error) {
+      this.#log.warn(`Failed to mkdir ${folder}, skipping watch:`, error);
+      if (this.#watches.get(id) === watch) this.#watches.delete(id);
+      return;
+    }
+    if (this.#options.snapshotExisting) watch.ignored = await this.#matchingNames(folder);
+    await this.#follow(watch);
+  }
+
+  async unwatch(instanceId: string): Promise<void> {
+    const watch = this.#watches.get(instanceId);
+    this.#watches.delete(instanceId);
+    watch?.endStart?.();
+    try {
+      await watch?.watcher?.close();
+    } catch (error) {
+      this.#log.debug(`Failed to close the watcher of instance ${instanceId}:`, error);
+    }
+  }
+
+  async disposeAll(): Promise<void> {
+    await Promise.all([...this.#watches.keys()].map((id) => this.unwatch(id)));
+  }
+
+  async #matchingNames(folder: string): Promise<Set<string>> {
+    try {
+      const names = await readdir(folder);
+      return new Set(names.filter((name) => this.#options.fileFilter.test(name)));
+    } catch {
+      // A folder that can't be listed has nothing to leave out.
+      return new Set();
+    }
+  }
+
+  async #follow(watch: Watch): Promise<void> {
+    const { instance, folder } = watch;
+    const { watch: watchFolder } = await import('chokidar');
+    // The game may have ended while the folder was looked at.
+    if (this.#watches.get(instance.id) !== watch) return;
+    const watcher = watchFolder(folder, {
+      ignoreInitial: true,
+      depth: 0,
+      awaitWriteFinish: {
+        stabilityThreshold: this.#options.settleMs ?? 500,
+        pollInterval: 100,
+      },
+    });
+    watch.watcher = watcher;
+    watcher.on('add', (file) => void this.#report(watch, file));
+    watcher.on('error', (error) =>
+      this.#log.warn(`Watcher error for instance ${instance.id}:`, error),
+    );
+    await new Promise<void>((resolve) => {
+      watch.endStart = resolve;
+      watcher.once('ready', resolve);
+    });
+    this.#log.info(`Watching ${folder} for instance ${instance.id}`);
+  }
+
+  async #report(watch: Watch, file: string): Promise<void> {
+    const { fileFilter, debounceMs = 0, clock = systemClock, onFile } = this.#options;
+    const { instance, ignored } = watch;
+    const name = path.basename(file);
+    if (!fileFilter.test(name) || ignored.has(name)) return;
+    const now = clock.now();
+    if (now - watch.lastReportAt < debounceMs) {
+      this.#log.debug(`Debounced ${name} for instance ${instance.id}`);
+      return;
+    }
+    watch.lastReportAt = now;
+    try {
+      await onFile(instance, file);
+    } catch (error) {
+      this.#log.warn(`Failed to report ${name} for instance ${instance.id}:`, error);
+    }
+  }
+}

@@ -1,0 +1,24 @@
+const HELP_LINKS = [
+  /links\.minecraftforge\.net\/\S*display-?errors/i,
+  /neoforged\.net\/meta\/displayerrors/i,
+];
+
+/** Seen close together, they tell the same as the link does. */
+const TRACES = [
+  /FATAL ERROR in native method/i,
+  /No context is current/i,
+  /fml\.earlydisplay|fmlearlydisplay@/i,
+];
+const TRACES_WITHIN_LINES = 50;
+
+/** Whether the game died of the loading window that Forge and NeoForge open early. */
+export function hasEarlyDisplayFailure(lines: string[]): boolean {
+  const lastSeen = TRACES.map(() => -Infinity);
+  return lines.some((line, at) => {
+    if (HELP_LINKS.some((link) => link.test(line))) return true;
+    TRACES.forEach((trace, i) => {
+      if (trace.test(line)) lastSeen[i] = at;
+    });
+    return at - Math.min(...lastSeen) <= TRACES_WITHIN_LINES;
+  });
+}

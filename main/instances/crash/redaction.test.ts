@@ -1,0 +1,44 @@
+import { expect, it } from 'vitest';
+import { redactSensitive, type RedactionAccount } from './redaction.ts';
+
+const machine = { userName: 'Marie', homeFolder: '/home/games' };
+const uuid = '0123456789abcdef0123456789abcdef';
+const account: RedactionAccount = {
+  username: 'Ale',
+  uuid,
+  tokens: ['eyJ.ale.first+/=', 'M.C5_marie*!'],
+};
+
+it.each<[string, string, string]>([
+  [
+    'the name of the player',
+    'ALE joined, alert',
+    '<REDACTED_USERNAME> joined, <REDACTED_USERNAME>rt',
+  ],
+  ['the user of the system', 'C:\\Users\\marie\\x', 'C:\\Users\\<REDACTED_OS_USER>\\x'],
+  ['the home folder', '/home/games/mods', '<REDACTED_HOME>/mods'],
+  ['the id without dashes', `id ${uuid.toUpperCase()}`, 'id <REDACTED_UUID>'],
+  ['the id with dashes', 'id 01234567-89ab-cdef-0123-456789abcdef.', 'id <REDACTED_UUID>.'],
+  ['the session', '(session id is token:a:b) end', '(Session ID is <REDACTED_TOKEN>) end'],
+  // A name inside a token must not save the rest of it.
+  ['tokens before names', 'eyJ.ale.first+/= M.C5_marie*!', '<REDACTED_TOKEN> <REDACTED_TOKEN>'],
+  [
+    'a token that is no longer held',
+    '--accessToken old.ale.x --uuid',
+    '--accessToken <REDACTED_TOKEN> --uuid',
+  ],
+  ['a token in a list', '[--accessToken, old, --x]', '[--accessToken, <REDACTED_TOKEN>, --x]'],
+  ['a token in quotes', '"--accessToken" "old"', '"--accessToken" "<REDACTED_TOKEN>"'],
+])('takes out %s', (_name, text, expected) => {
+  expect(redactSensitive(text, account, machine)).toBe(expected);
+});
+
+it('leaves short names, and what it put in itself', () => {
+  const al = { username: 'Al', tokens: [] };
+  expect(redactSensitive('Al is always there', al, {})).toBe('Al is always there');
+  const token = { username: 'Token', tokens: ['secret'] };
+  expect(redactSensitive('secret token', token, { userName: 'user' })).toBe(
+    '<REDACTED_TOKEN> <REDACTED_USERNAME>',
+  );
+  expect(redactSensitive('Ale of marie', undefined, machine)).toBe('Ale of <REDACTED_OS_USER>');
+});

@@ -1,0 +1,40 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { createLogger } from '../../core/log.ts';
+import { service } from '../../core/service.ts';
+import { screenshotsDir } from '../records/instance-folders.ts';
+import { InstanceDirectoryWatcher } from './directory-watcher.ts';
+
+const log = createLogger('Game/Screenshot');
+
+/** Follows the screenshots that are taken in running games. */
+export const getScreenshotWatcher = service(
+  () =>
+    new InstanceDirectoryWatcher({
+      scope: 'Game/Screenshot',
+      resolveDir: screenshotsDir,
+      fileFilter: /\.png$/i,
+      onFile: emitScreenshotAdded,
+    }),
+);
+
+export async function emitScreenshotAdded(instance: InstanceRecord, file: string): Promise<void> {
+  const name = path.basename(file);
+  let stats;
+  try {
+    stats = await stat(file);
+  } catch (error) {
+    log.debug(`Failed to stat new screenshot ${file}:`, error);
+    return;
+  }
+  log.info(`New screenshot for ${instance.id}: ${name}`);
+  broadcastToWindows('instances:screenshot-added', {
+    instanceId: instance.id,
+    name,
+    size: stats.size,
+    modifiedAt: stats.mtime.toISOString(),
+    url: `quenfall-screenshot://${instance.id}/${encodeURIComponent(name)}`,
+  });
+}
