@@ -1,7 +1,7 @@
 import '../bridge/window-api.ts';
 import { mount } from 'svelte';
 import { localeStore } from './messages/locale.svelte.ts';
-import App from './shell/App.svelte';
+import App from './shell/root/App.svelte';
 import './shell/theme/theme.css';
 
 localeStore.init();

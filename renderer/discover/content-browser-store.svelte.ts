@@ -16,6 +16,11 @@ export const CONTENT_FOLDER_TYPES = {
 
 export type ContentFolder = keyof typeof CONTENT_FOLDER_TYPES;
 
+export function folderOf(type: ContentType): ContentFolder {
+  const folders = Object.keys(CONTENT_FOLDER_TYPES) as ContentFolder[];
+  return folders.find((folder) => CONTENT_FOLDER_TYPES[folder] === type) ?? 'mods';
+}
+
 interface BrowserState {
   instanceId: string | null;
   contentType: ContentFolder;

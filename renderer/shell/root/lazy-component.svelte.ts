@@ -1,19 +1,29 @@
 import type { Component } from 'svelte';
 
+// oxlint-disable-next-line typescript/no-explicit-any -- components of one table differ in their properties
+type AnyProps = any;
+
 /** A component whose code is fetched when it is first needed: the first paint doesn't wait for it. */
-export class LazyComponent<Props extends Record<string, unknown> = Record<string, never>> {
-  readonly #load: () => Promise<{ default: Component<Props> }>;
-  #component = $state.raw<Component<Props>>();
+export class LazyComponent {
+  readonly #load: () => Promise<{ default: Component<AnyProps> }>;
+  readonly #props: () => object;
+  #component = $state.raw<Component<AnyProps>>();
   #isLoading = false;
 
-  constructor(load: () => Promise<{ default: Component<Props> }>) {
+  constructor(load: () => Promise<{ default: Component<AnyProps> }>, props: () => object) {
     this.#load = load;
+    this.#props = props;
   }
 
   /** Nothing until the code is there; whoever draws it is then drawn anew. */
-  get component(): Component<Props> | undefined {
+  get component(): Component<AnyProps> | undefined {
     this.preload();
     return this.#component;
+  }
+
+  /** Current values, for `<Shown {...lazy.props} />`. */
+  get props(): object {
+    return this.#props();
   }
 
   preload(): void {
@@ -27,4 +37,12 @@ export class LazyComponent<Props extends Record<string, unknown> = Record<string
       },
     );
   }
+}
+
+/** `props` answers the component's properties; one that needs none goes without. */
+export function lazy<Props extends object>(
+  load: () => Promise<{ default: Component<Props> }>,
+  ...[props]: Record<string, never> extends Props ? [(() => Props)?] : [() => Props]
+): LazyComponent {
+  return new LazyComponent(load, props ?? (() => ({})));
 }

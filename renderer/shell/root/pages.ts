@@ -4,22 +4,27 @@ import type {
   PageRequest,
   RouteParams,
 } from '../routing/navigation-store.svelte.ts';
-import type { LazyComponent } from './lazy-component.svelte.ts';
+import { lazy, type LazyComponent } from './lazy-component.svelte.ts';
 
 interface PageScreen {
   page: PageId;
   /** Of the page "detail": the types that this screen shows. */
   detailTypes?: readonly DetailType[];
-  /** Takes no properties: a screen reads the route and the stores itself. */
+  /** Reads its parameters from the router. */
   screen: LazyComponent;
 }
 
 /**
  * Which screen shows which page. A new screen is a line here:
  *
- *     { page: 'library', screen: new LazyComponent(() => import('../../library/LibraryPage.svelte')) },
+ *     { page: 'library', screen: lazy(() => import('../../library/LibraryPage.svelte')) },
  */
-export const PAGE_SCREENS: readonly PageScreen[] = [];
+export const PAGE_SCREENS: readonly PageScreen[] = [
+  {
+    page: 'contentbrowser',
+    screen: lazy(() => import('../../discover/ContentBrowserPage.svelte')),
+  },
+];
 
 export function screenOf(
   page: PageId | PageRequest,

@@ -1,0 +1,61 @@
+import { externalLinkStore } from '../../discover/external-link-store.svelte.ts';
+import { alertDialogStore } from '../alerts/alert-dialog-store.svelte.ts';
+import { hostsTamperStore } from '../background/hosts-tamper-store.svelte.ts';
+import { threatStore } from '../background/threat-store.svelte.ts';
+import { updaterStore } from '../background/updater-store.svelte.ts';
+import { toastStore } from '../toasts/toast-store.svelte.ts';
+import { lazy, type LazyComponent } from './lazy-component.svelte.ts';
+import { rootDialogs } from './root-dialogs.svelte.ts';
+import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';
+
+interface GlobalDialog {
+  /** The first time that this holds, the dialog is fetched and mounted; it then stays. */
+  isWanted: () => boolean;
+  dialog: LazyComponent;
+}
+
+/**
+ * Dialogs and overlays above every page of the main layout. Each shows and hides itself, by its
+ * store or by the properties given here; its layer says what it lies above. A new one is a line
+ * here.
+ */
+export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
+  {
+    isWanted: () => alertDialogStore.isOpen,
+    dialog: lazy(() => import('../overlays/AlertDialog.svelte')),
+  },
+  {
+    isWanted: () => rootDialogs.analyticsConsent,
+    dialog: lazy(
+      () => import('../overlays/AnalyticsConsentDialog.svelte'),
+      () => ({ open: rootDialogs.analyticsConsent, onChoice: chooseAnalytics }),
+    ),
+  },
+  {
+    isWanted: () => rootDialogs.performanceSuggestion,
+    dialog: lazy(
+      () => import('../overlays/PerformanceSuggestion.svelte'),
+      () => ({ open: rootDialogs.performanceSuggestion, onChoice: choosePerformanceMode }),
+    ),
+  },
+  {
+    isWanted: () => externalLinkStore.isOpen,
+    dialog: lazy(() => import('../overlays/ExternalLinkConfirm.svelte')),
+  },
+  {
+    isWanted: () => updaterStore.isDownloaded,
+    dialog: lazy(() => import('../updates/UpdateReadyDialog.svelte')),
+  },
+  {
+    isWanted: () => threatStore.isOpen,
+    dialog: lazy(() => import('../overlays/MalwareWarningDialog.svelte')),
+  },
+  {
+    isWanted: () => hostsTamperStore.isOpen,
+    dialog: lazy(() => import('../overlays/HostsTamperDialog.svelte')),
+  },
+  {
+    isWanted: () => toastStore.items.length > 0,
+    dialog: lazy(() => import('../overlays/ToastStack.svelte')),
+  },
+];

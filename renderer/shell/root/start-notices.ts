@@ -1,0 +1,38 @@
+import { m } from '../../messages/messages.ts';
+import { showAlert } from '../alerts/alert-dialog-store.svelte.ts';
+import { api } from '../api.ts';
+import { loadFirstRunCompleted, saveFirstRunCompleted } from '../preferences/storage-keys.ts';
+import { themeStore } from '../theme/theme-store.svelte.ts';
+import { rootDialogs } from './root-dialogs.svelte.ts';
+
+/** What is said and asked at a start. It waits for the main layout, whose dialogs show it. */
+export async function showStartNotices(): Promise<void> {
+  if (!loadFirstRunCompleted()) {
+    showAlert({
+      title: m.beta_notice_title(),
+      message: m.beta_notice_message(),
+      wide: true,
+      onClose: () => saveFirstRunCompleted(true),
+    });
+  }
+  try {
+    const { analyticsConsentChosen } = await api.settings.getAll();
+    if (!analyticsConsentChosen) rootDialogs.analyticsConsent = true;
+    else rootDialogs.performanceSuggestion = await themeStore.shouldSuggestPerformanceMode();
+  } catch (error) {
+    console.warn('The questions of the start wait for the next one:', error);
+  }
+}
+
+export function chooseAnalytics(allowed: boolean): void {
+  rootDialogs.analyticsConsent = false;
+  api.settings
+    .set({ disableAnalytics: !allowed, analyticsConsentChosen: true })
+    .catch((error: unknown) => console.warn('The next start asks about analytics again:', error));
+}
+
+export function choosePerformanceMode(enabled: boolean): void {
+  rootDialogs.performanceSuggestion = false;
+  themeStore.markPerformanceModeSuggested();
+  if (enabled) themeStore.setPerformanceMode(true);
+}

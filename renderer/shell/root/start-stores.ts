@@ -1,0 +1,58 @@
+import { friendsStore } from '../../accounts/friends/friends-store.svelte.ts';
+import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
+import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { installNotifier } from '../../library/downloads/install-notifier.ts';
+import { gameStore } from '../../library/games/game-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { gameReleaseNotifier } from '../background/game-release-notifier.ts';
+import { hostsTamperStore } from '../background/hosts-tamper-store.svelte.ts';
+import { migrationStatusStore } from '../background/migration-status-store.svelte.ts';
+import { threatStore } from '../background/threat-store.svelte.ts';
+import { updaterStore } from '../background/updater-store.svelte.ts';
+import { joinServerDialogStore } from '../dialogs/join-server-dialog-store.svelte.ts';
+import { featureFlagStore } from '../features/feature-flag-store.svelte.ts';
+import { featureToggleStore } from '../features/feature-toggle-store.svelte.ts';
+import { themeStore } from '../theme/theme-store.svelte.ts';
+import { showStartNotices } from './start-notices.ts';
+
+/**
+ * Sets the stores of the whole window going; the screens follow each as it gets ready. Answers the
+ * function that ends what listens to the back end.
+ */
+export function startStores(): () => void {
+  const ends = [migrationStatusStore.initialize()];
+
+  void authStore.initialize();
+  void instancesStore.initialize();
+  friendsStore.init();
+  void featureToggleStore.load();
+  void featureFlagStore.load();
+  void threatStore.initialize();
+  void hostsTamperStore.initialize();
+  themeStore.applyLowEndDefaults().catch((error: unknown) => {
+    console.warn('The look was not fitted to this machine:', error);
+  });
+  void showStartNotices();
+  void welcomeImportStore.initialize();
+
+  ends.push(
+    downloadsStore.initializeListeners(),
+    gameStore.initializeListeners(),
+    updaterStore.initialize(),
+    installNotifier.initializeListeners(),
+    joinServerDialogStore.initializeListeners(),
+    gameReleaseNotifier.start(),
+    downloadsStore.onCompletion(refreshInstance),
+    () => friendsStore.cleanup(),
+  );
+  return () => ends.forEach((end) => end());
+}
+
+/** What was known of an instance's files no longer holds. */
+function refreshInstance(instanceId: string): void {
+  gameStore.invalidateInstallation(instanceId);
+  void gameStore.checkInstallation(instanceId, { force: true });
+  void contentStore.invalidateAndRefresh(instanceId);
+}

@@ -1,0 +1,21 @@
+/** Runs one action of a screen at a time; what is pressed meanwhile does nothing. */
+export class OneAtATime {
+  #busy = $state(false);
+
+  get busy(): boolean {
+    return this.#busy;
+  }
+
+  /** The back end reports a failure as a state of its own, which the screen then shows. */
+  readonly run = async (action: () => Promise<unknown>): Promise<void> => {
+    if (this.#busy) return;
+    this.#busy = true;
+    try {
+      await action();
+    } catch (error) {
+      console.error('The updater refused:', error);
+    } finally {
+      this.#busy = false;
+    }
+  };
+}

@@ -1,0 +1,34 @@
+import type { UpdaterErrorKind, UpdaterErrorStage } from '../../../bridge/records/updater.ts';
+import { m } from '../../messages/messages.ts';
+
+export function updaterErrorTitle(stage: UpdaterErrorStage | null): string {
+  if (stage === 'install') return m.updater_error_title_install();
+  if (stage === 'download') return m.updater_error_title_download();
+  return m.updater_error_title_check();
+}
+
+/** What happened, and what trying again does. */
+export function updaterErrorBody(
+  kind: UpdaterErrorKind | null,
+  stage: UpdaterErrorStage | null,
+  version: string | null,
+): string {
+  if (kind === 'install-failed') {
+    return m.updater_error_body_install_failed({ version: version ?? '' });
+  }
+  if (stage === 'install') return m.updater_error_body_install();
+  if (stage === 'download') {
+    return kind === 'verification'
+      ? m.updater_error_body_download_mismatch()
+      : m.updater_error_body_download();
+  }
+  return kind === 'network' ? m.updater_error_body_check() : m.updater_error_generic();
+}
+
+/** One line, for places that offer their own way on. */
+export function updaterErrorMessage(kind: UpdaterErrorKind | null): string {
+  if (kind === 'network') return m.updater_error_network();
+  if (kind === 'verification') return m.updater_error_verification();
+  if (kind === 'install-failed') return m.updater_error_install_failed();
+  return m.updater_error_generic();
+}
