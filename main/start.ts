@@ -1,6 +1,7 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { registerAccountIpc } from './accounts/requests.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
+import { registerAnalyticsIpc, startAnalytics } from './core/analytics/analytics.ts';
 import { connectBridge } from './core/bridge.ts';
 import { registerDataDirIpc, runDataDirStartup } from './core/data-dir.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
@@ -8,6 +9,7 @@ import { APP_USER_MODEL_ID } from './core/endpoints.ts';
 import { errorMessage, StartError } from './core/errors.ts';
 import { createLogger } from './core/log.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
+import { registerMakerServicesIpc } from './core/maker-services/requests.ts';
 import { openNetwork } from './core/network/net-fetch.ts';
 import { secureDnsResolvers } from './core/network/secure-dns.ts';
 import { registerNotificationIpc } from './core/notifications.ts';
@@ -26,6 +28,8 @@ import { registerAppWindowIpc } from './core/windows/requests.ts';
 import { TrayManager } from './core/windows/tray.ts';
 import { registerVersionsIpc } from './gamefiles/versions/requests.ts';
 import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
+import { getCrashWatcher } from './instances/crash/crash-reports.ts';
+import { getScreenshotWatcher } from './instances/crash/screenshot-watcher.ts';
 import { registerInstanceIpc } from './instances/requests.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
@@ -57,6 +61,7 @@ const readySteps: Step[] = [
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
   { name: 'login item', run: syncLoginItemAtStartup },
   { name: 'requests of the windows', run: registerRequests },
+  { name: 'analytics', run: startAnalytics },
   { name: 'pictures of the windows', run: handleSchemes },
   { name: 'menu', run: () => platformInfo.isMacOS && buildMacAppMenu() },
   { name: 'main window', run: createMainWindow },
@@ -157,6 +162,8 @@ function registerRequests(): void {
   registerAccountIpc();
   registerVersionsIpc();
   registerInstanceIpc();
+  registerMakerServicesIpc();
+  registerAnalyticsIpc();
 }
 
 function handleSchemes(): void {
@@ -185,6 +192,8 @@ function prepareShutDown(): void {
   app.on('beforeQuit', () => {
     log.info('Application quitting, stopping all game instances');
     setQuitting();
+    void getCrashWatcher().disposeAll();
+    void getScreenshotWatcher().disposeAll();
   });
   app.on('willQuit', () => log.info('Shutting down'));
 }

@@ -82,6 +82,12 @@ const OFFLINE_TEXTS = [
   'net::ERR_EMPTY_RESPONSE',
 ].map((text) => text.toLowerCase());
 
+/** Codes of the HTTP client's own limits. */
+const CLIENT_TIMEOUTS: ReadonlySet<string | undefined> = new Set([
+  'UND_ERR_HEADERS_TIMEOUT',
+  'UND_ERR_BODY_TIMEOUT',
+]);
+
 /** Classifies what the HTTP client threw. */
 export function toFetchError(
   error: unknown,
@@ -89,8 +95,12 @@ export function toFetchError(
 ): FetchError {
   if (fired.callerAborted) return abortedByCaller(undefined, error);
   if (fired.timedOut) return new FetchError('timeout', 'Request timed out', { cause: error });
-  const kind = error instanceof Error && isConnectionFailure(error) ? 'offline' : 'unknown';
-  return new FetchError(kind, errorMessage(error), { cause: error });
+  return new FetchError(kindOf(error), errorMessage(error), { cause: error });
+}
+
+function kindOf(error: unknown): FetchErrorKind {
+  if (CLIENT_TIMEOUTS.has(errorCode(error))) return 'timeout';
+  return error instanceof Error && isConnectionFailure(error) ? 'offline' : 'unknown';
 }
 
 function isConnectionFailure(error: Error): boolean {

@@ -92,6 +92,7 @@ test.each([
   [new Error('net::ERR_NETWORK_CHANGED'), 'offline'],
   [new TypeError('Fetch failed'), 'offline'],
   [new SyntaxError('Unterminated string in JSON'), 'unknown'],
+  [Object.assign(new Error('late'), { code: 'UND_ERR_BODY_TIMEOUT' }), 'timeout'],
   [new Error('certificate has expired'), 'unknown'],
   ['a text', 'unknown'],
 ])('%s is %s', (error, kind) => {
