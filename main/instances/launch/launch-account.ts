@@ -1,7 +1,39 @@
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getAccountManager } from '../../core/registry.ts';
+import { GameRunnerError } from './launch-error.ts';
+
+const log = createLogger('Game/Launch');
 
 /** The account as one launch uses it. */
 export interface LaunchAccount extends AccountSummary {
   /** Absent for an offline account. */
   accessToken?: string | undefined;
+}
+
+/** The active account, with a token that is good for a game. */
+export async function prepareAccount(): Promise<LaunchAccount> {
+  const accounts = getAccountManager();
+  const active = accounts.getActiveAccount();
+  if (!active) {
+    throw new GameRunnerError('ACCOUNT_NOT_FOUND', 'No active account found. Please log in first.');
+  }
+  log.info(`Using account: ${active.username}`);
+  if (active.type === 'microsoft') {
+    try {
+      await accounts.ensureValidToken(active.id);
+    } catch (error) {
+      log.error('Failed to refresh the session:', errorMessage(error));
+      throw signInAgain();
+    }
+  }
+  // Signed out meanwhile, perhaps.
+  const account = accounts.getAccounts().find(({ id }) => id === active.id);
+  if (!account) throw signInAgain();
+  return { ...account, accessToken: accounts.getAccessToken(account.id) ?? undefined };
+}
+
+function signInAgain(): GameRunnerError {
+  return new GameRunnerError('ACCOUNT_NOT_FOUND', 'Authentication failed. Please log in again.');
 }

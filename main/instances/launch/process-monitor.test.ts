@@ -36,21 +36,19 @@ function batches(): string[][] {
 
 function follow(process: ChildProcess, clock?: ManualClock) {
   const lines: string[] = [];
-  const hints: string[] = [];
   const exits: number[] = [];
   const ended = Promise.withResolvers<void>();
   const monitor = new ProcessMonitor({
     instanceId: 'one',
     process,
     onLine: (line) => lines.push(line),
-    onCrashHint: (hint) => hints.push(hint),
     onExit: (code) => {
       exits.push(code);
       ended.resolve();
     },
     ...(clock && { clock }),
   });
-  return { monitor, lines, hints, exits, ended: ended.promise };
+  return { monitor, lines, exits, ended: ended.promise };
 }
 
 /** A game whose output and end come when the test says so. */
@@ -86,7 +84,6 @@ test('a game is followed to its end, with the last lines before it', async () =>
     'second',
   ]);
   expect(batches().flat()).toEqual(game.lines);
-  expect(game.hints).toEqual(['/game/crash.txt']);
   expect(game.monitor.getCrashHint()).toBe('/game/crash.txt');
   expect(game.monitor.getIsRunning()).toBe(false);
   expect(game.exits).toEqual([3]);

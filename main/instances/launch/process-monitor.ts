@@ -23,8 +23,6 @@ export interface ProcessMonitorOptions {
   instanceId: string;
   process: ChildProcess;
   onLine: (line: string) => void;
-  /** The game has named the crash report that it wrote. */
-  onCrashHint: (hint: string) => void;
   /** Once, after the last output. -1: the game could not be started, or was ended by a signal. */
   onExit: (exitCode: number) => void;
   clock?: Clock;
@@ -52,7 +50,7 @@ export class ProcessMonitor {
     process.on('error', (error) => this.#handleError(error));
   }
 
-  /** The latest one. */
+  /** The crash report that the game has named last. */
   getCrashHint(): string | undefined {
     return this.#crashHint;
   }
@@ -107,11 +105,7 @@ export class ProcessMonitor {
 
   #handleParsedLine(line: string): void {
     this.#options.onLine(line);
-    const hint = extractCrashHint(line);
-    if (hint !== undefined) {
-      this.#crashHint = hint;
-      this.#options.onCrashHint(hint);
-    }
+    this.#crashHint = extractCrashHint(line) ?? this.#crashHint;
     this.#pendingLines.push(line);
     this.#scheduleBatch();
   }

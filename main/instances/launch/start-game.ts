@@ -28,6 +28,8 @@ export function startGame(command: LaunchCommand, options: StartOptions): ChildP
     cwd: command.cwd,
     env: command.env,
     stdio: ['ignore', 'pipe', 'pipe'],
+    // What is started around the game leads a group of processes, which can be ended together.
+    detached: executable !== command.executable && !platformInfo.isWindows,
   });
 }
 

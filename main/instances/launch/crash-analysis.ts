@@ -1,0 +1,41 @@
+import type { CrashFinding } from '../../../bridge/records/crash.ts';
+import { createLogger } from '../../core/log.ts';
+import { buildCrashContext } from '../crash/crash-context.ts';
+import { emitCrashReport } from '../crash/crash-reports.ts';
+import { evaluateCrashRules } from '../crash/crash-rules.ts';
+import { activeAccountSnapshot, redactSensitive } from '../crash/redaction.ts';
+import { graphicsCards } from './dedicated-gpu.ts';
+import type { RunningGame } from './running-game.ts';
+
+const log = createLogger('Game/Analysis');
+
+/** Of the output, in the launcher's own log. */
+const CRASH_LOG_TAIL_LINES = 40;
+
+/** Tells log and player of a crash, and answers its reasons where they are known. */
+export async function analyzeCrash(
+  { instance, monitor, exitCode, startTime }: RunningGame,
+  lines: string[],
+): Promise<CrashFinding[] | undefined> {
+  const crashHint = monitor.getCrashHint();
+  const tail = lines.slice(-CRASH_LOG_TAIL_LINES).join('\n');
+  log.warn(
+    `${instance.name} crashed with code ${exitCode}, crash report: ${crashHint ?? 'none'}\n` +
+      redactSensitive(tail, activeAccountSnapshot()),
+  );
+  if (crashHint) {
+    emitCrashReport(instance, crashHint).catch((error: unknown) =>
+      log.warn('Failed to show the crash report:', error),
+    );
+  }
+  try {
+    const context = await buildCrashContext(instance, lines, startTime, graphicsCards);
+    const findings = evaluateCrashRules(context);
+    if (findings.length === 0) return undefined;
+    log.info(`Recognised crash reason(s): ${findings.map(({ id }) => id).join(', ')}`);
+    return findings;
+  } catch (error) {
+    log.error('Crash analysis failed:', error);
+    return undefined;
+  }
+}

@@ -1,0 +1,88 @@
+import type { CrashFixResult } from '../../../bridge/records/crash.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { AppSettings } from '../../../bridge/records/settings.ts';
+import { createLogger } from '../../core/log.ts';
+import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
+import { getInstanceManager } from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import type { GraphicsCards } from '../crash/crash-context.ts';
+import { customJavaPath } from '../records/custom-java.ts';
+import { describeGpuInfo, getGpuInfo } from './gpu-info.ts';
+import { describeGpuOffload, getGpuOffload, offloadVariables } from './gpu-offload.ts';
+
+const log = createLogger('Game/Gpu');
+
+type GpuSettings = Pick<AppSettings, 'preferDedicatedGpu'>;
+
+/** What the crash analysis asks. */
+export const graphicsCards: GraphicsCards = {
+  getGpuInfo,
+  getGpuOffload,
+  canEnableDedicatedGpu: (instance, hasOffloadTarget) =>
+    canEnableDedicatedGpu(instance, appSettings, hasOffloadTarget),
+};
+
+export function wantsDedicatedGpu(instance: InstanceRecord, settings: GpuSettings): boolean {
+  return instance.useDedicatedGpu ?? settings.preferDedicatedGpu;
+}
+
+export function isDedicatedGpuPlatform(platform: PlatformName = platformInfo.platform): boolean {
+  return platform === 'win32' || platform === 'linux';
+}
+
+/** Windows chooses the card by the program's name; the wrapper has the right one. */
+export function useGpuWrapper(
+  instance: InstanceRecord,
+  settings: GpuSettings,
+  platform: PlatformName = platformInfo.platform,
+): boolean {
+  return platform === 'win32' && wantsDedicatedGpu(instance, settings) && !customJavaPath(instance);
+}
+
+/** Whether the player would gain something by asking for the dedicated card. */
+export function canEnableDedicatedGpu(
+  instance: InstanceRecord,
+  settings: GpuSettings,
+  hasOffloadTarget: boolean,
+  platform: PlatformName = platformInfo.platform,
+): boolean {
+  if (wantsDedicatedGpu(instance, settings)) return false;
+  if (platform === 'linux') return hasOffloadTarget;
+  return platform === 'win32' && !customJavaPath(instance);
+}
+
+/** Variables with which a game on Linux draws on the dedicated card. */
+export async function dedicatedGpuEnv(
+  instance: InstanceRecord,
+  settings: GpuSettings,
+): Promise<Record<string, string>> {
+  if (!platformInfo.isLinux || !wantsDedicatedGpu(instance, settings)) return {};
+  const offload = await getGpuOffload();
+  const variables = offloadVariables(offload);
+  const texts = Object.entries(variables).map(([name, value]) => `${name}=${value}`);
+  const description = describeGpuOffload(offload);
+  log.info(
+    texts.length > 0
+      ? `Dedicated GPU: ${description}, setting ${texts.join(', ')}`
+      : `Dedicated GPU: enabled, but ${description}, launching unchanged`,
+  );
+  return variables;
+}
+
+/** The fix that a crash in a driver of the other card offers. */
+export function enableDedicatedGpu({ id, useDedicatedGpu }: InstanceRecord): CrashFixResult {
+  if (!isDedicatedGpuPlatform()) return { ok: false, reason: 'not-applicable' };
+  if (useDedicatedGpu === true) return { ok: true, changed: false };
+  getInstanceManager().updateInstance(id, { useDedicatedGpu: true });
+  return { ok: true, changed: true };
+}
+
+/** Completes the description of the machine in the log. */
+export async function logGraphicsCards(): Promise<void> {
+  const startup = createLogger('Startup');
+  const info = await getGpuInfo();
+  const note = info.hasDedicated ? ' (dedicated available)' : '';
+  startup.info(`GPU: ${describeGpuInfo(info)}${note}`);
+  if (platformInfo.isLinux)
+    startup.info(`GPU offload: ${describeGpuOffload(await getGpuOffload())}`);
+}

@@ -1,0 +1,37 @@
+import type { DefaultJvmArgs } from '../../../bridge/records/game.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { getInstanceManager } from '../../core/registry.ts';
+import { hostPlatform } from '../../gamefiles/libraries/platform.ts';
+import { LaunchArguments } from './arguments.ts';
+import { DEFAULT_G1_JVM_ARGS, stripHeapArgs } from './launch-options.ts';
+
+const FALLBACK: Pick<DefaultJvmArgs, 'args' | 'source'> = {
+  args: [...DEFAULT_G1_JVM_ARGS],
+  source: 'fallback',
+};
+
+/** The options with which Java starts when the player sets none. Never fails. */
+export async function getDefaultJvmArgs(instanceId: string): Promise<DefaultJvmArgs> {
+  const instances = getInstanceManager();
+  const instance = instances.getInstance(instanceId);
+  if (!instance) return { success: false, error: 'Instance not found', args: [] };
+  try {
+    const version = await instances.resolveInstanceVersion(instanceId);
+    if (!version) return { success: true, ...FALLBACK };
+    const suggested = new LaunchArguments({
+      version,
+      instance,
+      platform: hostPlatform(),
+      gameDirectory: instance.directory,
+      nativesDirectory: '',
+      librariesDirectory: '',
+      assetsDirectory: '',
+      classpath: '',
+      features: {},
+    }).buildDefaultUserJvmArguments();
+    if (suggested.length === 0) return { success: true, ...FALLBACK };
+    return { success: true, args: stripHeapArgs(suggested), source: 'manifest' };
+  } catch (error) {
+    return { success: false, error: errorMessage(error) || 'Failed to get args', ...FALLBACK };
+  }
+}

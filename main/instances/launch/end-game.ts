@@ -1,0 +1,77 @@
+import { execFile, type ChildProcess } from 'node:child_process';
+import path from 'node:path';
+import type { Clock } from '../../core/clock.ts';
+import { errorCode, errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { platformInfo } from '../../core/platform-info.ts';
+
+const log = createLogger('Game/Stop');
+
+/** A game that doesn't end when it is asked to is given this long. */
+const STOP_ESCALATION_MS = 10_000;
+const LOOK_AGAIN_MS = 100;
+
+/**
+ * Asks the game to end, with whatever program of the player's is around it, and forces it after a
+ * while. The instance's name is for the log.
+ */
+export function endGame(process: ChildProcess, instanceName: string, clock: Clock): void {
+  try {
+    signalAll(process, 'SIGTERM');
+  } catch (error) {
+    log.error('Failed to stop process:', errorMessage(error));
+  }
+  clock.after(STOP_ESCALATION_MS, () => {
+    if (!isAlive(process)) return;
+    log.warn(`${instanceName} ignored SIGTERM, sending SIGKILL`);
+    try {
+      signalAll(process, 'SIGKILL');
+    } catch (error) {
+      log.error('Failed to force stop process:', errorMessage(error));
+    }
+  });
+}
+
+/** Whether the game, or something that was started with it, still runs. */
+export function isAlive(process: ChildProcess): boolean {
+  const { pid, exitCode, signalCode } = process;
+  if (pid === undefined) return false;
+  if (!platformInfo.isWindows && exists(-pid)) return true;
+  return exitCode === null && signalCode === null && exists(pid);
+}
+
+/**
+ * A shell around a game that was asked to end is gone at once, while the game still saves its world.
+ * Resolves when that has ended too.
+ */
+export async function waitUntilGone(process: ChildProcess, clock: Clock): Promise<void> {
+  const until = clock.now() + STOP_ESCALATION_MS + 10 * LOOK_AGAIN_MS;
+  while (isAlive(process) && clock.now() < until) {
+    await new Promise<void>((resolve) => clock.after(LOOK_AGAIN_MS, resolve));
+  }
+}
+
+function signalAll(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (platformInfo.isWindows) {
+    // Windows ends a process without asking it, and leaves alone what that one has started.
+    const taskkill = path.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32\\taskkill.exe');
+    execFile(taskkill, ['/pid', String(pid), '/T', '/F'], (error) => error && child.kill(signal));
+    return;
+  }
+  // Only what was started around a game leads a group.
+  if (exists(-pid)) process.kill(-pid, signal);
+  else child.kill(signal);
+}
+
+/** Of a process, or with a negative id of the group that it leads. */
+function exists(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    // It belongs to somebody else.
+    return errorCode(error) === 'EPERM';
+  }
+}

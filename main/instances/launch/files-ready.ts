@@ -1,0 +1,99 @@
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import type { Clock } from '../../core/clock.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { createLimiter } from '../../core/limiter.ts';
+import { createLogger } from '../../core/log.ts';
+import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { platformForArch } from '../../gamefiles/libraries/platform.ts';
+import { resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
+import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+
+const log = createLogger('Game/Launch');
+
+const FRESH_MS = 30_000;
+const QUERIES_AT_ONCE = 16;
+const LISTED_FILES = 5;
+
+export type FilesReady =
+  | { ready: true; error?: undefined }
+  /** `recoverable`: a download can bring the files back. */
+  | { ready: false; error: string; recoverable: boolean };
+
+/** Tells whether the game's jars are there, as a quick look shows it. */
+export class FilesReadyCheck {
+  readonly #clock: Clock;
+  /** By version. */
+  readonly #results = new Map<string, { result: FilesReady; takenAt: number }>();
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  /** The answer may be some seconds old. */
+  async check(version: ResolvedVersion): Promise<FilesReady> {
+    const known = this.#results.get(version.id);
+    if (known && this.#clock.now() - known.takenAt < FRESH_MS) return known.result;
+    const takenAt = this.#clock.now();
+    const result = await lookAtFiles(version);
+    this.#results.set(version.id, { result, takenAt });
+    return result;
+  }
+
+  /** The files of a version, or of all when none is named, may have changed. */
+  invalidate(versionId?: string): void {
+    if (versionId === undefined) this.#results.clear();
+    else this.#results.delete(versionId);
+  }
+}
+
+async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
+  const clientJar = clientJarPath(version.jar);
+  const facts = await factsOf(clientJar);
+  if (!facts) {
+    log.warn(`Client JAR not found: ${clientJar}`);
+    if (!version.clientDownload?.url && !version.jarMods?.base.url) {
+      return notReady(
+        'The client JAR is missing and there is no download source for this version. ' +
+          'Reinstall the instance to restore it.',
+        { recoverable: false },
+      );
+    }
+    return notReady(
+      'Client JAR not found. The game files are still downloading or the download failed.',
+    );
+  }
+
+  const expected = version.clientDownload?.size ?? 0;
+  if (expected > 0 && facts.size !== expected) {
+    log.warn(
+      `Client JAR has ${facts.size} bytes instead of ${expected}, likely corrupt from an ` +
+        'antivirus quarantine or an interrupted write',
+    );
+    return notReady(
+      'The client JAR is corrupted or incomplete. Repair the instance to restore it.',
+    );
+  }
+
+  const missing = await missingLibraries(version);
+  if (missing.length === 0) return { ready: true };
+  log.warn(`${missing.length} libraries missing:`, missing.slice(0, LISTED_FILES).join(', '));
+  return notReady(
+    `Game libraries are still downloading (${missing.length} files missing). ` +
+      'Please wait for the download to complete.',
+  );
+}
+
+async function missingLibraries({ libraries, gameArch }: ResolvedVersion): Promise<string[]> {
+  const { librariesDir } = gameDirs();
+  const limit = createLimiter(QUERIES_AT_ONCE);
+  const resolved = resolveLibraries(libraries, platformForArch(gameArch));
+  const found = await Promise.all(
+    resolved.map(({ path }) => limit(() => factsOf(safeJoinInside(librariesDir, path)))),
+  );
+  return resolved.filter((_, i) => !found[i]).map(({ path }) => path);
+}
+
+function notReady(error: string, { recoverable = true } = {}): FilesReady {
+  return { ready: false, error, recoverable };
+}

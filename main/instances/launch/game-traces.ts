@@ -1,0 +1,70 @@
+import { rm } from 'node:fs/promises';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstanceManager } from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import { getCrashWatcher } from '../crash/crash-reports.ts';
+import { getScreenshotWatcher } from '../crash/screenshot-watcher.ts';
+import { readQuickplayResults } from '../quickplay/quickplay-manager.ts';
+import { effectiveLaunchOptions } from './launch-options.ts';
+import type { RunningGame } from './running-game.ts';
+import { runHook } from './shell.ts';
+
+const log = createLogger('Game/Exit');
+
+const watchers = () => [
+  { name: 'crash', watcher: getCrashWatcher() },
+  { name: 'screenshot', watcher: getScreenshotWatcher() },
+];
+
+/** Notices the crash reports and screenshots of a game that runs. */
+export function watchGameFiles(instance: InstanceRecord): void {
+  for (const { name, watcher } of watchers()) {
+    watcher.watch(instance).catch((error: unknown) => {
+      log.warn(`Failed to start the ${name} watcher:`, error);
+    });
+  }
+}
+
+export function unwatchGameFiles({ id }: InstanceRecord): void {
+  for (const { name, watcher } of watchers()) {
+    watcher.unwatch(id).catch((error: unknown) => {
+      log.warn(`Failed to stop the ${name} watcher:`, error);
+    });
+  }
+}
+
+export function noteLastPlayed({ id }: InstanceRecord): void {
+  try {
+    getInstanceManager().updateLastPlayed(id);
+  } catch (error) {
+    log.debug('Failed to note that the instance was played:', error);
+  }
+}
+
+/** Adds a game's time to what was played, once. */
+export function recordPlaytime(game: RunningGame, now: number): void {
+  if (appSettings.disablePlaytimeTracking || game.isCounted) return;
+  game.isCounted = true;
+  const { instance, startTime } = game;
+  const seconds = Math.floor((now - startTime) / 1000);
+  try {
+    getInstanceManager().recordSession(instance.id, new Date(startTime), seconds);
+  } catch (error) {
+    log.warn('Failed to record the play time:', error);
+  }
+}
+
+/** What is left to do when the windows know already that the game has ended. */
+export async function tidyUpAfterGame({ instance, nativesDir }: RunningGame): Promise<void> {
+  const { postExitCommand } = effectiveLaunchOptions(instance, appSettings);
+  if (postExitCommand) await runHook('post-exit', postExitCommand, instance.directory);
+  if (!appSettings.disableQuickplay) {
+    await readQuickplayResults().catch((error: unknown) =>
+      log.error('Failed to read the quickplay results:', error),
+    );
+  }
+  await rm(nativesDir, { recursive: true, force: true }).catch((error: unknown) =>
+    log.warn(`Failed to delete ${nativesDir}:`, error),
+  );
+}

@@ -1,0 +1,64 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { service } from '../../core/service.ts';
+import { getPlatform } from '../../platform/current.ts';
+import type { SystemFacts } from '../../platform/platform.ts';
+
+const log = createLogger('Game/Gpu');
+
+export type GpuVendor = 'amd' | 'nvidia' | 'intel' | 'apple' | 'other';
+
+const VENDORS: Record<number, GpuVendor> = {
+  0x1002: 'amd',
+  0x1022: 'amd',
+  0x10de: 'nvidia',
+  0x8086: 'intel',
+  0x106b: 'apple',
+};
+
+export interface GpuInfo {
+  devices: { vendor: GpuVendor; name: string; driverVersion: string }[];
+  /** The machine has a graphics card besides that of its processor. */
+  hasDedicated: boolean;
+}
+
+/** By the id that its maker has on the PCI bus. */
+export function gpuVendor(vendorId: number | undefined): GpuVendor {
+  return VENDORS[vendorId ?? 0] ?? 'other';
+}
+
+/** Of this machine. The first answer serves for the life of the program. */
+export const getGpuInfo = service(() => readGpuInfo(getPlatform().system));
+
+/** Never fails: without an answer in time no devices are known. */
+export async function readGpuInfo(
+  system: Pick<SystemFacts, 'gpuDevices'>,
+  patienceMs = 5000,
+): Promise<GpuInfo> {
+  const giveUp = new AbortController();
+  try {
+    const found = await Promise.race([
+      system.gpuDevices(),
+      sleep(patienceMs, undefined, { signal: giveUp.signal }),
+    ]);
+    if (!found) throw new Error('timed out');
+    const devices = found.map(({ vendorId, name, driverVersion }) => {
+      return { vendor: gpuVendor(vendorId), name, driverVersion };
+    });
+    const hasDedicated = devices.length > 1 || devices.some(({ vendor }) => vendor === 'nvidia');
+    return { devices, hasDedicated };
+  } catch (error) {
+    log.warn('Failed to read GPU information:', errorMessage(error));
+    return { devices: [], hasDedicated: false };
+  } finally {
+    giveUp.abort();
+  }
+}
+
+export function describeGpuInfo({ devices }: GpuInfo): string {
+  const texts = devices.map(({ vendor, name, driverVersion }) => {
+    return (name || vendor) + (driverVersion && ` driver ${driverVersion}`);
+  });
+  return texts.join(', ') || 'unknown';
+}

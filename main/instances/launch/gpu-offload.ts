@@ -1,0 +1,163 @@
+import { readdir, readFile, readlink } from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { platformInfo } from '../../core/platform-info.ts';
+import { service } from '../../core/service.ts';
+import { gpuVendor, type GpuVendor } from './gpu-info.ts';
+
+const log = createLogger('Game/Gpu');
+
+/** The graphics card to which Linux can send a game, away from the one that draws the desktop. */
+export interface OffloadTarget {
+  mode: 'nvidia-prime' | 'dri-prime';
+  /** How the card was told from the others. */
+  rule: 'class-3d' | 'hybrid';
+  vendor: GpuVendor;
+  pciAddress: string;
+  driver: string;
+  vendorId: number;
+  deviceId: number | undefined;
+}
+
+export type GpuOffload = { target: OffloadTarget } | { target?: undefined; reason: NoOffload };
+
+type NoOffload = keyof typeof REASONS;
+
+const REASONS = {
+  'not-linux': 'not applicable on this platform',
+  unreadable: 'could not read /sys',
+  'single-gpu': 'only one GPU',
+  ambiguous: 'could not tell the cards apart',
+} as const;
+
+/** Draws, but has no outlet for a screen: the second card of a laptop. */
+const PCI_CLASS_3D = 0x0302;
+
+const PCI_ADDRESS = /^[0-9a-f]{4}:[0-9a-f]{2}:[0-9a-f]{2}\.\d$/i;
+
+interface Card {
+  driver: string;
+  vendor: GpuVendor;
+  vendorId: number;
+  deviceId: number | undefined;
+  pciAddress: string;
+  pciClass: number | undefined;
+  /** The machine starts with it. */
+  bootVga: boolean;
+}
+
+/** Of this machine. The first answer serves for the life of the program. */
+export const getGpuOffload = service(() =>
+  platformInfo.isLinux ? findGpuOffload() : Promise.resolve<GpuOffload>({ reason: 'not-linux' }),
+);
+
+/** Reads what the kernel tells of the cards. Never fails. */
+export async function findGpuOffload(sys = '/sys'): Promise<GpuOffload> {
+  try {
+    const folder = path.join(sys, 'class/drm');
+    const names = (await readdir(folder)).filter((name) => /^card\d+$/.test(name)).sort();
+    const found = await Promise.all(names.map((name) => readCard(path.join(folder, name))));
+    const cards = found.filter((card) => card !== undefined);
+    if (cards.length < 2) return { reason: 'single-gpu' };
+    const choice = chooseCard(cards);
+    if (!choice) return { reason: 'ambiguous' };
+
+    const { vendor, pciAddress, driver, vendorId, deviceId } = choice.card;
+    // Only the maker's own driver listens to the maker's own variables.
+    const isNvidia =
+      driver === 'nvidia' &&
+      (await readText(path.join(sys, 'module/nvidia/version'))) !== undefined;
+    const mode = isNvidia ? 'nvidia-prime' : 'dri-prime';
+    const { rule } = choice;
+    return { target: { mode, rule, vendor, pciAddress, driver, vendorId, deviceId } };
+  } catch (error) {
+    log.warn('Failed to read GPU offload information:', errorMessage(error));
+    return { reason: 'unreadable' };
+  }
+}
+
+export function describeGpuOffload(offload: GpuOffload): string {
+  if (!offload.target) return `unavailable (${REASONS[offload.reason]})`;
+  const { mode, rule, pciAddress, driver } = offload.target;
+  const kind = mode === 'nvidia-prime' ? 'nvidia proprietary' : 'mesa';
+  const how = rule === 'class-3d' ? '3d-controller' : 'hybrid';
+  return `${kind} on ${pciAddress} (driver ${driver}, ${how})`;
+}
+
+/** With these in its environment a game draws on the other card. */
+export function offloadVariables({ target }: GpuOffload): Record<string, string> {
+  if (!target) return {};
+  if (target.mode === 'nvidia-prime') {
+    return {
+      __NV_PRIME_RENDER_OFFLOAD: '1',
+      __GLX_VENDOR_LIBRARY_NAME: 'nvidia',
+      __VK_LAYER_NV_optimus: 'NVIDIA_only',
+    };
+  }
+  const { pciAddress, vendorId, deviceId } = target;
+  const hex = (id: number): string => id.toString(16).padStart(4, '0');
+  return {
+    DRI_PRIME: `pci-${pciAddress.replace(/[:.]/g, '_')}`,
+    ...(deviceId !== undefined && { MESA_VK_DEVICE_SELECT: `${hex(vendorId)}:${hex(deviceId)}` }),
+  };
+}
+
+function chooseCard(cards: Card[]): { card: Card; rule: OffloadTarget['rule'] } | undefined {
+  const boot = cards.find((card) => card.bootVga);
+  const others = cards.filter((card) => card !== boot);
+  const controller = others.find((card) => card.pciClass === PCI_CLASS_3D);
+  if (controller) return { card: controller, rule: 'class-3d' };
+  const [other] = others;
+  const isHybrid = boot?.vendor === 'intel' && others.length === 1 && other?.vendor !== 'intel';
+  return other && isHybrid ? { card: other, rule: 'hybrid' } : undefined;
+}
+
+async function readCard(folder: string): Promise<Card | undefined> {
+  const device = path.join(folder, 'device');
+  const read = (name: string): Promise<string | undefined> => readText(path.join(device, name));
+  const facts = parseUevent((await read('uevent')) ?? '');
+  const pciAddress = facts.get('PCI_SLOT_NAME') ?? '';
+  if (!PCI_ADDRESS.test(pciAddress)) return undefined;
+
+  const [vendorPart, devicePart] = (facts.get('PCI_ID') ?? '').split(':');
+  const vendorId = parseHex(vendorPart) ?? parseHex(await read('vendor'));
+  const vendor = gpuVendor(vendorId);
+  // Others are the cards of servers and of virtual machines.
+  if (vendorId === undefined || vendor === 'other' || vendor === 'apple') return undefined;
+
+  const pciClass = parseHex(facts.get('PCI_CLASS')) ?? parseHex(await read('class'));
+  return {
+    driver: facts.get('DRIVER') || path.basename(await linkTarget(path.join(device, 'driver'))),
+    vendor,
+    vendorId,
+    deviceId: parseHex(devicePart) ?? parseHex(await read('device')),
+    pciAddress,
+    pciClass: pciClass === undefined ? undefined : pciClass >> 8,
+    bootVga: (await read('boot_vga')) === '1',
+  };
+}
+
+function parseUevent(text: string): Map<string, string> {
+  const facts = new Map<string, string>();
+  for (const line of text.split('\n')) {
+    const equals = line.indexOf('=');
+    if (equals > 0) facts.set(line.slice(0, equals), line.slice(equals + 1).trim());
+  }
+  return facts;
+}
+
+function parseHex(text: string | undefined): number | undefined {
+  const value = Number.parseInt(text ?? '', 16);
+  return Number.isNaN(value) ? undefined : value;
+}
+
+/** A file that can't be read counts as absent, like the next. */
+async function readText(file: string): Promise<string | undefined> {
+  const text = await readFile(file, 'utf8').catch(() => undefined);
+  return text?.trim();
+}
+
+function linkTarget(link: string): Promise<string> {
+  return readlink(link).catch(() => '');
+}

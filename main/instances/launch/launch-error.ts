@@ -1,0 +1,64 @@
+import type { LaunchErrorCode } from '../../../bridge/records/game.ts';
+import { errorCode, errorMessage } from '../../core/errors.ts';
+
+/** A launch that can't go on, with a message for the player. */
+export class GameRunnerError extends Error {
+  override name = 'GameRunnerError';
+  readonly code: LaunchErrorCode;
+
+  constructor(code: LaunchErrorCode, message: string, cause?: unknown) {
+    super(message, { cause });
+    this.code = code;
+  }
+}
+
+export interface LaunchFailure {
+  message: string;
+  code?: LaunchErrorCode;
+  /** The underlying error's own text. */
+  details?: string;
+}
+
+const MESSAGES = {
+  LAUNCH_BLOCKED: 'Your system refused to start the game. Restart the launcher and try again.',
+  LAUNCH_FILES_BROKEN:
+    'Some files the game needs are missing or damaged. Repair the instance, then try again.',
+  LAUNCH_NO_SPACE:
+    'There is not enough free disk space to start the game. Free up some space and try again.',
+  LAUNCH_RESOURCES:
+    'Your system ran out of resources to start the game. Close some programs and try again.',
+  LAUNCH_FAILED: 'The game could not be started. Restart the launcher and try again.',
+} as const;
+
+const SYSTEM_CODES: Partial<Record<keyof typeof MESSAGES, readonly string[]>> = {
+  LAUNCH_BLOCKED: ['EPERM', 'EACCES', 'EBUSY', 'ETXTBSY', 'EROFS'],
+  LAUNCH_FILES_BROKEN: ['ENOENT', 'ENOEXEC', 'EFTYPE', 'EISDIR', 'UNKNOWN'],
+  LAUNCH_NO_SPACE: ['ENOSPC', 'EDQUOT', 'EFBIG'],
+  LAUNCH_RESOURCES: ['ENOMEM', 'EAGAIN', 'EMFILE', 'ENFILE'],
+};
+
+/** What to tell the player of any failure of a launch. */
+export function describeLaunchError(error: unknown): LaunchFailure {
+  if (error instanceof GameRunnerError) return { message: error.message, code: error.code };
+  const details = errorMessage(error);
+  const systemCode = errorCode(error);
+  if (systemCode === undefined && !isProgrammingError(error) && details !== '') {
+    return { message: details };
+  }
+  const code = launchCodeOf(systemCode);
+  return { message: MESSAGES[code], code, ...(details && { details }) };
+}
+
+function launchCodeOf(systemCode = ''): keyof typeof MESSAGES {
+  const sets = Object.entries(SYSTEM_CODES) as [keyof typeof MESSAGES, readonly string[]][];
+  return sets.find(([, codes]) => codes.includes(systemCode))?.[0] ?? 'LAUNCH_FAILED';
+}
+
+function isProgrammingError(error: unknown): boolean {
+  return (
+    !(error instanceof Error) ||
+    error instanceof TypeError ||
+    error instanceof RangeError ||
+    error instanceof ReferenceError
+  );
+}

@@ -1,0 +1,101 @@
+import { getGameTypeFamily } from '../../../bridge/game-types.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstanceManager } from '../../core/registry.ts';
+import type { VersionRepair } from '../records/repair-version.ts';
+import type { FilesReadyCheck } from './files-ready.ts';
+import { GameRunnerError } from './launch-error.ts';
+
+const log = createLogger('Game/Launch');
+
+interface VersionTools {
+  files: FilesReadyCheck;
+  report: (status: string) => void;
+}
+
+/**
+ * What the instance plays, ready to be started. Its version data is repaired once when it is lost,
+ * and once when the loader is missing from it.
+ */
+export async function resolveAndVerifyVersion(
+  instance: InstanceRecord,
+  { files, report }: VersionTools,
+): Promise<ResolvedVersion> {
+  const { id } = instance;
+  const repair = (): Promise<VersionRepair> => {
+    report('Repairing version data...');
+    return getInstanceManager().repairVersionManifest(id);
+  };
+  let version = (await tryToResolve(id)) ?? (await resolveAfterRepair(id, repair));
+  if (hasLostLoader(instance, version)) version = (await findLoader(id, repair)) ?? version;
+
+  // The repair may have completed the installation.
+  if (getInstanceManager().getInstance(id)?.installComplete === false) {
+    throw new GameRunnerError(
+      'DOWNLOAD_INCOMPLETE',
+      'This instance did not finish installing. Repair it to download the missing files.',
+    );
+  }
+  const result = await files.check(version);
+  if (!result.ready) {
+    const code = result.recoverable ? 'DOWNLOAD_INCOMPLETE' : 'DOWNLOAD_UNRECOVERABLE';
+    throw new GameRunnerError(code, result.error);
+  }
+  // Descriptions come from outside and may lack what their type promises.
+  if (!version.mainClass?.trim() || !version.arguments) {
+    throw new GameRunnerError(
+      'VERSION_NOT_RESOLVED',
+      "The instance's game data is incomplete or corrupted. Repair or reinstall it to continue.",
+    );
+  }
+  return version;
+}
+
+async function tryToResolve(id: string): Promise<ResolvedVersion | undefined> {
+  try {
+    return (await getInstanceManager().resolveInstanceVersion(id)) ?? undefined;
+  } catch (error) {
+    log.warn(`The version of ${id} could not be resolved:`, errorMessage(error));
+    return undefined;
+  }
+}
+
+async function resolveAfterRepair(
+  id: string,
+  repair: () => Promise<VersionRepair>,
+): Promise<ResolvedVersion> {
+  const result = await repair();
+  if (!result.repaired) {
+    const reason = result.reason || 'unsupported instance shape';
+    throw new GameRunnerError(
+      'VERSION_NOT_RESOLVED',
+      `Failed to resolve version (auto-repair: ${reason}). Try reinstalling the instance.`,
+    );
+  }
+  const version = await tryToResolve(id);
+  if (version) return version;
+  throw new GameRunnerError(
+    'VERSION_NOT_RESOLVED',
+    'Failed to resolve version. The version data may be corrupted or missing.',
+  );
+}
+
+/** A modded instance would start without its mods. */
+function hasLostLoader({ gameType }: InstanceRecord, version: ResolvedVersion): boolean {
+  const family = getGameTypeFamily(gameType);
+  return (family === 'fabric-meta' || family === 'installer') && version.gameType === 'vanilla';
+}
+
+async function findLoader(
+  id: string,
+  repair: () => Promise<VersionRepair>,
+): Promise<ResolvedVersion | undefined> {
+  const { repaired } = await repair();
+  const version = repaired ? await tryToResolve(id) : undefined;
+  if (!version || version.gameType === 'vanilla') {
+    log.warn(`The loader of ${id} was not found again; launching what there is`);
+  }
+  return version;
+}

@@ -1,0 +1,53 @@
+import type { InstanceRecord, LauncherVisibility } from '../../../bridge/records/instances.ts';
+import { appSettings } from '../../core/settings.ts';
+import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
+import { getPlatform } from '../../platform/current.ts';
+import type { PlatformWindow, Unsubscribe } from '../../platform/platform.ts';
+
+/** Takes the launcher's windows out of the way while games run. */
+export class LauncherWindows {
+  readonly #hidden = new Set<PlatformWindow>();
+  #stopWatching: Unsubscribe[] = [];
+  #quitsWithLastGame = false;
+
+  gameStarted(instance: InstanceRecord): void {
+    const visibility = visibilityOf(instance);
+    if (visibility === 'keep') return;
+    for (const window of getPlatform().windows.list()) {
+      if (!window.isVisible) continue;
+      this.#hidden.add(window);
+      window.hide();
+    }
+    if (visibility === 'close') this.#quitWithLastGame();
+  }
+
+  /** Shows again what was hidden. */
+  bringBack(): void {
+    this.#keepOpen();
+    for (const window of this.#hidden) window.show({ focus: false });
+    this.#hidden.clear();
+  }
+
+  /** Whether the launcher is to close when no game runs any more. */
+  get quitsWithLastGame(): boolean {
+    return this.#quitsWithLastGame && !isAnyWindowVisible();
+  }
+
+  /** A player who brings a window back wants to go on. */
+  #quitWithLastGame(): void {
+    this.#keepOpen();
+    this.#quitsWithLastGame = true;
+    this.#stopWatching = getPlatform()
+      .windows.list()
+      .map((window) => window.on('shown', () => this.#keepOpen()));
+  }
+
+  #keepOpen(): void {
+    this.#quitsWithLastGame = false;
+    for (const stop of this.#stopWatching.splice(0)) stop();
+  }
+}
+
+function visibilityOf({ launcherVisibility }: InstanceRecord): LauncherVisibility {
+  return launcherVisibility ?? (appSettings.minimizeOnLaunch ? 'hide' : 'keep');
+}

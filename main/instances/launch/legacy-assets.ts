@@ -1,0 +1,89 @@
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { errorCode, errorMessage } from '../../core/errors.ts';
+import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { createFolderOnce } from '../../core/files/create-folder.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
+import { renameReplacing } from '../../core/files/move.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { createLimiter } from '../../core/limiter.ts';
+import { createLogger } from '../../core/log.ts';
+import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+
+const log = createLogger('Game/Assets');
+
+const COPIES_AT_ONCE = 16;
+
+/**
+ * Old versions look for their sounds and texts by name, and not by hash: they get copies under
+ * those names. Which names there are says an index that may come with a pack.
+ */
+export async function prepareLegacyAssets(
+  { assetIndex }: ResolvedVersion,
+  instance: InstanceRecord,
+): Promise<void> {
+  const { assetsDir } = gameDirs();
+  try {
+    const indexes = path.join(assetsDir, 'indexes');
+    const index = await readIndex(safeJoinInside(indexes, `${assetIndex.id}.json`));
+    const target = index?.virtual
+      ? safeJoinInside(assetsDir, 'virtual', assetIndex.id)
+      : index?.map_to_resources
+        ? path.join(instance.directory, 'resources')
+        : undefined;
+    if (!target || !isJsonObject(index?.objects)) return;
+    await copyObjects(index.objects, path.join(assetsDir, 'objects'), target);
+    await writeFile(path.join(target, '.lastused'), new Date().toISOString());
+  } catch (error) {
+    log.warn('Failed to prepare the assets of an old version:', errorMessage(error));
+  }
+}
+
+async function readIndex(file: string): Promise<Record<string, unknown> | undefined> {
+  try {
+    const index: unknown = JSON.parse(await readFile(file, 'utf8'));
+    return isJsonObject(index) ? index : undefined;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+async function copyObjects(
+  objects: Record<string, unknown>,
+  objectsDir: string,
+  target: string,
+): Promise<void> {
+  const createFolder = createFolderOnce();
+  const limit = createLimiter(COPIES_AT_ONCE);
+  await createFolder(target);
+  await Promise.all(
+    Object.entries(objects).map(([name, object]) =>
+      limit(async () => {
+        const hash = isJsonObject(object) ? object.hash : undefined;
+        const copy = joinIfSafe(target, name);
+        if (!copy || typeof hash !== 'string' || !/^[0-9a-f]{40}$/i.test(hash)) {
+          log.warn(`Skipping the asset ${JSON.stringify(name)}: its name or hash is unsafe`);
+          return;
+        }
+        const source = path.join(objectsDir, hash.slice(0, 2), hash);
+        if ((await factsOf(copy)) || !(await factsOf(source))) return;
+        await createFolder(path.dirname(copy));
+        // Half a copy would be taken for a whole one the next time.
+        await copyFile(source, copy + TEMP_SUFFIX);
+        await renameReplacing(copy + TEMP_SUFFIX, copy);
+      }),
+    ),
+  );
+}
+
+function joinIfSafe(folder: string, name: string): string | undefined {
+  try {
+    return safeJoinInside(folder, name);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,51 @@
+import type { GameSession, GameSessionState } from '../../../bridge/records/game.ts';
+
+const SESSION_LOG_LINES = 5000;
+/** Lines are dropped this many at a time, and not one by one. */
+const SLACK_LINES = 256;
+
+/** How a run ended. */
+export type SessionEnd = Pick<GameSession, 'exitCode' | 'crashHint' | 'findings'> & {
+  state: GameSessionState;
+};
+
+/** The last run of each instance with its output, until the next one or until it is cleared. */
+export class GameSessionLog {
+  readonly #sessions = new Map<string, GameSession>();
+
+  start(instanceId: string): void {
+    this.#sessions.set(instanceId, { state: 'launching', lines: [] });
+  }
+
+  append(instanceId: string, line: string): void {
+    const lines = this.#sessions.get(instanceId)?.lines;
+    if (!lines) return;
+    lines.push(line);
+    if (lines.length > SESSION_LOG_LINES + SLACK_LINES) {
+      lines.splice(0, lines.length - SESSION_LOG_LINES);
+    }
+  }
+
+  /** A launch that failed has no lines of its own: those of the run before stay. */
+  finish(instanceId: string, end: SessionEnd): void {
+    const lines = this.#sessions.get(instanceId)?.lines ?? [];
+    this.#sessions.set(instanceId, { ...end, lines });
+  }
+
+  getSession(instanceId: string): GameSession | undefined {
+    const session = this.#sessions.get(instanceId);
+    return session && { ...session, lines: this.getLines(instanceId) };
+  }
+
+  getState(instanceId: string): GameSessionState | undefined {
+    return this.#sessions.get(instanceId)?.state;
+  }
+
+  getLines(instanceId: string): string[] {
+    return this.#sessions.get(instanceId)?.lines.slice(-SESSION_LOG_LINES) ?? [];
+  }
+
+  clear(instanceId: string): void {
+    this.#sessions.delete(instanceId);
+  }
+}
