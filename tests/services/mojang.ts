@@ -8,6 +8,7 @@ import type { VersionEntry, VersionManifest } from '../../bridge/records/version
 import { fileRecord, hashOf, jar, type FileRecord } from './archives.ts';
 import { addJavaRuntimes } from './java-runtimes.ts';
 import { addRepository, checkedLibrary } from './maven.ts';
+import { REAL_GAME_CLASS, REAL_GAME_FILE } from './real-game.ts';
 import { StandIn } from './server.ts';
 
 /** Newest first, as the real list is. */
@@ -90,7 +91,10 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
   const { type, releaseTime, isModern } = VERSIONS[id];
   const file = (name: string, content: Buffer | string) =>
     publish(mojang, `/v1/objects/${id}/${name}`, Buffer.from(content as string));
-  const client = await jar({ 'version.json': JSON.stringify({ id, name: id }) }, MAIN_CLASS);
+  const client = await jar(
+    { 'version.json': JSON.stringify({ id, name: id }), [REAL_GAME_FILE]: REAL_GAME_CLASS },
+    MAIN_CLASS,
+  );
   const assets = isModern ? '5' : id === '1.12.2' ? '1.12' : 'pre-1.6';
   return {
     id,
