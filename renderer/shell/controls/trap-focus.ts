@@ -9,7 +9,8 @@ const FOCUSABLE = [
 
 /**
  * Keeps the keyboard focus inside a dialog. It starts at the element marked `data-autofocus`, else
- * at the first that can take it. The function answered gives the focus back to where it was.
+ * at the first that can take it, or at the dialog itself when nobody pressed anything to open it.
+ * The function answered gives the focus back to where it was.
  */
 export function trapFocus(dialog: HTMLElement): () => void {
   const before = document.activeElement;
@@ -40,7 +41,9 @@ export function trapFocus(dialog: HTMLElement): () => void {
   queueMicrotask(() => {
     if (!dialog.isConnected) return;
     const marked = dialog.querySelector<HTMLElement>('[data-autofocus]');
-    (marked ?? focusable()[0] ?? dialog).focus({ preventScroll: true });
+    const openedByItself = before === document.body || before?.role === 'dialog';
+    const first = openedByItself ? dialog : focusable()[0];
+    (marked ?? first ?? dialog).focus({ preventScroll: true });
   });
 
   return () => {
