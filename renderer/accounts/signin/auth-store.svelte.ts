@@ -1,56 +1,182 @@
-import type { AccountSummary, AuthState } from '../../../bridge/records/accounts.ts';
+import type {
+  AccountSummary,
+  AccountType,
+  AuthState,
+  LoginResult,
+} from '../../../bridge/records/accounts.ts';
 import { api } from '../../shell/api.ts';
+import { trackEvent } from '../../shell/track-event.ts';
+import { normalizeLoginResult } from './login-error-texts.ts';
 
-/** The accounts, as the back end reports them. */
-class AuthStore {
+/**
+ * The accounts, as the back end last reported them: what a request changes arrives with an event
+ * before the request is answered. Requests never fail for their caller; `error` says what went
+ * wrong.
+ */
+export class AuthStore {
   #isInitialized = $state(false);
+  #isLoading = $state(false);
   #isAddingAccount = $state(false);
+  #error = $state<string | null>(null);
   #state = $state.raw<AuthState>({ accounts: [], activeAccount: null });
-  #isFollowing = false;
+  /** The number of the last request. An earlier one that ends late changes nothing on screen. */
+  #lastRequest = 0;
+  #unsubscribe: (() => void) | undefined;
+  readonly #listeners = new Set<() => void>();
 
+  /** Also after the accounts could not be read. */
   get isInitialized(): boolean {
     return this.#isInitialized;
   }
 
-  /** The login screen is shown to add a further account. */
+  /** The back end works on a request of this store. */
+  get isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  /** The login screen is shown over the program to add a further account. */
   get isAddingAccount(): boolean {
     return this.#isAddingAccount;
+  }
+
+  /** The last failure, in words for the user. */
+  get error(): string | null {
+    return this.#error;
   }
 
   get accounts(): readonly AccountSummary[] {
     return this.#state.accounts;
   }
 
+  /** The one that plays. */
   get activeAccount(): AccountSummary | null {
     return this.#state.activeAccount;
   }
 
+  get isAuthenticated(): boolean {
+    return this.activeAccount !== null;
+  }
+
   async initialize(): Promise<void> {
-    if (!this.#isFollowing) api.auth.onStateChange((state) => (this.#state = state));
-    this.#isFollowing = true;
-    try {
-      this.#state = await api.auth.initialize();
-    } catch (error) {
-      console.error('The accounts are unknown:', error);
-    }
+    // First, so that no change falls between the answer and the first event.
+    this.#unsubscribe ??= api.auth.onStateChange((state) => this.#takeOver(state));
+    const state = await this.#request(() => api.auth.initialize(), 'Failed to initialize');
     this.#isInitialized = true;
+    this.#takeOver(state ?? this.#state);
+  }
+
+  /** Answers once the user has finished in the browser. Nothing when that failed or was cancelled. */
+  async loginMicrosoft(): Promise<AccountSummary | undefined> {
+    const request = this.#begin();
+    const result = await api.auth.loginMicrosoft().catch((error: unknown): LoginResult => {
+      console.error('The Microsoft login was not answered:', error);
+      return { ok: false, reason: 'unknown' };
+    });
+    if (!this.#end(request)) return undefined;
+    const { account, error = null } = normalizeLoginResult(result);
+    this.#error = error;
+    if (account) this.#loggedIn('microsoft');
+    return account;
+  }
+
+  /** Whatever the back end still answers is not waited for. */
+  async cancelMicrosoftLogin(): Promise<void> {
+    this.#end(this.#begin());
+    await api.auth.cancelMicrosoftLogin().catch((error: unknown) => {
+      console.warn('The Microsoft login waits on until its time is up:', error);
+    });
+  }
+
+  async loginOffline(username: string): Promise<AccountSummary | undefined> {
+    const account = await this.#request(
+      () => api.auth.loginOffline(username),
+      'Offline login failed',
+    );
+    if (account) this.#loggedIn('offline');
+    return account;
   }
 
   startAddingAccount(): void {
     this.#isAddingAccount = true;
+    this.#error = null;
   }
 
   cancelAddingAccount(): void {
     this.#isAddingAccount = false;
+    this.#error = null;
   }
 
   /** The active account when none is named. */
   async logout(accountId?: string): Promise<void> {
-    await api.auth.logout(accountId);
+    await this.#request(() => api.auth.logout(accountId), 'Logout failed');
   }
 
-  async switchAccount(accountId: string): Promise<AccountSummary | null> {
-    return api.auth.switchAccount(accountId);
+  async switchAccount(accountId: string): Promise<AccountSummary | undefined> {
+    const account = await this.#request(
+      () => api.auth.switchAccount(accountId),
+      'Failed to switch account',
+    );
+    return account ?? undefined;
+  }
+
+  /** True also for accounts without a token, and when nobody knows. */
+  async isTokenExpired(): Promise<boolean> {
+    return api.auth.isTokenExpired().catch(() => true);
+  }
+
+  clearError(): void {
+    this.#error = null;
+  }
+
+  /** Called after every report of the accounts. Answers the function that ends it. */
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  cleanup(): void {
+    this.#unsubscribe?.();
+    this.#unsubscribe = undefined;
+  }
+
+  async #request<Answer>(
+    ask: () => Promise<Answer>,
+    fallbackText: string,
+  ): Promise<Answer | undefined> {
+    const request = this.#begin();
+    try {
+      const answer = await ask();
+      return this.#end(request) ? answer : undefined;
+    } catch (error) {
+      console.error(`${fallbackText}:`, error);
+      if (this.#end(request)) {
+        this.#error = (error instanceof Error && error.message) || fallbackText;
+      }
+      return undefined;
+    }
+  }
+
+  #begin(): number {
+    this.#isLoading = true;
+    this.#error = null;
+    return ++this.#lastRequest;
+  }
+
+  /** Answers whether the request is still the one that the user waits for. */
+  #end(request: number): boolean {
+    if (request !== this.#lastRequest) return false;
+    this.#isLoading = false;
+    return true;
+  }
+
+  #loggedIn(method: AccountType): void {
+    this.#isAddingAccount = false;
+    trackEvent('login', { method });
+  }
+
+  #takeOver(state: AuthState): void {
+    this.#state = state;
+    for (const listener of this.#listeners) listener();
   }
 }
 

@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { LoginResult } from '../../../bridge/records/accounts.ts';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { sampleAccount } from '../../shell/testing/sample-records.ts';
+import { AuthStore } from './auth-store.svelte.ts';
+
+const alex = sampleAccount();
+const steve = sampleAccount({ id: 'steve', type: 'offline', username: 'Steve' });
+const fail = (text: string) => () => {
+  throw new Error(text);
+};
+
+let store: AuthStore;
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  store = new AuthStore();
+});
+
+afterEach(() => {
+  store.cleanup();
+  vi.restoreAllMocks();
+});
+
+test('changes are followed from before the first answer, and after it failed', async () => {
+  fakeApi.answer({ auth: { initialize: fail('') } });
+  const seen: (string | undefined)[] = [];
+  const stop = store.onChange(() => seen.push(store.activeAccount?.username));
+  await store.initialize();
+  expect(store).toMatchObject({ isInitialized: true, isLoading: false, activeAccount: null });
+  expect(store.error).toBe('Failed to initialize');
+
+  fakeApi.fire('auth:state-changed', { accounts: [steve], activeAccount: steve });
+  stop();
+  fakeApi.fire('auth:state-changed', { accounts: [alex], activeAccount: alex });
+  expect(seen).toEqual([undefined, 'Steve']);
+  expect(store.accounts).toEqual([alex]);
+});
+
+test.each<[LoginResult, string | null]>([
+  [{ ok: true, account: alex }, null],
+  [{ ok: false, reason: 'cancelled' }, null],
+  [{ ok: false, reason: 'timeout' }, 'The sign in took too long'],
+  [{ ok: false, reason: 'account', xErr: 2148916236 }, 'Adult verification'],
+  [{ ok: false, reason: 'account', xErr: 2148916237 }, 'Adult verification'],
+  [{ ok: false, reason: 'account', xErr: 7 }, 'There is a problem with this Microsoft account'],
+  [{ ok: false, reason: 'account' }, 'There is a problem with this Microsoft account'],
+  [{ ok: false, reason: 'unknown' }, 'Microsoft login failed'],
+])('a Microsoft login that ends with %o', async (result, error) => {
+  fakeApi.answer({ auth: { loginMicrosoft: () => result } });
+  store.startAddingAccount();
+  expect(await store.loginMicrosoft()).toEqual(result.ok ? alex : undefined);
+  expect(store.error).toEqual(error && expect.stringContaining(error));
+  expect(store.isAddingAccount).toBe(!result.ok);
+  expect(fakeApi.calls('analytics.track')).toEqual(
+    result.ok ? [['login', { method: 'microsoft' }]] : [],
+  );
+});
+
+test('what a cancelled login still answers changes nothing, not even during the next one', async () => {
+  const answers: ((result: LoginResult) => void)[] = [];
+  fakeApi.answer({ auth: { loginMicrosoft: () => new Promise((answer) => answers.push(answer)) } });
+  const first = store.loginMicrosoft();
+  await store.cancelMicrosoftLogin();
+  expect(store.isLoading).toBe(false);
+
+  const second = store.loginMicrosoft();
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[0]!({ ok: false, reason: 'unknown' });
+  expect(await first).toBeUndefined();
+  expect(store).toMatchObject({ isLoading: true, error: null });
+
+  answers[1]!({ ok: true, account: alex });
+  expect(await second).toEqual(alex);
+  expect(store.isLoading).toBe(false);
+});
+
+test.each<[string, () => Promise<unknown>, string]>([
+  ['loginOffline', () => store.loginOffline('Al'), 'Offline login failed'],
+  ['logout', () => store.logout(), 'Logout failed'],
+  ['switchAccount', () => store.switchAccount('steve'), 'Failed to switch account'],
+])('a failed %s is told in the back end’s words, else in ours', async (name, request, fallback) => {
+  for (const text of ['Username must be at least 3 characters', '']) {
+    fakeApi.answer({ auth: { [name]: fail(text) } });
+    expect(await request()).toBeUndefined();
+    expect(store).toMatchObject({ error: text || fallback, isLoading: false });
+  }
+});
