@@ -82,7 +82,8 @@ export const DESKTOP_ENTRY: FileFormat = {
     ].join('\n'),
   parse: (text) => {
     const line = /^Exec=(.*)$/m.exec(text)?.[1];
-    return line?.match(/"(?:[^"\\]|\\.)*"/g)?.map(unquoteExec);
+    const value = line?.replaceAll('\\\\', '\\');
+    return value?.match(/"(?:[^"\\]|\\.)*"/g)?.map(unquoteExec);
   },
 };
 
@@ -93,8 +94,8 @@ function quoteExec(arg: string): string {
 }
 
 function unquoteExec(quoted: string): string {
-  const value = quoted.slice(1, -1).replaceAll('\\\\', '\\');
-  return value.replaceAll('%%', '%').replaceAll(/\\(["`$\\])/g, '$1');
+  const escaped = quoted.slice(1, -1).replaceAll('%%', '%');
+  return escaped.replaceAll(/\\(["`$\\])/g, '$1');
 }
 
 export const LAUNCH_AGENT: FileFormat = {

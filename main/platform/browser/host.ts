@@ -40,6 +40,7 @@ export class PageSession {
   readonly options: PageOptions;
   readonly #id: string;
   readonly #connection: BrowserConnection;
+  #isClosing = false;
 
   constructor(
     connection: BrowserConnection,
@@ -61,7 +62,19 @@ export class PageSession {
     this.send(method, params).catch((error: unknown) => log.debug('Not done:', String(error)));
   }
 
+  /** Closed, or about to be. */
+  get isClosing(): boolean {
+    return this.#isClosing;
+  }
+
+  reportGone(how: 'closed' | 'crashed'): void {
+    this.#isClosing = true;
+    this.options.onGone(how);
+  }
+
   close(): void {
+    if (this.#isClosing) return;
+    this.#isClosing = true;
     this.#connection
       .send('Target.closeTarget', { targetId: this.targetId })
       .catch((error: unknown) => log.debug('Not closed:', String(error)));
@@ -159,22 +172,38 @@ export class BrowserHost {
   }
 
   async #open(options: PageOptions): Promise<PageSession> {
-    const opener = this.isRunning ? [...this.#pages.values()].at(-1) : undefined;
-    const opened = new Promise<PageSession>((resolve) => {
-      this.#awaited = { options, isFirst: !opener, opened: resolve };
-    });
+    const opener = [...this.#pages.values()].findLast((page) => !page.isClosing);
+    if (!opener || !this.isRunning) return this.#start(options);
     try {
-      if (!opener) return await this.#start(options, opened);
+      return await this.#openBeside(opener, options);
+    } catch (error) {
+      if (!opener.isClosing) throw error;
+      // The user has closed it at this moment.
+      return this.#open(options);
+    }
+  }
+
+  async #openBeside(opener: PageSession, options: PageOptions): Promise<PageSession> {
+    const opened = this.#awaitPage(options, { isFirst: false });
+    try {
       await openFrom(opener, options);
       const page = await Promise.race([opened, sleep(OPEN_TIMEOUT_MS, undefined, { ref: false })]);
-      if (!page) throw new Error('The browser opened no window in time');
-      return page;
+      if (page) return page;
+      throw new Error('The browser opened no window in time');
     } finally {
       this.#awaited = undefined;
     }
   }
 
-  async #start(options: PageOptions, opened: Promise<PageSession>): Promise<PageSession> {
+  #awaitPage(options: PageOptions, { isFirst }: { isFirst: boolean }): Promise<PageSession> {
+    return new Promise((opened) => {
+      this.#awaited = { options, isFirst, opened };
+    });
+  }
+
+  async #start(options: PageOptions): Promise<PageSession> {
+    // One whose last window is closing can't open another.
+    this.#end();
     for (let attempt = 1; ; attempt++) {
       await this.#browser?.ended;
       if (this.#isClosed) throw new BrowserGoneError('The program is ending');
@@ -182,6 +211,7 @@ export class BrowserHost {
         secureDns: this.secureDns,
         first: { address: EMPTY_PAGE, place: options.place },
       });
+      const opened = this.#awaitPage(options, { isFirst: true });
       const browser = this.#spawn(EMPTY_PAGE);
       this.#browser = browser;
       this.#isEnding = false;
@@ -193,6 +223,7 @@ export class BrowserHost {
       this.#options.onStart(browser.connection);
       const outcome = await Promise.race([opened, ended]);
       if (outcome instanceof PageSession) return outcome;
+      this.#awaited = undefined;
       const isTaken = !outcome.hasCrashed || outcome.output.includes('ProcessSingleton');
       if (!isTaken || attempt === START_ATTEMPTS) {
         const reason = outcome.output.split('\n').at(-1) || 'it ended at once';
@@ -268,7 +299,7 @@ export class BrowserHost {
     this.#pages.delete(sessionId);
     // Without a window some systems' browsers end, others don't.
     if (this.#pages.size === 0 && !this.#awaited) this.#end();
-    page.options.onGone('closed');
+    page.reportGone('closed');
   }
 
   #end(): void {
@@ -285,7 +316,7 @@ export class BrowserHost {
     if (pages.length > 0 && !this.#isEnding) {
       log.warn('The browser has ended while windows were open:', end.output);
     }
-    for (const page of pages) page.options.onGone(this.#isEnding ? 'closed' : 'crashed');
+    for (const page of pages) page.reportGone(this.#isEnding ? 'closed' : 'crashed');
   }
 }
 

@@ -1,0 +1,164 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { stripTypeScriptTypes } from 'node:module';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { BrowserHost } from './browser/host.ts';
+import type { PageReport } from './browser/page-watcher.ts';
+import { Page } from './browser/page.ts';
+import { PageServer } from './page-server.ts';
+import type { PlatformWindow } from './platform.ts';
+import { DesktopScreens } from './screens.ts';
+import { DesktopWindows } from './windows.ts';
+
+const PAGE = `<!doctype html><title>Test</title><input type="file">
+<script type="module" src="./page.js"></script>`;
+
+const SCRIPT = `
+import { createPageTransport, pathOfFile } from './transport.js';
+const transport = createPageTransport();
+transport.onText((text) => transport.post('echo ' + text));
+Object.assign(globalThis, { transport, pathOfFile });
+transport.post('hello ' + location.hash + transport.postSync('ä'));
+`;
+
+let folder: string;
+let host: BrowserHost;
+let server: PageServer;
+
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'desktop-'));
+  const pagesDir = path.join(folder, 'pages');
+  mkdirSync(pagesDir);
+  const transport = path.join(import.meta.dirname, '../../bridge/page-transport.ts');
+  writeFileSync(path.join(pagesDir, 'main.html'), PAGE);
+  writeFileSync(path.join(pagesDir, 'page.js'), SCRIPT);
+  writeFileSync(
+    path.join(pagesDir, 'transport.js'),
+    stripTypeScriptTypes(readFileSync(transport, 'utf8')),
+  );
+  server = new PageServer({ pagesDir });
+  host = new BrowserHost({
+    profileDir: path.join(folder, 'profile'),
+    isHeadless: true,
+    debuggingPort: undefined,
+    onStart: () => undefined,
+    onEvent: () => undefined,
+  });
+});
+afterAll(async () => {
+  await host.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Texts of pages, one after another, for whoever waits for them. */
+class Inbox {
+  readonly #texts: string[] = [];
+  #wake: () => void = () => undefined;
+
+  readonly add = (text: string): void => {
+    this.#texts.push(text);
+    this.#wake();
+  };
+
+  async next(): Promise<string> {
+    while (this.#texts.length === 0) {
+      await new Promise<void>((resolve) => (this.#wake = resolve));
+    }
+    return this.#texts.shift()!;
+  }
+}
+
+test('a window keeps its route when it is hidden, and when the browser crashes', async () => {
+  const inbox = new Inbox();
+  const windows = new DesktopWindows({
+    host,
+    server,
+    screens: new DesktopScreens(path.join(folder, 'screens.json')),
+    systemScheme: async () => 'dark',
+    onAllClosed: () => inbox.add('all closed'),
+  });
+  windows.onPost((window: PlatformWindow, text) => inbox.add(`${window.id} ${text}`));
+  windows.onPostSync((_window, text) => `${text}!`);
+  const window = windows.create({
+    page: 'main.html',
+    title: 'Test',
+    width: 800,
+    height: 600,
+    minWidth: 100,
+    minHeight: 100,
+    backgroundColor: '#18181b',
+  });
+
+  window.show();
+  expect(await inbox.next()).toBe('1 hello ä!');
+  for (const text of ['a', 'b', 'c']) window.post(text);
+  for (const text of ['a', 'b', 'c']) expect(await inbox.next()).toBe(`1 echo ${text}`);
+
+  await window.run('location.hash = "/mods"');
+  window.hide();
+  expect(window.isVisible).toBe(false);
+  window.show();
+  expect(await inbox.next()).toBe('1 hello #/modsä!');
+
+  host.kill();
+  expect(await inbox.next()).toBe('1 hello #/modsä!');
+
+  const stop = window.on('closeRequested', (event) => event.prevent());
+  window.close();
+  expect(windows.list()).toEqual([window]);
+  stop();
+  window.close();
+  expect(await inbox.next()).toBe('all closed');
+  expect(windows.list()).toEqual([]);
+}, 60_000);
+
+test('only the own page fills the window and is heard; it learns where a picked file lies', async () => {
+  const inbox = new Inbox();
+  const page = await Page.open(
+    host,
+    {
+      address: 'https://tarnwick.localhost/main.html',
+      place: { bounds: { width: 800, height: 600 }, isMaximized: false },
+      colorScheme: 'light',
+      server,
+    },
+    {
+      onPost: inbox.add,
+      onPostSync: () => '',
+      onReport: (_report: PageReport) => undefined,
+      onAddress: () => undefined,
+      onGone: () => undefined,
+    },
+  );
+  const run = (expression: string, options = {}): Promise<unknown> =>
+    page.send('Runtime.evaluate', { expression, userGesture: true, ...options });
+  expect(await inbox.next()).toBe('hello ');
+
+  for (const elsewhere of ['https://example.com/', '/page.js', '/@scheme/quenfall-icon/icons/a']) {
+    await run(`location.href = ${JSON.stringify(elsewhere)}`);
+  }
+  await run('transport.post([window.open("/main.html"), location.pathname].join())');
+  expect(await inbox.next()).toBe(',/main.html');
+
+  const { frameTree } = await page.send<{ frameTree: { frame: { id: string } } }>(
+    'Page.getFrameTree',
+  );
+  const { executionContextId } = await page.send<{ executionContextId: number }>(
+    'Page.createIsolatedWorld',
+    { frameId: frameTree.frame.id, worldName: 'foreign' },
+  );
+  await run('tarnwickPost("foreign")', { contextId: executionContextId });
+
+  const { root } = await page.send<{ root: { nodeId: number } }>('DOM.getDocument');
+  const { nodeId } = await page.send<{ nodeId: number }>('DOM.querySelector', {
+    nodeId: root.nodeId,
+    selector: 'input',
+  });
+  const file = path.join(folder, 'pages', 'main.html');
+  await page.send('DOM.setFileInputFiles', { nodeId, files: [file] });
+  await run('pathOfFile(document.querySelector("input").files[0]).then(transport.post)');
+  expect(await inbox.next()).toBe(file);
+  await run('pathOfFile(new File([], "made")).then((path) => transport.post(`made "${path}"`))');
+  expect(await inbox.next()).toBe('made ""');
+}, 60_000);

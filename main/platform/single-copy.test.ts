@@ -1,0 +1,76 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import net from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { StartError } from '../core/errors.ts';
+import { SingleCopy } from './single-copy.ts';
+
+let folder: string;
+const copies: SingleCopy[] = [];
+
+beforeEach(() => {
+  // Longer than the path of a socket may be.
+  folder = mkdtempSync(path.join(tmpdir(), `copy-${'long'.repeat(30)}-`));
+});
+afterEach(() => {
+  for (const copy of copies.splice(0)) copy.release();
+  rmSync(folder, { recursive: true });
+});
+
+function makeCopy(options?: { patience: number }): SingleCopy {
+  const copy = new SingleCopy(folder, options);
+  copies.push(copy);
+  return copy;
+}
+
+test('the second copy hands its arguments over; after the first has ended it is free again', async () => {
+  const received: string[][] = [];
+  const first = makeCopy();
+  expect(await first.take([], (args) => received.push(args))).toBe(true);
+  const args = ['--launch-instance=2048', 'ä "b"\nc'];
+  expect(await makeCopy().take(args, () => undefined)).toBe(false);
+  expect(received).toEqual([args]);
+
+  first.release();
+  expect(await makeCopy().take([], () => undefined)).toBe(true);
+});
+
+test('of many copies that start at once exactly one wins, and hears of all others', async () => {
+  const received: string[][] = [];
+  const answers = await Promise.all(
+    Array.from({ length: 8 }, (_, at) => makeCopy().take([String(at)], (a) => received.push(a))),
+  );
+  expect(answers.filter(Boolean)).toHaveLength(1);
+  expect(received).toHaveLength(7);
+});
+
+test('a copy that was killed locks nobody out', async () => {
+  const script = `
+    const { SingleCopy } = await import(${JSON.stringify(path.join(import.meta.dirname, 'single-copy.ts'))});
+    await new SingleCopy(${JSON.stringify(folder)}).take([], () => {});
+    console.log('taken');
+    setInterval(() => {}, 1000);`;
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script]);
+  await once(child.stdout, 'data');
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+  expect(await makeCopy().take([], () => undefined)).toBe(true);
+});
+
+test('a copy that does not answer is reported', async () => {
+  const first = makeCopy();
+  await first.take([], () => undefined);
+  const silent = net.createServer((socket) => socket.destroy()).listen(0);
+  await once(silent, 'listening');
+  writeFileSync(path.join(folder, 'copy.address'), path.join(folder, 'nothing'));
+  await expect(makeCopy({ patience: 50 }).take([], () => undefined)).rejects.toThrow(StartError);
+  silent.close();
+});
+
+test.skipIf(process.platform === 'win32')('only the user can find the socket', async () => {
+  await makeCopy().take([], () => undefined);
+  expect(statSync(path.join(folder, 'copy.address')).mode & 0o777).toBe(0o600);
+});
