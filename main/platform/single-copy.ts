@@ -20,6 +20,8 @@ const MAX_MESSAGE = 1024 * 1024;
 /** The systems' limit for a socket's path, less a margin. */
 const MAX_SOCKET_FOLDER = 80;
 
+const SOCKET_FOLDER = 'tarnwick-copy-';
+
 const CONFIRMED = 'received\n';
 const SQLITE_BUSY = 5;
 
@@ -90,26 +92,38 @@ export class SingleCopy {
     });
     server.unref();
     this.#server = server;
+    this.#removeOldSocket();
     writeTextAtomic(this.#addressFile, address, { mode: 0o600 });
+  }
+
+  /** A copy that was killed has left its socket behind. */
+  #removeOldSocket(): void {
+    const folder = path.dirname(this.#readAddress() ?? '');
+    if (!platformInfo.isWindows && path.basename(folder).startsWith(SOCKET_FOLDER)) {
+      rmSync(folder, { recursive: true, force: true });
+    }
   }
 
   /** Nobody else can guess the name of the pipe, or enter the folder of the socket. */
   #newAddress(): string {
     if (platformInfo.isWindows) return String.raw`\\.\pipe\tarnwick-${randomUUID()}`;
     const temporary = tmpdir().length > MAX_SOCKET_FOLDER ? '/tmp' : tmpdir();
-    this.#socketFolder = mkdtempSync(path.join(temporary, 'tarnwick-'));
+    this.#socketFolder = mkdtempSync(path.join(temporary, SOCKET_FOLDER));
     return path.join(this.#socketFolder, 'copy');
   }
 
   async #handOver(args: string[]): Promise<boolean> {
-    let address: string;
+    const address = this.#readAddress();
+    return address !== undefined && (await send(address, args));
+  }
+
+  /** Undefined while no copy runs, or has only just started. */
+  #readAddress(): string | undefined {
     try {
-      address = readFileSync(this.#addressFile, 'utf8');
+      return readFileSync(this.#addressFile, 'utf8');
     } catch {
-      // The other copy has only just started.
-      return false;
+      return undefined;
     }
-    return await send(address, args);
   }
 }
 
