@@ -53,26 +53,34 @@ function table<Table>(entries: Iterable<readonly [string, unknown]>): Table {
 }
 
 function message(key: MessageKey): AnyMessage {
-  const english = split(en[key]);
-  const polish = split(pl[key]);
-  const spanish = split(es[key]);
-  const portuguese = split(pt[key]);
-
   return (params, options) => {
-    const locale = options?.locale ?? localeStore.current;
-    if (locale === 'pl') return fill(polish, params);
-    if (locale === 'es') return fill(spanish, params);
-    if (locale === 'pt') return fill(portuguese, params);
-    return fill(english, params);
+    const texts = TRANSLATIONS.get(options?.locale ?? localeStore.current);
+    return fill(split(texts?.[key] ?? en[key]), params);
   };
 }
 
-/** Literal text at the even places, names of parameters at the odd ones. */
+const TRANSLATIONS = new Map<string, Texts>([
+  ['pl', pl],
+  ['es', es],
+  ['pt', pt],
+]);
+
+const splitTexts = new Map<string, readonly string[]>();
+
+/**
+ * Literal text at the even places, names of parameters at the odd ones. Done when a text is first
+ * shown: a start shows few of them.
+ */
 function split(text: string): readonly string[] {
-  return text
-    .replace('{logPasteHost}', LOG_PASTE_HOST)
-    .replace('{websiteHost}', WEBSITE_HOST)
-    .split(/\{(\w+)\}/);
+  let pieces = splitTexts.get(text);
+  if (!pieces) {
+    pieces = text
+      .replace('{logPasteHost}', LOG_PASTE_HOST)
+      .replace('{websiteHost}', WEBSITE_HOST)
+      .split(/\{(\w+)\}/);
+    splitTexts.set(text, pieces);
+  }
+  return pieces;
 }
 
 function fill(pieces: readonly string[], params: MessageParams | undefined): string {
