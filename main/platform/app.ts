@@ -53,9 +53,10 @@ export class DesktopApp implements AppLife {
     return this.#copy.take(args, onSecondCopy);
   }
 
-  async ready(): Promise<void> {
+  async ready(options = { showsWindow: false }): Promise<void> {
     // Says so now when there is none, and not when a window is to be shown.
     log.info(`Windows are drawn by ${this.#host.file}`);
+    if (options.showsWindow) this.#host.startEarly();
     await this.#startShell();
   }
 

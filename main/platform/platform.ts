@@ -30,8 +30,12 @@ export interface AppLife {
    * answers false. Otherwise the arguments of later copies reach `onSecondCopy`.
    */
   takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean>;
-  /** Starts what windows need. Fails with a `StartError` that names what is missing. */
-  ready(): Promise<void>;
+  /**
+   * Starts what windows need. Fails with a `StartError` that names what is missing. When it is
+   * certain that a window will be shown, saying so opens it empty at once, while the program still
+   * loads.
+   */
+  ready(options?: { showsWindow: boolean }): Promise<void>;
   /**
    * Runs the `beforeQuit` listeners, closes every window, runs the `willQuit` listeners and ends
    * the process with code 0.

@@ -7,6 +7,7 @@ import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './c
 import { findBrowser } from './find.ts';
 import { BrowserProcess, type BrowserEnd } from './process.ts';
 import { prepareProfile, type Place } from './profile.ts';
+import { OWN_WORLD, PageSession, type PageOptions, type PageTarget } from './session.ts';
 
 const log = createLogger('Windows/Browser');
 
@@ -20,66 +21,6 @@ const OPEN_TIMEOUT_MS = 30_000;
 const START_ATTEMPTS = 20;
 const START_RETRY_MS = 250;
 const ASK_PATIENCE_MS = 3_000;
-
-/** Scripts of this world see the page, and the page doesn't see them. */
-export const OWN_WORLD = 'tarnwick';
-
-export interface PageOptions {
-  address: string;
-  place: Place;
-  /** Sends what must be in force before the page loads. */
-  prepare: (session: PageSession) => void;
-  onEvent: (method: string, params: BrowserEvent['params']) => void;
-  /** The page's window is gone. */
-  onGone: (how: 'closed' | 'crashed') => void;
-}
-
-/** The way to one open page. */
-export class PageSession {
-  readonly targetId: string;
-  readonly options: PageOptions;
-  readonly #id: string;
-  readonly #connection: BrowserConnection;
-  #isClosing = false;
-
-  constructor(
-    connection: BrowserConnection,
-    ids: { session: string; target: string },
-    options: PageOptions,
-  ) {
-    this.#connection = connection;
-    this.#id = ids.session;
-    this.targetId = ids.target;
-    this.options = options;
-  }
-
-  send<T = unknown>(method: string, params?: object): Promise<T> {
-    return this.#connection.send<T>(method, params, this.#id);
-  }
-
-  /** Sends what may fail because the page has gone, which is then of no interest. */
-  tell(method: string, params?: object): void {
-    this.send(method, params).catch((error: unknown) => log.debug('Not done:', String(error)));
-  }
-
-  /** Closed, or about to be. */
-  get isClosing(): boolean {
-    return this.#isClosing;
-  }
-
-  reportGone(how: 'closed' | 'crashed'): void {
-    this.#isClosing = true;
-    this.options.onGone(how);
-  }
-
-  close(): void {
-    if (this.#isClosing) return;
-    this.#isClosing = true;
-    this.#connection
-      .send('Target.closeTarget', { targetId: this.targetId })
-      .catch((error: unknown) => log.debug('Not closed:', String(error)));
-  }
-}
 
 export interface BrowserHostOptions {
   profileDir: string;
@@ -102,8 +43,9 @@ export class BrowserHost {
   readonly #started = Promise.withResolvers<void>();
   /** Pages open one after another, so that a new window is known to be the awaited one. */
   #turn: Promise<unknown> = Promise.resolve();
-  #awaited:
-    { options: PageOptions; isFirst: boolean; opened: (page: PageSession) => void } | undefined;
+  #awaited: { isFirst: boolean; opened: (target: PageTarget) => void } | undefined;
+  /** The empty window of an early start. */
+  #first: Promise<PageTarget> | undefined;
 
   hasHardwareAcceleration = true;
   secureDns: string[] = [];
@@ -119,6 +61,17 @@ export class BrowserHost {
 
   get isRunning(): boolean {
     return this.#browser !== undefined && !this.#isEnding;
+  }
+
+  /**
+   * Starts the browser, with an empty window that the first page takes over. The window lies where
+   * the last one was.
+   */
+  startEarly(): void {
+    if (this.#browser || this.#first) return;
+    this.#first = this.#start(undefined);
+    // Whoever opens the first page hears of a failure.
+    this.#first.catch(() => undefined);
   }
 
   open(options: PageOptions): Promise<PageSession> {
@@ -173,9 +126,18 @@ export class BrowserHost {
 
   async #open(options: PageOptions): Promise<PageSession> {
     const opener = [...this.#pages.values()].findLast((page) => !page.isClosing);
-    if (!opener || !this.isRunning) return this.#start(options);
+    if (!opener || !this.isRunning) {
+      const first = this.#first ?? this.#start(options.place);
+      this.#first = undefined;
+      const target = await first;
+      // The empty window was closed before its time.
+      if (!this.isRunning) return this.#open(options);
+      const page = this.#adopt(target, options);
+      page.tell('Page.navigate', { url: options.address });
+      return page;
+    }
     try {
-      return await this.#openBeside(opener, options);
+      return this.#adopt(await this.#openBeside(opener, options), options);
     } catch (error) {
       if (!opener.isClosing) throw error;
       // The user has closed it at this moment.
@@ -183,35 +145,47 @@ export class BrowserHost {
     }
   }
 
-  async #openBeside(opener: PageSession, options: PageOptions): Promise<PageSession> {
-    const opened = this.#awaitPage(options, { isFirst: false });
+  #adopt(target: PageTarget, options: PageOptions): PageSession {
+    const page = new PageSession(target, options);
+    this.#pages.set(target.sessionId, page);
+    options.prepare(page);
+    page.tell('Runtime.runIfWaitingForDebugger');
+    return page;
+  }
+
+  async #openBeside(opener: PageSession, options: PageOptions): Promise<PageTarget> {
+    const opened = this.#awaitTarget({ isFirst: false });
     try {
       await openFrom(opener, options);
-      const page = await Promise.race([opened, sleep(OPEN_TIMEOUT_MS, undefined, { ref: false })]);
-      if (page) return page;
+      const target = await Promise.race([
+        opened,
+        sleep(OPEN_TIMEOUT_MS, undefined, { ref: false }),
+      ]);
+      if (target) return target;
       throw new Error('The browser opened no window in time');
     } finally {
       this.#awaited = undefined;
     }
   }
 
-  #awaitPage(options: PageOptions, { isFirst }: { isFirst: boolean }): Promise<PageSession> {
+  #awaitTarget({ isFirst }: { isFirst: boolean }): Promise<PageTarget> {
     return new Promise((opened) => {
-      this.#awaited = { options, isFirst, opened };
+      this.#awaited = { isFirst, opened };
     });
   }
 
-  async #start(options: PageOptions): Promise<PageSession> {
+  /** Starts the browser with an empty window. */
+  async #start(place: Place | undefined): Promise<PageTarget> {
     // One whose last window is closing can't open another.
     this.#end();
     for (let attempt = 1; ; attempt++) {
-      await this.#browser?.ended;
+      if (this.#browser) await this.#browser.ended;
       if (this.#isClosed) throw new BrowserGoneError('The program is ending');
       prepareProfile(this.#options.profileDir, {
         secureDns: this.secureDns,
-        first: { address: EMPTY_PAGE, place: options.place },
+        first: { address: EMPTY_PAGE, place },
       });
-      const opened = this.#awaitPage(options, { isFirst: true });
+      const opened = this.#awaitTarget({ isFirst: true });
       const browser = this.#spawn(EMPTY_PAGE);
       this.#browser = browser;
       this.#isEnding = false;
@@ -222,8 +196,8 @@ export class BrowserHost {
       this.#started.resolve();
       this.#options.onStart(browser.connection);
       const outcome = await Promise.race([opened, ended]);
-      if (outcome instanceof PageSession) return outcome;
       this.#awaited = undefined;
+      if ('sessionId' in outcome) return outcome;
       const isTaken = !outcome.hasCrashed || outcome.output.includes('ProcessSingleton');
       if (!isTaken || attempt === START_ATTEMPTS) {
         const reason = outcome.output.split('\n').at(-1) || 'it ended at once';
@@ -270,36 +244,28 @@ export class BrowserHost {
   }
 
   #attach(connection: BrowserConnection, { sessionId, targetInfo }: Attached): void {
+    const { targetId, openerId } = targetInfo;
     const awaited = this.#awaited;
-    // A developer's tool may open pages of its own; those that our pages open are unwanted.
-    const isOurs = awaited && (awaited.isFirst || targetInfo.openerId !== undefined);
-    if (!isOurs) {
-      const { targetId } = targetInfo;
-      const [method, params] =
-        targetInfo.openerId === undefined
-          ? (['Target.detachFromTarget', { sessionId }] as const)
-          : (['Target.closeTarget', { targetId }] as const);
-      connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined);
-      connection.send(method, params).catch(() => undefined);
+    if (awaited && (awaited.isFirst || openerId !== undefined)) {
+      this.#awaited = undefined;
+      awaited.opened({ connection, sessionId, targetId });
       return;
     }
-    this.#awaited = undefined;
-    const ids = { session: sessionId, target: targetInfo.targetId };
-    const page = new PageSession(connection, ids, awaited.options);
-    this.#pages.set(sessionId, page);
-    awaited.options.prepare(page);
-    page.tell('Runtime.runIfWaitingForDebugger');
-    if (awaited.isFirst) page.tell('Page.navigate', { url: awaited.options.address });
-    awaited.opened(page);
+    // A developer's tool may open pages of its own; those that our pages open are unwanted.
+    const [method, params] =
+      openerId === undefined
+        ? (['Target.detachFromTarget', { sessionId }] as const)
+        : (['Target.closeTarget', { targetId }] as const);
+    connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined);
+    connection.send(method, params).catch(() => undefined);
   }
 
   #detach(sessionId: string): void {
     const page = this.#pages.get(sessionId);
-    if (!page) return;
     this.#pages.delete(sessionId);
     // Without a window some systems' browsers end, others don't.
     if (this.#pages.size === 0 && !this.#awaited) this.#end();
-    page.reportGone('closed');
+    page?.reportGone('closed');
   }
 
   #end(): void {

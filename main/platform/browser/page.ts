@@ -4,9 +4,10 @@ import { errorMessage } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
 import type { PageServer, ResourceType } from '../page-server.ts';
 import type { SchemeResponse } from '../platform.ts';
-import { OWN_WORLD, type BrowserHost, type PageSession } from './host.ts';
+import type { BrowserHost } from './host.ts';
 import { PAGE_GUARD, REPORT_FUNCTION, WATCHER, type PageReport } from './page-watcher.ts';
 import type { Place } from './profile.ts';
+import { OWN_WORLD, type PageSession } from './session.ts';
 
 const log = createLogger('Windows/Page');
 

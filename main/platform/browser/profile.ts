@@ -16,8 +16,8 @@ export interface Place {
 export interface ProfileOptions {
   /** Addresses of DNS over HTTPS; the system's resolver stays the fallback. */
   secureDns: string[];
-  /** The first window and the address that it opens with. */
-  first: { address: string; place: Place };
+  /** The address that the first window opens with, and its place; without one, the last is kept. */
+  first: { address: string; place: Place | undefined };
 }
 
 type Json = { [name: string]: Json | unknown };
@@ -51,6 +51,7 @@ const DARK = 2;
 const BROWSER_THEME = 0;
 
 function placementOf({ address, place }: ProfileOptions['first']): Json {
+  if (!place) return {};
   const { x, y, width, height } = place.bounds;
   if (x === undefined || y === undefined) return {};
   return {
