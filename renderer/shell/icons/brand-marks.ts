@@ -32,3 +32,29 @@ export const OFFICIAL_LAUNCHER_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" 
 export const PRISM_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
   <path d="M9 4 2.5 17l9 3.5L9 4ZM9 4l7-1 5.5 13-10 4.5"/>
 </svg>`;
+
+/** A speech bubble with two eyes. */
+export const DISCORD_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <path d="M4 5h16a1.5 1.5 0 0 1 1.5 1.5v9A1.5 1.5 0 0 1 20 17h-7l-5 3.5V17H4a1.5 1.5 0 0 1-1.5-1.5v-9A1.5 1.5 0 0 1 4 5ZM9 10.5v1M15 10.5v1"/>
+</svg>`;
+
+/** The letter. */
+export const X_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <path d="M4.5 4.5h3.8l11.2 15h-3.8ZM19 4.5l-6 6.4M5 19.5l6-6.4"/>
+</svg>`;
+
+/** A film that can be started. */
+export const YOUTUBE_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <rect x="2.5" y="5" width="19" height="14" rx="4"/>
+  <path d="m10.5 9.5 4 2.5-4 2.5Z" fill="currentColor"/>
+</svg>`;
+
+/** A face with one antenna. */
+export const REDDIT_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
+  <path d="M12 8.5c5 0 9 2.7 9 6s-4 6-9 6-9-2.7-9-6 4-6 9-6ZM12 8.5l1-4.5 4 1M9 13.5v.5M15 13.5v.5M9.5 17c1.5.8 3.5.8 5 0"/>
+</svg>`;
+
+/** Four tiles. */
+export const MICROSOFT_MARK_SVG = `<svg viewBox="0 0 24 24" fill="currentColor">
+  <path d="M3 3h8.4v8.4H3zM12.6 3H21v8.4h-8.4zM3 12.6h8.4V21H3zM12.6 12.6H21V21h-8.4z"/>
+</svg>`;

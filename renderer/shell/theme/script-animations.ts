@@ -1,5 +1,12 @@
 const reducedMotion = window.matchMedia?.('(prefers-reduced-motion: reduce)');
 
+/** In performance mode too. */
+export function isMotionReduced(): boolean {
+  return (
+    document.documentElement.classList.contains('performance') || reducedMotion?.matches === true
+  );
+}
+
 /**
  * Makes animations started by scripts, component transitions among them, end at once while the
  * window is in performance mode or the user prefers less motion. Style animations follow the
@@ -9,9 +16,7 @@ export function shortenScriptAnimations(): void {
   const animate = Element.prototype.animate;
   if (!animate) return;
   Element.prototype.animate = function (keyframes, options) {
-    const isShort =
-      document.documentElement.classList.contains('performance') || reducedMotion?.matches;
-    if (!isShort || options === undefined) return animate.call(this, keyframes, options);
+    if (!isMotionReduced() || options === undefined) return animate.call(this, keyframes, options);
     const shortened = typeof options === 'number' ? 0 : { ...options, duration: 0 };
     return animate.call(this, keyframes, shortened);
   };
