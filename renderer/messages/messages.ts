@@ -26,6 +26,8 @@ type ParameterOf<Key> = Key extends keyof typeof PARAMETERS
 
 type Messages = { readonly [Key in MessageKey]: Message<ParameterOf<Key>> };
 
+type Texts = Partial<Record<MessageKey, string>>;
+
 type AnyMessage = (params?: MessageParams, options?: MessageOptions) => string;
 
 /** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */

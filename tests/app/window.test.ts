@@ -1,0 +1,76 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startServices, type Services } from '../services/all.ts';
+import { Program } from './program.ts';
+
+let services: Services;
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  services = await startServices();
+  program = await Program.start(services);
+  page = await program.window();
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+});
+
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
+
+async function pressUntil(key: 'Tab', text: string): Promise<void> {
+  await see(text);
+  for (let presses = 0; presses < 10; presses++) {
+    await page.keyboard.press(key);
+    const focused = await page.evaluate('document.activeElement?.textContent?.trim()');
+    if (focused === text) return;
+  }
+  throw new Error(`The keyboard doesn't reach "${text}"`);
+}
+
+test('a returning player answers the questions of the first start by keyboard', async () => {
+  await program.api((api) => api.auth.loginOffline('Newcomer'));
+  await page.reload();
+  await pressUntil('Tab', 'No thanks');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(`!document.body.textContent.includes('No thanks')`);
+  await see('Early access');
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(`!document.querySelector('[role="dialog"]')`);
+  expect(await program.api((api) => api.settings.getAll())).toMatchObject({
+    analyticsConsentChosen: true,
+    disableAnalytics: true,
+  });
+});
+
+test.each([
+  ['classic', 'pl', 'Biblioteka'],
+  ['modern', 'en', 'Library'],
+])('the %s layout leads to a page and back', async (layout, locale, library) => {
+  await page.evaluate(
+    (layout, locale) => {
+      localStorage.setItem('quenfall-layout-mode', layout);
+      localStorage.setItem('preferred-locale', locale);
+      localStorage.setItem('performanceModeSuggested', 'true');
+    },
+    layout,
+    locale,
+  );
+  await page.reload();
+  const entry = await page.waitForSelector(`::-p-aria([name="${library}"][role="button"])`);
+  const isCurrent = (current: boolean) =>
+    page.waitForFunction(
+      (button, current) => (button?.getAttribute('aria-current') !== null) === current,
+      {},
+      entry,
+      current,
+    );
+  await isCurrent(false);
+  await entry!.click();
+  await isCurrent(true);
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Alt');
+  await isCurrent(false);
+});
