@@ -11,7 +11,6 @@ export function openPage(platform: RecordingPlatform): Api {
   const { windows } = platform;
   const window = windows.create({
     page: 'main.html',
-    title: 'Test',
     width: 800,
     height: 600,
     minWidth: 0,

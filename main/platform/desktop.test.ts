@@ -82,7 +82,6 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
   windows.onPostSync((_window, text) => `${text}!`);
   const window = windows.create({
     page: 'main.html',
-    title: 'Test',
     width: 800,
     height: 600,
     minWidth: 100,
@@ -121,6 +120,7 @@ test('only the own page fills the window and is heard; it learns where a picked 
       address: 'https://tarnwick.localhost/main.html',
       place: { bounds: { width: 800, height: 600 }, isMaximized: false },
       colorScheme: 'light',
+      backgroundColor: '#18181b',
       server,
     },
     {

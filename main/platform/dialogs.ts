@@ -70,6 +70,7 @@ export class DesktopDialogs implements Dialogs {
         address: PAGE_ORIGIN + path,
         place: { bounds: { ...MESSAGE_SIZE, ...centreOf(parent) }, isMaximized: false },
         colorScheme: 'dark',
+        backgroundColor: '#18181b',
         server: this.#server,
       },
       {

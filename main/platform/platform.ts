@@ -74,7 +74,6 @@ export interface WindowOptions {
   /** A page of the program, such as "main.html". */
   page: string;
   query?: Record<string, string>;
-  title: string;
   width: number;
   height: number;
   /** Both absent: the system chooses. */
@@ -82,6 +81,7 @@ export interface WindowOptions {
   y?: number;
   minWidth: number;
   minHeight: number;
+  /** As "#18181b": what shows until the page has drawn its own. */
   backgroundColor: string;
 }
 

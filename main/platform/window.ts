@@ -186,6 +186,7 @@ export class DesktopWindow implements PlatformWindow {
       address: this.#address,
       place: { bounds: this.#bounds, isMaximized: this.#isMaximized },
       colorScheme: colorScheme(),
+      backgroundColor: this.#options.backgroundColor,
       server,
     };
     let page: Page | undefined;

@@ -19,7 +19,6 @@ export function showConsoleWindow(instanceId: string): PlatformWindow {
   const window = getPlatform().windows.create({
     page: 'console.html',
     query: { instanceId },
-    title: 'Tarnwick',
     width: 900,
     height: 600,
     ...smallestSize(600, 400),

@@ -28,7 +28,6 @@ export function createMainWindow(): PlatformWindow {
   });
   const window = windows.create({
     page: 'main.html',
-    title: 'Tarnwick',
     width: keeper.width,
     height: keeper.height,
     ...(keeper.x !== undefined && keeper.y !== undefined ? { x: keeper.x, y: keeper.y } : {}),

@@ -17,7 +17,6 @@ beforeEach(() => {
   setPlatform(platform);
   window = platform.windows.create({
     page: 'console.html',
-    title: '',
     width: 1,
     height: 1,
     minWidth: 1,

@@ -244,18 +244,20 @@ export class BrowserHost {
   }
 
   #attach(connection: BrowserConnection, { sessionId, targetInfo }: Attached): void {
-    const { targetId, openerId } = targetInfo;
+    const { targetId, openerId, url } = targetInfo;
     const awaited = this.#awaited;
     if (awaited && (awaited.isFirst || openerId !== undefined)) {
       this.#awaited = undefined;
       awaited.opened({ connection, sessionId, targetId });
       return;
     }
-    // A developer's tool may open pages of its own; those that our pages open are unwanted.
-    const [method, params] =
-      openerId === undefined
-        ? (['Target.detachFromTarget', { sessionId }] as const)
-        : (['Target.closeTarget', { targetId }] as const);
+    // Nobody but a developer's tool opens pages that are wanted.
+    const isWanted =
+      url.startsWith('devtools:') ||
+      (openerId === undefined && this.#options.debuggingPort !== undefined);
+    const [method, params] = isWanted
+      ? (['Target.detachFromTarget', { sessionId }] as const)
+      : (['Target.closeTarget', { targetId }] as const);
     connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined);
     connection.send(method, params).catch(() => undefined);
   }
@@ -288,7 +290,7 @@ export class BrowserHost {
 
 interface Attached {
   sessionId: string;
-  targetInfo: { targetId: string; openerId?: string };
+  targetInfo: { targetId: string; openerId?: string; url: string };
 }
 
 /** A window that is opened from one without tabs and address bar has none either. */

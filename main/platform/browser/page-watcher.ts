@@ -67,6 +67,18 @@ export const WATCHER = `{
     });
   }
 
+  // Nor do the browser's keys and menu belong to this program.
+  addEventListener('keydown', (event) => {
+    const isCommand = event.ctrlKey || event.metaKey;
+    if (isCommand && 'ntohjpsudlkebm'.includes(event.key.toLowerCase())) event.preventDefault();
+    if (isCommand && event.shiftKey && event.key === 'Delete') event.preventDefault();
+    if (event.key === 'F1' || event.key === 'F7') event.preventDefault();
+  });
+  addEventListener('contextmenu', (event) => {
+    const isText = event.composedPath().some((node) => node.matches?.('input, textarea, [contenteditable]'));
+    if (!isText && getSelection().isCollapsed) event.preventDefault();
+  });
+
   const reportScreens = (all) => report('screens', {
     screens: all.map(({ left, top, width, height, availLeft, availTop, availWidth, availHeight, isPrimary }) =>
       ({ left, top, width, height, availLeft, availTop, availWidth, availHeight, isPrimary })),

@@ -13,6 +13,15 @@ const log = createLogger('Windows/Page');
 
 const FORBIDDEN = 403;
 
+export interface PageOptions {
+  address: string;
+  place: Place;
+  colorScheme: string;
+  /** As "#18181b". */
+  backgroundColor: string;
+  server: PageServer;
+}
+
 export interface PageEvents {
   onReport(report: PageReport): void;
   onPost(text: string): void;
@@ -54,18 +63,14 @@ export class Page {
   #outbox: string[] = [];
   #isGone = false;
 
-  static async open(
-    host: BrowserHost,
-    options: { address: string; place: Place; colorScheme: string; server: PageServer },
-    events: PageEvents,
-  ): Promise<Page> {
+  static async open(host: BrowserHost, options: PageOptions, events: PageEvents): Promise<Page> {
     let page: Page | undefined;
     await host.open({
       address: options.address,
       place: options.place,
       prepare: (session) => {
         page = new Page(session, options.server, events);
-        page.#prepare(options.colorScheme);
+        page.#prepare(options);
       },
       onEvent: (method, params) => page!.#receive(method, params),
       onGone: (how) => {
@@ -112,7 +117,7 @@ export class Page {
     this.#session.close();
   }
 
-  #prepare(colorScheme: string): void {
+  #prepare({ colorScheme, backgroundColor }: PageOptions): void {
     const session = this.#session;
     session.tell('Fetch.enable', {
       patterns: [
@@ -129,6 +134,8 @@ export class Page {
       executionContextName: OWN_WORLD,
     });
     this.setColorScheme(colorScheme);
+    const [r, g, b] = Buffer.from(backgroundColor.slice(1), 'hex');
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });
     this.#isPrepared = session.send('Runtime.addBinding', { name: PAGE_LINK.post }).then(
       () => undefined,
       () => undefined,
