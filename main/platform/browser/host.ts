@@ -211,7 +211,7 @@ export class BrowserHost {
     const { profileDir, isHeadless, debuggingPort } = this.#options;
     const browser = new BrowserProcess({
       file: this.file,
-      profileDir: address ? profileDir : `${profileDir}-facts`,
+      profileDir: address ? profileDir : path.join(profileDir, 'facts'),
       isHeadless: isHeadless || !address,
       hasHardwareAcceleration: this.hasHardwareAcceleration,
       debuggingPort: address ? debuggingPort : undefined,
