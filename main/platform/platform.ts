@@ -86,7 +86,7 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** The page has painted for the first time. */
+  /** The page has painted for the first time, which needs `show`. */
   ready: () => void;
   /** The user asks to close the window. It closes unless a listener calls `prevent`. */
   closeRequested: (event: { prevent(): void }) => void;
@@ -101,7 +101,10 @@ export interface WindowEvents {
 
 export interface PlatformWindow {
   readonly id: number;
-  /** Windows are made hidden. */
+  /**
+   * Windows are made hidden. Without `focus` a window that is shown already stays where it is;
+   * whether a new one takes the focus is up to the system.
+   */
   show(options?: { focus: boolean }): void;
   hide(): void;
   focus(): void;
