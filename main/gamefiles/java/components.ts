@@ -1,4 +1,40 @@
+/** The game vendor's Windows program that asks for the dedicated graphics card. */
+export const JAVA_WRAPPER_COMPONENT = 'minecraft-java-exe';
+
+const OLD_GAMMA = 'java-runtime-gamma-snapshot';
+
 /** Instances and versions may still name this runtime as it was called at first. */
 export function canonicalRuntimeComponent(component: string): string {
-  return component === 'java-runtime-gamma-snapshot' ? 'java-runtime-gamma' : component;
+  return component === OLD_GAMMA ? 'java-runtime-gamma' : component;
+}
+
+/** Lists for players leave these out. */
+export function isHiddenComponent(component: string): boolean {
+  return component === JAVA_WRAPPER_COMPONENT || component === OLD_GAMMA;
+}
+
+/** Component names become folder names, and a delete removes that folder. */
+export function isComponentName(name: unknown): name is string {
+  return typeof name === 'string' && /^[A-Za-z0-9_-][A-Za-z0-9_.-]*$/.test(name);
+}
+
+/** 8 for "1.8.0_51", 17 for "17.0.8". */
+export function javaMajorFromVersionName(name: string): number | null {
+  const [, first, second] = /^(\d+)(?:\.(\d+))?/.exec(name) ?? [];
+  if (first === undefined) return null;
+  return Number(first) === 1 && second !== undefined ? Number(second) : Number(first);
+}
+
+/** Part by part as numbers; answers -1, 0 or 1. */
+export function compareJavaVersions(a: string, b: string): number {
+  const [left, right] = [numbersOf(a), numbersOf(b)];
+  for (let at = 0; at < Math.max(left.length, right.length); at++) {
+    const difference = (left[at] ?? 0) - (right[at] ?? 0);
+    if (difference !== 0) return Math.sign(difference);
+  }
+  return 0;
+}
+
+function numbersOf(version: string): number[] {
+  return version.split(/[.+_-]/).map((part) => Number.parseInt(part, 10) || 0);
 }

@@ -1,0 +1,64 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { AssetIndexReference } from '../../../bridge/records/version-json.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { Digests } from '../../core/files/hash.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
+import { renameReplacing } from '../../core/files/move.ts';
+import { createLogger } from '../../core/log.ts';
+import { fetchWithRetry } from '../../core/network/fetch-with-retry.ts';
+import { claimDestination } from './destinations.ts';
+
+const log = createLogger('Download');
+
+/** The sounds, texts and pictures that a version uses, by name. */
+export interface AssetIndex {
+  objects: Record<string, { hash: string; size: number }>;
+  /** Old versions find their assets by name in a folder of their own. */
+  virtual?: boolean;
+  map_to_resources?: boolean;
+}
+
+/** The index on disk when it is the right one; otherwise a new copy, which is also stored. */
+export async function loadOrFetchAssetIndex(
+  file: string,
+  { url, sha1, size }: AssetIndexReference,
+): Promise<AssetIndex> {
+  const isRight = (bytes: Buffer): boolean =>
+    (!size || bytes.length === size) && sha1Of(bytes) === sha1.toLowerCase();
+  const stored = await readFile(file).catch(() => undefined);
+  if (stored && isRight(stored)) return parseAssetIndex(stored, file);
+
+  const fetched = await (await fetchWithRetry(url)).bytes();
+  const index = parseAssetIndex(fetched, url);
+  if (sha1 && !isRight(fetched)) {
+    throw new Error(`Hash mismatch: expected ${sha1}, got ${sha1Of(fetched)} from ${url}`);
+  }
+  await claimDestination(file, undefined, () => store(file, fetched));
+  return index;
+}
+
+function parseAssetIndex(bytes: Buffer, source: string): AssetIndex {
+  const index: unknown = JSON.parse(bytes.toString('utf8'));
+  if (!isJsonObject(index) || !isJsonObject(index.objects)) {
+    throw new Error(`Not an asset index: ${source}`);
+  }
+  return index as unknown as AssetIndex;
+}
+
+async function store(file: string, bytes: Buffer): Promise<void> {
+  try {
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file + TEMP_SUFFIX, bytes);
+    await renameReplacing(file + TEMP_SUFFIX, file);
+  } catch (error) {
+    log.warn(`Failed to persist refreshed asset index ${file}:`, errorMessage(error));
+  }
+}
+
+function sha1Of(bytes: Buffer): string {
+  const digests = new Digests(['sha1']);
+  digests.update(bytes);
+  return digests.hex().sha1;
+}

@@ -1,0 +1,106 @@
+import type { InstallFailure } from '../../../bridge/records/downloads.ts';
+import type { VersionManagerErrorCode } from '../../../bridge/records/instances.ts';
+import { errorCode, errorMessage } from '../../core/errors.ts';
+import { FetchError, type FetchErrorKind } from '../../core/network/fetch-error.ts';
+import { VersionManagerError } from '../version-manager-error.ts';
+import { classifyDownloadError } from './failures.ts';
+
+/** A modpack has files that only the player can fetch. */
+export class ManualDownloadRequiredError extends Error {
+  override name = 'ManualDownloadRequiredError';
+  readonly code = 'MANUAL_DOWNLOAD_REQUIRED';
+  /** Names of files or projects. */
+  readonly mods: string[];
+
+  constructor(mods: string[]) {
+    super(`Required files must be added manually from CurseForge: ${mods.join(', ')}`);
+    this.mods = mods;
+  }
+}
+
+export class DuplicateContentSourceError extends Error {
+  override name = 'DuplicateContentSourceError';
+  readonly code = 'DUPLICATE_CONTENT_SOURCE';
+
+  constructor() {
+    super('This content is already installed from another source');
+  }
+}
+
+type Classification = Pick<InstallFailure, 'reason' | 'retryable'>;
+
+const BY_FETCH_KIND: Record<FetchErrorKind, Classification> = {
+  timeout: { reason: 'timeout', retryable: true },
+  offline: { reason: 'offline', retryable: true },
+  'rate-limited': { reason: 'rate_limited', retryable: true },
+  'http-5xx': { reason: 'http', retryable: true },
+  'http-4xx': { reason: 'http', retryable: false },
+  aborted: { reason: 'cancelled', retryable: false },
+  unknown: { reason: 'unknown', retryable: true },
+};
+const WITH_STATUS: ReadonlySet<FetchErrorKind> = new Set(['rate-limited', 'http-5xx', 'http-4xx']);
+
+const BY_VERSION_ERROR: Partial<Record<VersionManagerErrorCode, Classification>> = {
+  IO_ERROR: { reason: 'io', retryable: false },
+  NATIVE_EXTRACTION_FAILED: { reason: 'io', retryable: true },
+  MANIFEST_FETCH_FAILED: { reason: 'offline', retryable: true },
+  VERSION_JSON_FETCH_FAILED: { reason: 'offline', retryable: true },
+  VERSION_NOT_FOUND: { reason: 'unknown', retryable: false },
+  CIRCULAR_DEPENDENCY: { reason: 'unknown', retryable: false },
+};
+
+const IO_ERRORS = /^(?:ENOSPC|EACCES|EPERM|EROFS|ENOENT|EEXIST|EISDIR|EMFILE|EAGAIN|EBUSY)$/;
+const PASSING_IO_ERRORS = /^(?:EMFILE|EAGAIN|EBUSY)$/;
+
+export function classifyFetchError({ kind, message, status }: FetchError): InstallFailure {
+  return {
+    ...BY_FETCH_KIND[kind],
+    ...(WITH_STATUS.has(kind) && status !== undefined && { status }),
+    detail: status === undefined ? message : `${message} (HTTP ${status})`,
+  };
+}
+
+/** Tells why an installation failed, and whether another attempt may help. */
+export function classifyInstallError(error: unknown): InstallFailure {
+  const detail = errorMessage(error);
+  if (error instanceof ManualDownloadRequiredError) {
+    return { reason: 'manual_download', retryable: false, detail: error.mods.join(', ') };
+  }
+  if (error instanceof DuplicateContentSourceError) {
+    return { reason: 'duplicate_source', retryable: false, detail };
+  }
+  if (/installation cancelled/i.test(detail)) {
+    return { reason: 'cancelled', retryable: false, detail };
+  }
+  if (error instanceof FetchError) return classifyFetchError(error);
+
+  const cause = error instanceof Error ? error.cause : undefined;
+  if (error instanceof VersionManagerError) {
+    if (cause instanceof FetchError) {
+      return { ...classifyFetchError(cause), detail: `${detail}: ${cause.message}` };
+    }
+    return { ...(BY_VERSION_ERROR[error.code] ?? { reason: 'unknown', retryable: true }), detail };
+  }
+  if (cause instanceof FetchError || cause instanceof VersionManagerError) {
+    return { ...classifyInstallError(cause), detail };
+  }
+
+  const code = [errorCode(error), errorCode(cause)].find((code) => code && IO_ERRORS.test(code));
+  if (code) return { reason: 'io', retryable: PASSING_IO_ERRORS.test(code), detail };
+  return { ...classifyText(detail), detail };
+}
+
+function classifyText(text: string): Omit<InstallFailure, 'detail'> {
+  const { reason, status = 0 } = classifyDownloadError(text);
+  switch (reason) {
+    case 'http': {
+      return { reason, status, retryable: status >= 500 || status === 429 || status === 408 };
+    }
+    case 'network':
+      return { reason: 'offline', retryable: true };
+    case 'other':
+      return { reason: 'unknown', retryable: true };
+    default:
+      return { reason, retryable: true };
+  }
+}

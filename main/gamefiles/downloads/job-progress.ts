@@ -1,0 +1,125 @@
+import type { DownloadItemType, DownloadTask } from './task.ts';
+
+export type DownloadPhase =
+  | 'preparing'
+  | 'java'
+  | 'client'
+  | 'libraries'
+  | 'assets'
+  | 'natives'
+  | 'content'
+  | 'modpack_download'
+  | 'modpack_extract'
+  | 'complete'
+  | 'error';
+
+export const DOWNLOAD_ITEM_PHASES: Record<DownloadItemType, DownloadPhase> = {
+  client: 'client',
+  library: 'libraries',
+  native: 'natives',
+  asset: 'assets',
+  asset_index: 'assets',
+  logging_config: 'assets',
+  java: 'java',
+  content: 'content',
+};
+
+export interface DownloadJobProgress {
+  phase: DownloadPhase;
+  currentFile: string;
+  filesCompleted: number;
+  /** With those that were there already. */
+  filesTotal: number;
+  bytesDownloaded: number;
+  bytesTotal: number;
+  /** Bytes per second. */
+  speed: number;
+  /** 0 to 100. */
+  percentage: number;
+  /** The files on disk are being checked. */
+  verifying?: true;
+}
+
+/** Shortest time between two reports, apart from those of finished files. */
+export const DOWNLOAD_PROGRESS_INTERVAL_MS = 100;
+const SPEED_WINDOW_MS = 500;
+
+/** The figures of a download job, and when they are told. */
+export class JobProgress {
+  phase: DownloadPhase = 'preparing';
+  currentFile = '';
+  filesCompleted = 0;
+  filesTotal = 0;
+  onProgress: ((progress: DownloadJobProgress) => void) | undefined;
+  #bytesTotal = 0;
+  #bytesDone = 0;
+  /** What each task has reported of its file. */
+  readonly #reported = new Map<DownloadTask, number>();
+  #speed = 0;
+  #window = { start: 0, bytes: 0 };
+  #lastReport = -Infinity;
+
+  expect(tasks: readonly DownloadTask[]): void {
+    this.filesTotal += tasks.length;
+    for (const { size } of tasks) this.#bytesTotal += size;
+  }
+
+  /** From now on bytes come from the network. */
+  startSpeed(): void {
+    this.#window = { start: performance.now(), bytes: 0 };
+  }
+
+  countPresent({ size }: DownloadTask): void {
+    this.filesCompleted++;
+    this.#bytesDone += size;
+  }
+
+  countBytes(task: DownloadTask, bytes: number): void {
+    const added = bytes - (this.#reported.get(task) ?? 0);
+    this.#reported.set(task, bytes);
+    this.#bytesDone += added;
+    this.#updateSpeed(added);
+  }
+
+  /** Forgets the bytes of an attempt that failed. */
+  takeBack(task: DownloadTask): void {
+    this.#bytesDone -= this.#reported.get(task) ?? 0;
+    this.#reported.delete(task);
+  }
+
+  /** Tells the figures unless that was done just before. */
+  report(changes?: Partial<DownloadJobProgress>): void {
+    if (!this.onProgress) return;
+    if (performance.now() - this.#lastReport >= DOWNLOAD_PROGRESS_INTERVAL_MS) {
+      this.reportNow(changes);
+    }
+  }
+
+  reportNow(changes: Partial<DownloadJobProgress> = {}): void {
+    if (!this.onProgress) return;
+    this.#lastReport = performance.now();
+    // Files of unknown size can make it more than was announced.
+    const bytesTotal = this.#bytesTotal && Math.max(this.#bytesTotal, this.#bytesDone);
+    this.onProgress({
+      phase: this.phase,
+      currentFile: this.currentFile,
+      filesCompleted: this.filesCompleted,
+      filesTotal: this.filesTotal,
+      bytesDownloaded: this.#bytesDone,
+      bytesTotal,
+      speed: this.#speed,
+      percentage: bytesTotal && (this.#bytesDone / bytesTotal) * 100,
+      ...changes,
+    });
+  }
+
+  #updateSpeed(added: number): void {
+    // A file that starts anew takes bytes away, but they did come over the network.
+    this.#window.bytes += Math.max(0, added);
+    const now = performance.now();
+    const passed = now - this.#window.start;
+    if (passed < SPEED_WINDOW_MS) return;
+    this.#speed = (this.#window.bytes / passed) * 1000;
+    this.#window = { start: now, bytes: 0 };
+  }
+}

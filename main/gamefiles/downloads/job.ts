@@ -1,0 +1,207 @@
+import { formatBytes } from '../../../bridge/format-bytes.ts';
+import type { FailedFile, FailureReasonCount } from '../../../bridge/records/downloads.ts';
+import { createLogger } from '../../core/log.ts';
+import { classifyDownloadError, groupFailureReasons } from './failures.ts';
+import {
+  DOWNLOAD_ITEM_PHASES,
+  JobProgress,
+  type DownloadJobProgress,
+  type DownloadPhase,
+} from './job-progress.ts';
+import { DownloadConstants } from './task-kinds.ts';
+import type { DownloadTask } from './task.ts';
+import { getVerifyCache } from './verify-cache.ts';
+
+const log = createLogger('Download/Job');
+
+/** With these a server says that it will never have the file. */
+const GONE = new Set([404, 410]);
+
+export interface DownloadJobResult {
+  success: boolean;
+  /** Files. */
+  failed: number;
+  failedFiles: FailedFile[];
+  reasons: FailureReasonCount[];
+  /** Absent when there was nothing to download. */
+  cancelled?: boolean;
+}
+
+export interface DownloadJobOptions {
+  onProgress?: (progress: DownloadJobProgress) => void;
+  abortSignal?: AbortSignal;
+}
+
+/** Downloads those of its files that are missing or wrong, in parallel. Good for one run. */
+export class DownloadJob {
+  readonly #concurrency: number;
+  readonly #tasks: DownloadTask[] = [];
+  readonly #progress = new JobProgress();
+  readonly #cancelling = new AbortController();
+  readonly #failedFiles: FailedFile[] = [];
+  #fixedPhase: DownloadPhase | undefined;
+
+  constructor(concurrency: number = DownloadConstants.CONCURRENT_DOWNLOADS) {
+    this.#concurrency = concurrency;
+  }
+
+  addFiles(tasks: readonly DownloadTask[]): void {
+    for (const task of tasks) this.#tasks.push(task);
+    this.#progress.expect(tasks);
+  }
+
+  /** Otherwise the phase follows from what is being downloaded. */
+  setPhase(phase: DownloadPhase): void {
+    this.#fixedPhase = phase;
+    this.#progress.phase = phase;
+  }
+
+  cancel(): void {
+    this.#cancelling.abort();
+  }
+
+  /** Doesn't fail for a file that can't be had: the result lists it. */
+  async downloadAll({
+    onProgress,
+    abortSignal,
+  }: DownloadJobOptions = {}): Promise<DownloadJobResult> {
+    this.#progress.onProgress = onProgress;
+    const cancel = (): void => this.cancel();
+    if (abortSignal?.aborted) cancel();
+    abortSignal?.addEventListener('abort', cancel);
+    try {
+      const missing = await this.#findMissing();
+      getVerifyCache().flushVerifyCache();
+      if (this.#isCancelled) return { ...this.#result(), cancelled: true };
+      if (missing.length === 0) {
+        log.debug(
+          `${this.#progress.phase}: all ${this.#tasks.length} files present, nothing to download`,
+        );
+        this.#progress.currentFile = '';
+        this.#progress.reportNow({ percentage: 100 });
+        return this.#result();
+      }
+      await this.#downloadMissing(missing);
+      return { ...this.#result(), cancelled: this.#isCancelled };
+    } finally {
+      abortSignal?.removeEventListener('abort', cancel);
+      getVerifyCache().flushVerifyCache();
+    }
+  }
+
+  get #isCancelled(): boolean {
+    return this.#cancelling.signal.aborted;
+  }
+
+  #result(): DownloadJobResult {
+    const failed = this.#failedFiles.length;
+    return {
+      success: failed === 0 && !this.#isCancelled,
+      failed,
+      failedFiles: this.#failedFiles,
+      reasons: groupFailureReasons(this.#failedFiles),
+    };
+  }
+
+  /** In the order in which they were added. */
+  async #findMissing(): Promise<DownloadTask[]> {
+    const missing = new Set<DownloadTask>();
+    const remaining = this.#tasks.values();
+    const check = async (): Promise<void> => {
+      for (const task of remaining) {
+        if (this.#isCancelled) return;
+        if (await task.shouldDownload()) {
+          missing.add(task);
+        } else {
+          this.#progress.countPresent(task);
+          log.debug(this.#describe(task));
+        }
+        this.#progress.currentFile = nameOf(task);
+        this.#progress.report({ verifying: true });
+      }
+    };
+    await inParallel(DownloadConstants.VERIFY_CONCURRENCY, check);
+    return this.#tasks.filter((task) => missing.has(task));
+  }
+
+  async #downloadMissing(queue: DownloadTask[]): Promise<void> {
+    const start = performance.now();
+    const cached = this.#tasks.length - queue.length;
+    const bytes = queue.reduce((sum, { size }) => sum + size, 0);
+    log.info(
+      `${this.#progress.phase}: downloading ${queue.length} files` +
+        `${cached > 0 ? ` (${cached} cached)` : ''}, ${formatBytes(bytes)}, ` +
+        `${this.#concurrency} workers`,
+    );
+    this.#progress.startSpeed();
+
+    let next = 0;
+    await inParallel(this.#concurrency, async () => {
+      while (next < queue.length && !this.#isCancelled) {
+        const task = queue[next++]!;
+        // Behind the others, whoever reaches it first tries again.
+        if ((await this.#download(task)) === 'again') queue.push(task);
+      }
+    });
+
+    const ms = Math.round(performance.now() - start);
+    const { phase, filesCompleted } = this.#progress;
+    const failed = this.#failedFiles.length;
+    if (this.#isCancelled) {
+      log.info(`${phase}: cancelled after ${filesCompleted} files in ${ms}ms`);
+    } else if (failed > 0) {
+      const reasons = groupFailureReasons(this.#failedFiles);
+      log.warn(
+        `${phase}: finished with ${failed} failed, ${filesCompleted} ok in ${ms}ms`,
+        reasons,
+      );
+    } else {
+      log.info(`${phase}: finished ${filesCompleted} files in ${ms}ms`);
+    }
+  }
+
+  async #download(task: DownloadTask): Promise<'ended' | 'again'> {
+    const progress = this.#progress;
+    progress.phase = this.#phaseOf(task);
+    progress.currentFile = nameOf(task);
+    const countBytes = (bytes: number): void => {
+      if (this.#isCancelled) return;
+      progress.countBytes(task, bytes);
+      progress.report();
+    };
+    const result = await task.download(countBytes, this.#cancelling.signal);
+    if (result.success) {
+      progress.filesCompleted++;
+      log.info(this.#describe(task));
+      progress.reportNow();
+      return 'ended';
+    }
+
+    progress.takeBack(task);
+    if (this.#isCancelled) return 'ended';
+    const error = classifyDownloadError(result.error);
+    const isGone = GONE.has(error.status ?? 0) && !task.mirrored;
+    if (!isGone && task.attempts < DownloadConstants.MAX_ATTEMPTS) return 'again';
+    this.#failedFiles.push({ path: task.path, raw: result.error, ...error });
+    log.warn(`Gave up downloading ${task.path}: ${result.error}`);
+    return 'ended';
+  }
+
+  #phaseOf(task: DownloadTask): DownloadPhase {
+    return this.#fixedPhase ?? DOWNLOAD_ITEM_PHASES[task.type];
+  }
+
+  #describe(task: DownloadTask): string {
+    const { filesCompleted, filesTotal } = this.#progress;
+    const label = `${this.#phaseOf(task)}: ${nameOf(task)}`;
+    return `${label} ${task.outcome} [${filesCompleted}/${filesTotal}]`;
+  }
+}
+
+function nameOf({ displayName, path }: DownloadTask): string {
+  return displayName ?? path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+}
+
+async function inParallel(workers: number, work: () => Promise<void>): Promise<void> {
+  await Promise.all(Array.from({ length: workers }, work));
+}

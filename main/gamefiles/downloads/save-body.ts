@@ -1,0 +1,66 @@
+import { mkdir, open, type FileHandle } from 'node:fs/promises';
+import path from 'node:path';
+import type { Readable } from 'node:stream';
+import { errorCode } from '../../core/errors.ts';
+
+/** Most files of the game are smaller, and reach the disk with one write. */
+const GATHER_BYTES = 512 * 1024;
+
+export interface SaveOptions {
+  /** Goes on behind what the file holds, or starts it anew. */
+  flags: 'a' | 'w';
+  /** Permissions of a new file. */
+  mode: number | undefined;
+  onChunk: (chunk: Buffer) => void;
+}
+
+/**
+ * Writes the body of an answer to a file, whose folder need not exist. When the body breaks off,
+ * the file holds all that arrived.
+ */
+export async function saveBody(
+  body: Readable,
+  target: string,
+  { flags, mode, onChunk }: SaveOptions,
+): Promise<void> {
+  let file: FileHandle | undefined;
+  let gathered: Buffer[] = [];
+  let bytes = 0;
+  const write = async (): Promise<void> => {
+    const [first, ...others] = gathered;
+    const content = first && others.length === 0 ? first : Buffer.concat(gathered);
+    gathered = [];
+    bytes = 0;
+    file ??= await openInNewFolder(target, flags, mode);
+    await file.writeFile(content);
+  };
+  try {
+    for await (const chunk of body as AsyncIterable<Buffer>) {
+      onChunk(chunk);
+      gathered.push(chunk);
+      bytes += chunk.length;
+      if (bytes >= GATHER_BYTES) await write();
+    }
+  } finally {
+    try {
+      await write();
+    } finally {
+      await file?.close();
+    }
+  }
+}
+
+/** Asks for the folder only when it turns out to be missing, which is rare. */
+async function openInNewFolder(
+  file: string,
+  flags: string,
+  mode: number | undefined,
+): Promise<FileHandle> {
+  try {
+    return await open(file, flags, mode);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    await mkdir(path.dirname(file), { recursive: true });
+    return open(file, flags, mode);
+  }
+}

@@ -1,0 +1,161 @@
+import { rm } from 'node:fs/promises';
+import { errorMessage } from '../../core/errors.ts';
+import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { hashFile, type HashAlgorithm } from '../../core/files/hash.ts';
+import type { FileFacts } from '../../core/files/versioned-cache.ts';
+import { createLogger } from '../../core/log.ts';
+import { claimDestination } from './destinations.ts';
+import { fetchFile, type ByteCallback, type ExpectedFile } from './fetch-file.ts';
+import { factsOf } from './file-facts.ts';
+import { getVerifyCache } from './verify-cache.ts';
+
+const log = createLogger('Download');
+
+export type DownloadItemType =
+  | 'client'
+  | 'library'
+  | 'asset'
+  | 'native'
+  | 'java'
+  | 'asset_index'
+  | 'logging_config'
+  | 'content';
+
+export type DownloadResult =
+  { success: true; path: string } | { success: false; path: string; error: string };
+
+/** One file that must be on disk: where it comes from, where it goes and what proves it right. */
+export class DownloadTask implements ExpectedFile {
+  readonly url: string;
+  /** Absolute. */
+  readonly path: string;
+  size: number;
+  readonly type: DownloadItemType;
+  readonly sha1: string | undefined;
+  expectedHash: string | undefined;
+  hashAlgorithm: HashAlgorithm = 'sha1';
+  /** Tried in their order after `url`. */
+  fallbackUrls: string[] = [];
+  /** What an earlier attempt left behind may be continued. */
+  resumable = true;
+  idleTimeoutMs = 30_000;
+  /** Downloads the file even when it is there and right. */
+  force = false;
+  /** How often `download` was called. */
+  attempts = 0;
+  /** What became of the file, for the log. */
+  outcome = '';
+  /** Shown in place of the file's name. */
+  displayName: string | undefined;
+  fileMode: number | undefined;
+
+  constructor(url: string, path: string, size: number, type: DownloadItemType, sha1?: string) {
+    this.url = url;
+    this.path = path;
+    // Documents may leave it out, whatever their type says.
+    this.size = size || 0;
+    this.type = type;
+    this.sha1 = sha1;
+    this.expectedHash = sha1?.toLowerCase() || undefined;
+  }
+
+  get verifiable(): boolean {
+    return this.expectedHash !== undefined;
+  }
+
+  get mirrored(): boolean {
+    return this.fallbackUrls.length > 0;
+  }
+
+  /** Whether the file is missing, or not the right one. */
+  async shouldDownload(): Promise<boolean> {
+    if (this.force) return true;
+    const facts = await factsOf(this.path);
+    if (!facts) return true;
+    if (this.verifiable) return !(await this.#matchesHash(facts, { sizeGate: true }));
+    this.outcome = 'cached (no checksum)';
+    return false;
+  }
+
+  /** With the size gate, a file of another size than expected isn't read at all. */
+  async existingFileMatchesHash(options: { sizeGate: boolean }): Promise<boolean> {
+    const facts = await factsOf(this.path);
+    return facts !== undefined && this.#matchesHash(facts, options);
+  }
+
+  /** Tries every source once. Never fails: the result tells. */
+  async download(onBytes: ByteCallback = () => {}, signal?: AbortSignal): Promise<DownloadResult> {
+    this.attempts++;
+    try {
+      return await claimDestination(this.path, signal, async ({ hadToWait }) => {
+        if (!hadToWait || (await this.shouldDownload())) {
+          return this.#downloadFromAny(onBytes, signal);
+        }
+        onBytes(this.size);
+        return { success: true, path: this.path };
+      });
+    } catch (error) {
+      return this.failure(error);
+    }
+  }
+
+  async downloadFromUrl(
+    url: string,
+    onBytes: ByteCallback = () => {},
+    signal?: AbortSignal,
+    { resume = true }: { resume?: boolean } = {},
+  ): Promise<DownloadResult> {
+    try {
+      const mayResume = resume && this.resumable;
+      this.outcome = await fetchFile(url, this, { onBytes, signal, resume: mayResume });
+      return { success: true, path: this.path };
+    } catch (error) {
+      if (!this.resumable) await rm(this.path + TEMP_SUFFIX, { force: true });
+      return this.failure(error);
+    }
+  }
+
+  async computeFileHash(file: string, algorithm: HashAlgorithm = 'sha1'): Promise<string> {
+    return (await hashFile(file, [algorithm]))[algorithm];
+  }
+
+  protected failure(error: unknown): DownloadResult {
+    const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : '';
+    const text = [errorMessage(error), cause].filter(Boolean).join(': ');
+    return { success: false, path: this.path, error: text || 'Download failed' };
+  }
+
+  async #matchesHash(facts: FileFacts, { sizeGate }: { sizeGate: boolean }): Promise<boolean> {
+    if (!this.expectedHash) return false;
+    if (sizeGate && this.size > 0 && facts.size !== this.size) return false;
+    const cache = getVerifyCache();
+    let hash = cache.lookupVerifiedHash(this.path, facts, this.hashAlgorithm);
+    if (hash === undefined) {
+      try {
+        hash = await this.computeFileHash(this.path, this.hashAlgorithm);
+      } catch (error) {
+        log.debug(`Can't read ${this.path}:`, errorMessage(error));
+        return false;
+      }
+      cache.recordVerifiedHash(this.path, facts, this.hashAlgorithm, hash);
+    }
+    if (hash !== this.expectedHash) return false;
+    this.outcome = 'cached (checksum matched)';
+    return true;
+  }
+
+  async #downloadFromAny(
+    onBytes: ByteCallback,
+    signal: AbortSignal | undefined,
+  ): Promise<DownloadResult> {
+    let result = await this.downloadFromUrl(this.url, onBytes, signal);
+    for (const url of this.fallbackUrls) {
+      if (result.success || signal?.aborted) break;
+      result = await this.downloadFromUrl(url, onBytes, signal);
+    }
+    if (!result.success && !signal?.aborted) {
+      log.warn(`Download failed for ${this.path}: ${result.error}`);
+    }
+    return result;
+  }
+}

@@ -1,0 +1,114 @@
+import path from 'node:path';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { gameDirs } from '../game-dirs.ts';
+import { platformForArch } from '../libraries/platform.ts';
+import { resolveLibraries, resolveNatives } from '../libraries/resolve-libraries.ts';
+import { loadOrFetchAssetIndex, type AssetIndex } from './asset-index.ts';
+import {
+  AssetObjectTask,
+  ContentDownloadTask,
+  FileDownloadTask,
+  UncheckedLibraryTask,
+} from './task-kinds.ts';
+import type { DownloadTask } from './task.ts';
+
+/** The files that a version needs, as download tasks. Names in its description come from outside. */
+
+export function buildClientJarTask({ id, jar, clientDownload }: ResolvedVersion): DownloadTask {
+  if (!clientDownload) throw new Error(`Version ${id} has no client download`);
+  const { url, size, sha1 } = clientDownload;
+  return new FileDownloadTask(url, versionFile(jar, `${jar}.jar`), size, sha1, 'client');
+}
+
+export function buildClientMappingsTask({
+  jar,
+  clientMappingsDownload,
+}: ResolvedVersion): DownloadTask | undefined {
+  if (!clientMappingsDownload) return undefined;
+  const { url, size, sha1 } = clientMappingsDownload;
+  return new FileDownloadTask(url, versionFile(jar, 'client.txt'), size, sha1, 'client');
+}
+
+/** The game's own jar under another name, and the archives that are laid over it. */
+export function buildJarModTasks({ jar, jarMods }: ResolvedVersion): DownloadTask[] {
+  if (!jarMods) return [];
+  const { base, files } = jarMods;
+  const tasks = [
+    new ContentDownloadTask(base.url, versionFile(jar, `${jar}.base.jar`), 0, { sha1: base.sha1 }),
+  ];
+  for (const entry of files) {
+    if (typeof entry === 'string' || !entry.url) continue;
+    const { file, url, sha1, size = 0 } = entry;
+    const target = versionFile(jar, 'jarmods', file);
+    tasks.push(new ContentDownloadTask(url, target, size, sha1 ? { sha1 } : {}));
+  }
+  return tasks;
+}
+
+export function buildLibraryTasks({ libraries, gameArch }: ResolvedVersion): DownloadTask[] {
+  const resolved = resolveLibraries(libraries, platformForArch(gameArch), {
+    forClasspath: false,
+    skipNonDownloadable: true,
+  });
+  return onePerDestination(
+    resolved.map(({ url, path, artifact }) =>
+      artifact
+        ? new FileDownloadTask(url, libraryFile(path), artifact.size, artifact.sha1, 'library')
+        : new UncheckedLibraryTask(url, libraryFile(path)),
+    ),
+  );
+}
+
+export function buildNativeTasks({ libraries, gameArch }: ResolvedVersion): DownloadTask[] {
+  const resolved = resolveNatives(libraries, platformForArch(gameArch));
+  return onePerDestination(
+    resolved.map(({ path, artifact: { url, size, sha1 } }) =>
+      sha1
+        ? new FileDownloadTask(url, libraryFile(path), size, sha1, 'native')
+        : new UncheckedLibraryTask(url, libraryFile(path), 'native'),
+    ),
+  );
+}
+
+export function buildAssetIndexTask({ assetIndex }: ResolvedVersion): DownloadTask {
+  const { id, url, size, sha1 } = assetIndex;
+  return new FileDownloadTask(url, assetIndexFile(id), size, sha1, 'asset_index');
+}
+
+/** Fails when the asset index can neither be read nor fetched. */
+export async function buildAssetTasks({
+  assetIndex: reference,
+}: ResolvedVersion): Promise<{ assetIndex: AssetIndex; downloads: DownloadTask[] }> {
+  const assetIndex = await loadOrFetchAssetIndex(assetIndexFile(reference.id), reference);
+  const { assetsDir } = gameDirs();
+  const downloads = Object.entries(assetIndex.objects).map(
+    ([name, { hash, size }]) => new AssetObjectTask(hash, size, assetsDir, name),
+  );
+  return { assetIndex, downloads: onePerDestination(downloads) };
+}
+
+export function buildLoggingConfigTask({ logging }: ResolvedVersion): DownloadTask | undefined {
+  if (!logging?.client) return undefined;
+  const { id, url, size, sha1 } = logging.client.file;
+  const target = safeJoinInside(gameDirs().assetsDir, 'log_configs', id);
+  return new FileDownloadTask(url, target, size, sha1, 'logging_config');
+}
+
+/** The same content often has several names. */
+function onePerDestination<T extends DownloadTask>(tasks: T[]): T[] {
+  const taken = new Set<string>();
+  return tasks.filter(({ path }) => !taken.has(path) && taken.add(path));
+}
+
+function versionFile(...parts: string[]): string {
+  return safeJoinInside(gameDirs().versionsDir, ...parts);
+}
+
+function libraryFile(relative: string): string {
+  return safeJoinInside(gameDirs().librariesDir, relative);
+}
+
+function assetIndexFile(id: string): string {
+  return safeJoinInside(path.join(gameDirs().assetsDir, 'indexes'), `${id}.json`);
+}

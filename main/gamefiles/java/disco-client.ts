@@ -1,0 +1,238 @@
+import path from 'node:path';
+import type { ThirdPartyJavaProvider } from '../../../bridge/records/java.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import {
+  isJsonObject,
+  readJsonWithBackup,
+  writeJsonWithBackup,
+} from '../../core/files/json-backup.ts';
+import { createLogger } from '../../core/log.ts';
+import { fetchJson } from '../../core/network/fetch-with-retry.ts';
+import type { Platform } from '../libraries/platform.ts';
+import { compareJavaVersions } from './components.ts';
+import { chooseChecksum, type Checksum } from './disco-checksum.ts';
+
+const log = createLogger('Disco');
+
+type PackageType = 'jre' | 'jdk';
+
+interface DiscoQuery {
+  major: number;
+  distribution: ThirdPartyJavaProvider;
+  packageType: PackageType;
+}
+
+/** A build as the catalogue lists it. */
+interface PackageRecord {
+  java_version?: string;
+  major_version: number;
+  distribution_version: string;
+  package_type: PackageType;
+  archive_type: string;
+  filename: string;
+  size: number;
+  links?: { pkg_info_uri?: string };
+}
+
+interface PackageInfo {
+  direct_download_uri?: string;
+  filename?: string;
+  checksum?: string;
+  checksum_uri?: string;
+}
+
+/** A build that can be downloaded and checked. */
+export interface DiscoPackage extends Checksum {
+  provider: ThirdPartyJavaProvider;
+  majorVersion: number;
+  javaVersion: string;
+  distributionVersion: string;
+  packageType: PackageType;
+  archiveType: string;
+  filename: string;
+  size: number;
+  directDownloadUri: string;
+}
+
+interface CacheEntry {
+  /** When the list was fetched. */
+  timestamp: number;
+  packages: PackageRecord[];
+  /** The build chosen last. It serves when the catalogue can't be reached. */
+  resolved?: DiscoPackage;
+}
+
+interface Cache {
+  version: typeof CACHE_VERSION;
+  entries: Record<string, CacheEntry>;
+}
+
+const CACHE_VERSION = 2;
+const LIFETIME_MS = 24 * 60 * 60 * 1000;
+const SYSTEMS = { windows: 'windows', osx: 'macos', linux: 'linux' };
+const PROCESSORS: Record<string, string> = { arm64: 'aarch64' };
+
+/** Finds Temurin and Zulu builds of a Java version. */
+export class DiscoClient {
+  readonly #platform: Platform;
+  readonly #cacheFile: string;
+  readonly #now: () => number;
+  #cache: Cache | undefined;
+
+  constructor(options: { platform: Platform; runtimeDir: string; now: () => number }) {
+    this.#platform = options.platform;
+    this.#cacheFile = path.join(options.runtimeDir, 'disco-cache.json');
+    this.#now = options.now;
+  }
+
+  /** The preferred distribution first, and small builds before complete ones. */
+  async pickPackage(
+    major: number,
+    preferred?: ThirdPartyJavaProvider,
+  ): Promise<DiscoPackage | null> {
+    const distributions: ThirdPartyJavaProvider[] =
+      preferred === 'zulu' ? ['zulu', 'temurin'] : ['temurin', 'zulu'];
+    for (const distribution of distributions) {
+      for (const packageType of ['jre', 'jdk'] as const) {
+        const found = await this.#tryQuery({ major, distribution, packageType });
+        if (found) return found;
+      }
+    }
+    return null;
+  }
+
+  async getLatestVersion(
+    major: number,
+    preferred?: ThirdPartyJavaProvider,
+  ): Promise<string | null> {
+    return (await this.pickPackage(major, preferred))?.javaVersion ?? null;
+  }
+
+  async #tryQuery(query: DiscoQuery): Promise<DiscoPackage | null> {
+    const { os, arch } = this.#platform;
+    const key = [query.major, query.distribution, query.packageType, os, arch].join('|');
+    const entry = await this.#currentEntry(key, query);
+    if (!entry) return null;
+    const { resolved, packages } = entry;
+    const newest = newestOf(packages);
+    if (!newest) return null;
+    if (resolved?.javaVersion === newest.java_version) return resolved!;
+    try {
+      entry.resolved = await resolvePackage(newest, query.distribution);
+      this.#save();
+      return entry.resolved;
+    } catch (error) {
+      log.warn(`Failed to resolve download for ${newest.filename}:`, errorMessage(error));
+      return resolved ?? null;
+    }
+  }
+
+  /** Unreachable, the catalogue is as it was when it answered last. */
+  async #currentEntry(key: string, query: DiscoQuery): Promise<CacheEntry | undefined> {
+    const { entries } = this.#loadCache();
+    const known = entries[key];
+    if (known && this.#now() - known.timestamp < LIFETIME_MS) return known;
+    try {
+      const packages = await this.#fetchPackages(query);
+      const resolved = known?.resolved;
+      entries[key] = { timestamp: this.#now(), packages, ...(resolved && { resolved }) };
+      this.#save();
+      return entries[key];
+    } catch (error) {
+      if (!known?.resolved) {
+        log.warn(`Disco API unreachable and no cache for ${key}:`, errorMessage(error));
+        return undefined;
+      }
+      log.warn(`Disco API unreachable, using cached package for ${key}`);
+      return known;
+    }
+  }
+
+  async #fetchPackages({ major, distribution, packageType }: DiscoQuery): Promise<PackageRecord[]> {
+    const { os, arch } = this.#platform;
+    const parameters = new URLSearchParams({
+      version: String(major),
+      distribution,
+      operating_system: SYSTEMS[os],
+      architecture: PROCESSORS[arch] ?? arch,
+      archive_type: os === 'windows' ? 'zip' : 'tar.gz',
+      package_type: packageType,
+      javafx_bundled: 'false',
+      release_status: 'ga',
+      latest: 'available',
+      directly_downloadable: 'true',
+      ...(os === 'linux' && { lib_c_type: 'glibc' }),
+    });
+    return resultsOf(`${endpointTable.DISCO_API_BASE}/packages?${parameters}`);
+  }
+
+  #loadCache(): Cache {
+    this.#cache ??= readJsonWithBackup(this.#cacheFile, isCache)?.data ?? {
+      version: CACHE_VERSION,
+      entries: {},
+    };
+    return this.#cache;
+  }
+
+  #save(): void {
+    try {
+      writeJsonWithBackup(this.#cacheFile, this.#cache);
+    } catch (error) {
+      log.debug('The catalogue could not be saved:', errorMessage(error));
+    }
+  }
+}
+
+async function resultsOf<T>(address: string): Promise<T[]> {
+  const { result } = await fetchJson<{ result?: unknown }>(address);
+  return Array.isArray(result) ? (result as T[]) : [];
+}
+
+function newestOf(packages: PackageRecord[]): PackageRecord | undefined {
+  return packages
+    .filter(({ java_version: version, links }) => version && links?.pkg_info_uri)
+    .reduce<PackageRecord | undefined>(
+      (best, next) =>
+        best && compareJavaVersions(next.java_version!, best.java_version!) <= 0 ? best : next,
+      undefined,
+    );
+}
+
+async function resolvePackage(
+  record: PackageRecord,
+  provider: ThirdPartyJavaProvider,
+): Promise<DiscoPackage> {
+  const [info] = await resultsOf<PackageInfo>(record.links!.pkg_info_uri!);
+  if (!info?.direct_download_uri) {
+    throw new Error(`Disco package info for ${record.filename} is missing a download`);
+  }
+  const filename = plainFileName(info.filename || record.filename);
+  const checksum = await chooseChecksum(filename, info);
+  if (!checksum) {
+    throw new Error(`Disco package info for ${filename} is missing a usable checksum`);
+  }
+  return {
+    provider,
+    majorVersion: record.major_version,
+    javaVersion: record.java_version!,
+    distributionVersion: record.distribution_version,
+    packageType: record.package_type,
+    archiveType: record.archive_type,
+    filename,
+    size: record.size,
+    directDownloadUri: info.direct_download_uri,
+    ...checksum,
+  };
+}
+
+/** The archive is stored under this name. */
+function plainFileName(name: string): string {
+  const last = name.split(/[/\\]/).at(-1)!;
+  if (/^\.*$/.test(last)) throw new Error(`Disco package has no usable file name: ${name}`);
+  return last;
+}
+
+function isCache(value: unknown): value is Cache {
+  return isJsonObject(value) && value.version === CACHE_VERSION && isJsonObject(value.entries);
+}

@@ -1,0 +1,44 @@
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { RuntimeFileTask } from '../downloads/task-kinds.ts';
+
+/** A runtime's files as their publisher lists them. */
+export interface RuntimeFileManifest {
+  /** By relative path. */
+  files: Record<
+    string,
+    {
+      type: 'file' | 'directory' | 'link';
+      downloads?: { raw: RemoteFile };
+      executable?: boolean;
+    }
+  >;
+}
+
+interface RemoteFile {
+  url: string;
+  sha1: string;
+  size: number;
+}
+
+export interface ListedFile {
+  path: string;
+  raw: RemoteFile;
+  executable: boolean;
+}
+
+/** The files to download; folders come with them, and links aren't made. */
+export function listedFiles({ files }: RuntimeFileManifest): ListedFile[] {
+  return Object.entries(files).flatMap(([path, { type, downloads, executable = false }]) =>
+    type === 'file' && downloads ? [{ path, raw: downloads.raw, executable }] : [],
+  );
+}
+
+export function buildJavaRuntimeTasks(
+  manifest: RuntimeFileManifest,
+  folder: string,
+): RuntimeFileTask[] {
+  return listedFiles(manifest).map(
+    ({ path, raw, executable }) =>
+      new RuntimeFileTask(raw, safeJoinInside(folder, path), { executable }),
+  );
+}

@@ -1,0 +1,179 @@
+import { chmod, copyFile, mkdir, rename, stat } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import type { JavaRuntimeInfo } from '../../../bridge/records/java.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { TEMP_SUFFIX, writeJsonAtomic } from '../../core/files/atomic.ts';
+import { sha1File } from '../../core/files/hash.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
+import { officialLauncherDir } from '../../core/files/other-launchers.ts';
+import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { createLogger } from '../../core/log.ts';
+import { fetchJson } from '../../core/network/fetch-with-retry.ts';
+import { isHiddenComponent, javaMajorFromVersionName } from './components.ts';
+import { listedFiles, type ListedFile, type RuntimeFileManifest } from './file-manifest.ts';
+import type { RuntimeFolders } from './runtime-folders.ts';
+
+const log = createLogger('Java');
+
+/** Platform key, then component, to what is published; only the first entry counts. */
+type JavaRuntimeIndex = Record<string, Record<string, JavaRuntimeInfo[]>>;
+
+const LIFETIME_MS = 24 * 60 * 60 * 1000;
+
+/** The game vendor's own runtimes: what there is, and which files belong to each. */
+export class MojangRuntimes {
+  readonly #folders: RuntimeFolders;
+  readonly #now: () => number;
+  #index: { value: JavaRuntimeIndex; fetchedAt: number } | undefined;
+  readonly #manifests = new Map<string, { value: RuntimeFileManifest; fetchedAt: number }>();
+
+  constructor({ folders, now }: { folders: RuntimeFolders; now: () => number }) {
+    this.#folders = folders;
+    this.#now = now;
+  }
+
+  /** For this machine, else for any other; null when nothing is known. */
+  async getInfo(component: string): Promise<JavaRuntimeInfo | null> {
+    const index = await this.#knownIndex();
+    const own = index[this.#folders.platformKey];
+    for (const runtimes of [own, ...Object.values(index)]) {
+      const info = runtimes?.[component]?.[0];
+      if (info) return info;
+    }
+    return null;
+  }
+
+  async isAvailable(component: string): Promise<boolean> {
+    return (await this.#listed(component)) !== undefined;
+  }
+
+  /** On any platform. */
+  async getAllComponents(): Promise<string[]> {
+    const names = Object.values(await this.#knownIndex()).flatMap((runtimes) =>
+      Object.keys(runtimes).filter((name) => runtimes[name]!.length > 0),
+    );
+    return [...new Set(names)].filter((name) => !isHiddenComponent(name));
+  }
+
+  async componentForMajor(major: number): Promise<string | null> {
+    const runtimes = (await this.#knownIndex())[this.#folders.platformKey] ?? {};
+    const found = Object.entries(runtimes).find(
+      ([name, [info]]) =>
+        !isHiddenComponent(name) && info && javaMajorFromVersionName(info.version.name) === major,
+    );
+    return found?.[0] ?? null;
+  }
+
+  /** Null when the runtime isn't published for this machine, or can't be asked for. */
+  async getManifest(component: string): Promise<RuntimeFileManifest | null> {
+    const known = this.#manifests.get(component);
+    if (known && this.#isFresh(known)) return known.value;
+    const info = await this.#listed(component);
+    if (!info) return null;
+    try {
+      const value = await fetchJson<RuntimeFileManifest>(info.manifest.url);
+      if (!isJsonObject(value.files)) throw new Error('The list of files is not one');
+      this.#manifests.set(component, { value, fetchedAt: this.#now() });
+      return value;
+    } catch (error) {
+      log.debug(`No manifest for ${component}:`, errorMessage(error));
+      return null;
+    }
+  }
+
+  /** Takes files over that the official launcher has already; the others are downloaded. */
+  async seedFromOfficialLauncher(component: string, manifest: RuntimeFileManifest): Promise<void> {
+    const { platformKey } = this.#folders;
+    const source = path.join(officialLauncherDir(), 'runtime', component, platformKey, component);
+    const target = this.#folders.component(component);
+    if (!(await stat(source).catch(() => undefined))) return;
+    let seeded = 0;
+    for (const file of listedFiles(manifest)) {
+      try {
+        if (await seedFile(file, source, target)) seeded++;
+      } catch (error) {
+        // It is downloaded like the others.
+        log.debug(`Could not seed ${file.path}:`, errorMessage(error));
+      }
+    }
+    if (seeded > 0) {
+      log.info(`Seeded ${seeded} ${component} runtime files from the official launcher`);
+    }
+  }
+
+  async #listed(component: string): Promise<JavaRuntimeInfo | undefined> {
+    return (await this.#knownIndex())[this.#folders.platformKey]?.[component]?.[0];
+  }
+
+  /** Empty when neither the service nor the saved copy answers. */
+  async #knownIndex(): Promise<JavaRuntimeIndex> {
+    try {
+      return await this.#fetchIndex();
+    } catch (error) {
+      log.debug('The list of runtimes is unknown:', errorMessage(error));
+      return {};
+    }
+  }
+
+  async #fetchIndex(): Promise<JavaRuntimeIndex> {
+    if (this.#index && this.#isFresh(this.#index)) return this.#index.value;
+    const saved = path.join(this.#folders.root, 'runtime-manifest.json');
+    let value: JavaRuntimeIndex;
+    try {
+      const answer = await fetchJson(endpointTable.JAVA_RUNTIME_MANIFEST_URL);
+      if (!isIndex(answer)) throw new Error('The answer is no list of runtimes');
+      value = answer;
+      saveCopy(saved, value);
+    } catch (error) {
+      const copy = readCopy(saved);
+      if (!copy) throw error;
+      value = copy;
+    }
+    this.#index = { value, fetchedAt: this.#now() };
+    return value;
+  }
+
+  #isFresh({ fetchedAt }: { fetchedAt: number }): boolean {
+    return this.#now() - fetchedAt < LIFETIME_MS;
+  }
+}
+
+function isIndex(value: unknown): value is JavaRuntimeIndex {
+  return isJsonObject(value) && Object.values(value).every(isJsonObject);
+}
+
+function saveCopy(file: string, index: JavaRuntimeIndex): void {
+  try {
+    writeJsonAtomic(file, index);
+  } catch (error) {
+    log.debug('The list of runtimes could not be saved:', errorMessage(error));
+  }
+}
+
+function readCopy(file: string): JavaRuntimeIndex | undefined {
+  try {
+    const copy: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return isIndex(copy) ? copy : undefined;
+  } catch {
+    // The caller has the reason why the copy was needed.
+    return undefined;
+  }
+}
+
+async function seedFile(file: ListedFile, from: string, to: string): Promise<boolean> {
+  const source = safeJoinInside(from, file.path);
+  const target = safeJoinInside(to, file.path);
+  if ((await isFile(target, file)) || !(await isFile(source, file))) return false;
+  await mkdir(path.dirname(target), { recursive: true });
+  await copyFile(source, target + TEMP_SUFFIX);
+  if (file.executable) await chmod(target + TEMP_SUFFIX, 0o755);
+  await rename(target + TEMP_SUFFIX, target);
+  return true;
+}
+
+async function isFile(file: string, { raw }: ListedFile): Promise<boolean> {
+  const facts = await stat(file).catch(() => undefined);
+  return facts?.size === raw.size && (await sha1File(file)) === raw.sha1.toLowerCase();
+}

@@ -1,0 +1,88 @@
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Platform } from '../libraries/platform.ts';
+import { JAVA_WRAPPER_COMPONENT } from './components.ts';
+
+const PLATFORM_KEYS: Record<string, string> = {
+  'linux x64': 'linux',
+  'linux x86': 'linux-i386',
+  'osx x64': 'mac-os',
+  'osx arm64': 'mac-os-arm64',
+  'windows x64': 'windows-x64',
+  'windows x86': 'windows-x86',
+  'windows arm64': 'windows-arm64',
+};
+
+/** The platform's name in the game vendor's lists of runtimes. */
+export function runtimePlatformKey({ os, arch }: Platform): string {
+  return PLATFORM_KEYS[`${os} ${arch}`] ?? `${os}-${arch}-unsupported`;
+}
+
+/** Where the files of installed runtimes lie. Component names have been checked before. */
+export class RuntimeFolders {
+  readonly root: string;
+  readonly platform: Platform;
+  readonly platformKey: string;
+
+  constructor(root: string, platform: Platform) {
+    this.root = root;
+    this.platform = platform;
+    this.platformKey = runtimePlatformKey(platform);
+  }
+
+  /** The runtime's own files. */
+  component(component: string): string {
+    return path.join(this.#beside(component), component);
+  }
+
+  integrityManifest(component: string): string {
+    return path.join(this.#beside(component), `${component}.sha1`);
+  }
+
+  versionFile(component: string): string {
+    return path.join(this.#beside(component), '.version');
+  }
+
+  /** Only third-party runtimes have this record. */
+  providerFile(component: string): string {
+    return path.join(this.#beside(component), 'provider.json');
+  }
+
+  /** The Java executable, whether it exists or not. */
+  executable(component: string): string {
+    const folder = this.component(component);
+    if (component === JAVA_WRAPPER_COMPONENT) return path.join(folder, 'MinecraftJava.exe');
+    switch (this.platform.os) {
+      case 'osx':
+        return path.join(folder, 'jre.bundle', 'Contents', 'Home', 'bin', 'java');
+      case 'windows':
+        return path.join(folder, 'bin', 'javaw.exe');
+      case 'linux':
+        return path.join(folder, 'bin', 'java');
+    }
+  }
+
+  /** What the graphics-card wrapper replaced. */
+  replacedExecutable(component: string): string {
+    return path.join(this.component(component), 'bin', REPLACED_JAVA);
+  }
+
+  isInstalled(component: string): boolean {
+    return existsSync(this.executable(component));
+  }
+
+  installedVersion(component: string): string | null {
+    try {
+      return readFileSync(this.versionFile(component), 'utf8').trim() || null;
+    } catch {
+      // Nothing was noted: the runtime isn't there, or came from elsewhere.
+      return null;
+    }
+  }
+
+  #beside(component: string): string {
+    return path.join(this.root, component, this.platformKey);
+  }
+}
+
+export const REPLACED_JAVA = 'javaw.exe.orig';

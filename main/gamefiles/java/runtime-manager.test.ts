@@ -1,0 +1,199 @@
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { openPage } from '../../../tests/page.ts';
+import { startServices, type Services } from '../../../tests/services/all.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import { defaultSettings } from '../../core/settings-values.ts';
+import { appSettings } from '../../core/settings.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { registerJavaIpc } from './requests.ts';
+import { JavaRuntimeManager } from './runtime-manager.ts';
+
+const LINUX = { os: 'linux', arch: 'x64', version: '6.1' } as const;
+const GAMMA = 'java-runtime-gamma';
+const REFUSED = { status: 403 };
+const HOUR = 3_600_000;
+
+let services: Services;
+let runtimeDir: string;
+let now: number;
+let java: JavaRuntimeManager;
+
+beforeAll(async () => {
+  services = await startServices();
+  replaceEndpoints(services.endpoints);
+});
+afterAll(() => services.stop());
+
+beforeEach(() => {
+  runtimeDir = mkdtempSync(path.join(tmpdir(), 'java-'));
+  now = Date.now();
+  Object.assign(appSettings, defaultSettings('linux'));
+  openPage(new RecordingPlatform());
+  java = newManager();
+});
+afterEach(() => {
+  services.mojang.recover();
+  services.foojay.recover();
+  rmSync(runtimeDir, { recursive: true });
+});
+
+/** As after a new start of the program. */
+function newManager(platform: { os: 'linux'; arch: string; version: string } = LINUX) {
+  return new JavaRuntimeManager({ runtimeDir, platform, now: () => now });
+}
+
+const inRuntime = (...parts: string[]) => path.join(runtimeDir, GAMMA, 'linux', GAMMA, ...parts);
+
+const providerOf = (component: string) =>
+  java.getInstalledProviderMetadata(component)?.provider ?? 'mojang';
+
+describe('where a runtime comes from', () => {
+  test.each([
+    ['auto', true, 'temurin'],
+    ['auto', false, 'mojang'],
+    ['mojang', true, 'mojang'],
+    ['zulu', false, 'zulu'],
+  ] as const)('with the source %s and third parties %s: %s', async (source, third, provider) => {
+    appSettings.preferThirdPartyJava = third;
+    if (source !== 'auto') appSettings.javaSourceOverrides = { 17: source };
+    expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
+    expect(providerOf(GAMMA)).toBe(provider);
+    expect(java.getInstalledVersion(GAMMA)).toMatch(/^17\./);
+    const executable = java.getExecutablePath(GAMMA)!;
+    expect(() => execFileSync(executable, ['-version'], { stdio: 'ignore' })).not.toThrow();
+    // Installed anew, it stays what it is.
+    appSettings.javaSourceOverrides = {};
+    await java.downloadComponent(GAMMA);
+    expect(providerOf(GAMMA)).toBe(provider);
+  });
+
+  test('a machine without runtimes of the game vendor gets one all the same', async () => {
+    java = newManager({ os: 'linux', arch: 'arm64', version: '6.1' });
+    expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
+    services.foojay.trouble('/', REFUSED);
+    expect(await java.downloadComponent('java-runtime-delta')).toMatchObject({
+      success: false,
+      error:
+        'Java component java-runtime-delta is not available for linux arm64 ' +
+        '(mojang key: linux-arm64-unsupported)',
+    });
+  });
+
+  test('the catalogue is asked once a day, and its last answer serves offline', async () => {
+    await java.downloadComponent(GAMMA);
+    const asked = () => services.foojay.requestsTo('/disco').length;
+    const before = asked();
+    java = newManager();
+    expect(await java.hasDiscoUpdate(GAMMA)).toBe(false);
+    expect(asked()).toBe(before);
+    now += 25 * HOUR;
+    services.foojay.trouble('/disco', REFUSED);
+    expect(await java.getInstallSource(GAMMA)).toBe('disco');
+  });
+});
+
+describe('a runtime that is installed', () => {
+  test.each(['mojang', 'temurin'] as const)('from %s is checked and repaired', async (source) => {
+    appSettings.javaSourceOverrides = { 17: source };
+    await java.downloadComponent(GAMMA);
+    writeFileSync(inRuntime('notes.txt'), 'mine');
+    expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: false, extra: ['notes.txt'] });
+    expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ success: true, corrupted: false });
+    rmSync(inRuntime('notes.txt'));
+
+    rmSync(inRuntime('release'));
+    writeFileSync(inRuntime('lib/tiny-java.mjs'), 'damaged');
+    const seen: string[][] = [];
+    const repair = await java.verifyAndRepair(GAMMA, ({ missing, mismatched }) =>
+      seen.push(missing, mismatched),
+    );
+    expect(seen).toEqual([['release'], ['lib/tiny-java.mjs']]);
+    expect(repair).toMatchObject({ corrupted: true, repaired: true, success: true });
+    expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: true });
+  });
+
+  test('need not be read again while its files stay as they were', async () => {
+    appSettings.javaSourceOverrides = { 17: 'mojang' };
+    await java.downloadComponent(GAMMA);
+    await java.verifyComponent(GAMMA, { useCache: true });
+    const content = readFileSync(inRuntime('release'));
+    const manifest = path.join(runtimeDir, GAMMA, 'linux', `${GAMMA}.sha1`);
+    const line = () =>
+      readFileSync(manifest, 'utf8')
+        .split('\n')
+        .find((entry) => entry.startsWith('release'));
+    const noted = line();
+    expect(noted).toMatch(/^release \/#\/\/ [0-9a-f]{40} \d+ [\d.]+$/);
+    utimesSync(inRuntime('release'), 1000, 1000);
+    expect(await java.verifyComponent(GAMMA, { useCache: true })).toMatchObject({ valid: true });
+    expect(line()).not.toBe(noted);
+    expect(readFileSync(inRuntime('release'))).toEqual(content);
+  });
+
+  test('is replaced when a newer build is published', async () => {
+    await java.downloadComponent(GAMMA);
+    const record = path.join(runtimeDir, GAMMA, 'linux', 'provider.json');
+    const metadata = JSON.parse(readFileSync(record, 'utf8')) as object;
+    writeFileSync(record, JSON.stringify({ ...metadata, javaVersion: '17.0.1' }));
+    expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ updated: true, success: true });
+    expect(java.getInstalledProviderMetadata(GAMMA)?.javaVersion).toBe('17.0.10+7');
+  });
+
+  test('stays when the new one breaks off', async () => {
+    await java.downloadComponent(GAMMA);
+    services.foojay.trouble('/archives', REFUSED);
+    const result = await java.downloadComponent(GAMMA);
+    expect(result).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/^Failed to download/),
+    });
+    expect(java.isInstalled(GAMMA)).toBe(true);
+    expect(existsSync(path.join(runtimeDir, '.staging', GAMMA))).toBe(false);
+  });
+});
+
+test('records of a lost third-party runtime do not claim the game vendor’s', async () => {
+  await java.downloadComponent(GAMMA);
+  rmSync(inRuntime(), { recursive: true });
+  appSettings.javaSourceOverrides = { 17: 'mojang' };
+  await java.downloadComponent(GAMMA);
+  expect(java.getInstalledProviderMetadata(GAMMA)).toBeNull();
+  expect(java.getInstalledVersion(GAMMA)).toBe('17.0.8');
+});
+
+test('two requests at once run one installation, and a delete waits for it', async () => {
+  const first = java.downloadComponent(GAMMA);
+  expect(java.downloadComponent(GAMMA)).toBe(first);
+  expect(await java.deleteComponent(GAMMA)).toEqual({ success: true });
+  expect(await first).toEqual({ success: true });
+  expect(existsSync(path.join(runtimeDir, GAMMA))).toBe(false);
+});
+
+test('a page removes nothing but a runtime', async () => {
+  const api = openPage(new RecordingPlatform());
+  registerJavaIpc(java);
+  const neighbour = path.join(runtimeDir, 'neighbour', 'file');
+  mkdirSync(path.dirname(neighbour));
+  writeFileSync(neighbour, '');
+  for (const name of ['', '.', '..', 'a/..', '../..']) {
+    expect(await api.java.delete(name)).toMatchObject({ success: false });
+  }
+  expect(existsSync(neighbour)).toBe(true);
+  await api.java.setSourcePreference(17.5, 'zulu');
+  await api.java.setSourcePreference(17, 'zulu');
+  expect(await api.java.getSourcePreferences()).toEqual({ 17: 'zulu' });
+  await api.java.setSourcePreference(17, 'auto');
+  expect(await api.java.getSourcePreferences()).toEqual({});
+});

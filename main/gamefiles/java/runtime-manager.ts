@@ -1,0 +1,421 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type {
+  JavaInstallResult,
+  JavaRuntimeInfo,
+  JavaSource,
+  JavaVerifyResult,
+  ThirdPartyJavaProvider,
+} from '../../../bridge/records/java.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { folderSize } from '../../core/files/folder-size.ts';
+import { createLogger } from '../../core/log.ts';
+import { appSettings } from '../../core/settings.ts';
+import { service } from '../../core/service.ts';
+import type { DownloadJobProgress } from '../downloads/job-progress.ts';
+import { gameDirs } from '../game-dirs.ts';
+import { hostPlatform, type Platform } from '../libraries/platform.ts';
+import {
+  compareJavaVersions,
+  isComponentName,
+  isHiddenComponent,
+  JAVA_WRAPPER_COMPONENT,
+  javaMajorFromVersionName,
+} from './components.ts';
+import { DiscoClient, type DiscoPackage } from './disco-client.ts';
+import { DiscoInstaller } from './disco-installer.ts';
+import type { RuntimeFileManifest } from './file-manifest.ts';
+import {
+  isCurrentManifest,
+  verifyManifest,
+  writeManifestFromDisk,
+  writeManifestWithFingerprints,
+  writeRemoteManifest,
+} from './integrity-manifest.ts';
+import { MojangInstaller } from './mojang-installer.ts';
+import { MojangRuntimes } from './mojang-runtimes.ts';
+import { readProviderMetadata, type JavaProviderMetadata } from './provider-metadata.ts';
+import { RuntimeFolders } from './runtime-folders.ts';
+
+const log = createLogger('Java');
+
+type ProviderChoice = { provider: 'mojang' } | { provider: 'disco'; pkg: DiscoPackage };
+
+export interface JavaRepairResult {
+  skipped: boolean;
+  corrupted: boolean;
+  repaired: boolean;
+  success: boolean;
+  /** A newer build was installed. */
+  updated?: boolean;
+  error?: string;
+}
+
+interface Verification {
+  abort: AbortController;
+  ended: Promise<unknown>;
+}
+
+/** Installs, checks, repairs and updates the Java runtimes that game versions ask for. */
+export class JavaRuntimeManager {
+  readonly #folders: RuntimeFolders;
+  readonly #mojang: MojangRuntimes;
+  readonly #mojangInstaller: MojangInstaller;
+  readonly #discoClient: DiscoClient;
+  readonly #discoInstaller: DiscoInstaller;
+  readonly #installs = new Map<string, Promise<JavaInstallResult>>();
+  readonly #verifications = new Map<string, Set<Verification>>();
+
+  constructor(options: { runtimeDir: string; platform: Platform; now?: () => number }) {
+    const { runtimeDir, platform, now = Date.now } = options;
+    this.#folders = new RuntimeFolders(runtimeDir, platform);
+    this.#mojang = new MojangRuntimes({ folders: this.#folders, now });
+    this.#mojangInstaller = new MojangInstaller(this.#folders, this.#mojang);
+    this.#discoClient = new DiscoClient({ platform, runtimeDir, now });
+    this.#discoInstaller = new DiscoInstaller(this.#folders);
+    void this.#discoInstaller.cleanStaging();
+  }
+
+  isInstalled(component: string): boolean {
+    return isComponentName(component) && this.#folders.isInstalled(component);
+  }
+
+  async isAvailable(component: string): Promise<boolean> {
+    if (await this.#mojang.isAvailable(component)) return true;
+    return (
+      component !== JAVA_WRAPPER_COMPONENT && (await this.#pickDiscoPackage(component)) !== null
+    );
+  }
+
+  getExecutablePath(component: string): string | null {
+    return this.isInstalled(component) ? this.#folders.executable(component) : null;
+  }
+
+  /** For programs without a window: not the stand-in that asks for the graphics card. */
+  getHeadlessExecutablePath(component: string): string | null {
+    if (!isComponentName(component)) return null;
+    const replaced = this.#folders.replacedExecutable(component);
+    const isReplaced =
+      this.#folders.platform.os === 'windows' &&
+      component !== JAVA_WRAPPER_COMPONENT &&
+      existsSync(replaced);
+    return isReplaced ? replaced : this.getExecutablePath(component);
+  }
+
+  /** The runtime's own folder. */
+  getComponentDirectory(component: string): string {
+    assertComponentName(component);
+    return this.#folders.component(component);
+  }
+
+  getInstalledComponents(): string[] {
+    return this.#componentFolders().filter(
+      (name) => !isHiddenComponent(name) && this.isInstalled(name),
+    );
+  }
+
+  getAllComponents(): Promise<string[]> {
+    return this.#mojang.getAllComponents();
+  }
+
+  async getAvailableComponents(): Promise<string[]> {
+    const all = await this.getAllComponents();
+    const available = await Promise.all(all.map((component) => this.isAvailable(component)));
+    return all.filter((_, at) => available[at]);
+  }
+
+  getInstalledVersion(component: string): string | null {
+    return isComponentName(component) ? this.#folders.installedVersion(component) : null;
+  }
+
+  getInstalledProviderMetadata(component: string): JavaProviderMetadata | null {
+    if (!isComponentName(component)) return null;
+    return readProviderMetadata(this.#folders.providerFile(component));
+  }
+
+  getDiskUsage(): Promise<number> {
+    return folderSize(this.#folders.root);
+  }
+
+  getRuntimeInfo(component: string): Promise<JavaRuntimeInfo | null> {
+    return this.#mojang.getInfo(component);
+  }
+
+  getManifest(component: string): Promise<RuntimeFileManifest | null> {
+    return this.#mojang.getManifest(component);
+  }
+
+  /** The runtime of the game vendor that has this Java version. */
+  componentForMajor(major: number): Promise<string | null> {
+    return this.#mojang.componentForMajor(major);
+  }
+
+  async getComponentMajorVersion(component: string): Promise<number | null> {
+    const info = await this.#mojang.getInfo(component);
+    return info && javaMajorFromVersionName(info.version.name);
+  }
+
+  async resolveMajorVersion(component: string): Promise<number | null> {
+    return (
+      (await this.getComponentMajorVersion(component)) ??
+      javaMajorFromVersionName(this.getInstalledVersion(component) ?? '') ??
+      this.getInstalledProviderMetadata(component)?.majorVersion ??
+      null
+    );
+  }
+
+  async getSourcePreference(component: string): Promise<JavaSource> {
+    const major = await this.resolveMajorVersion(component);
+    return (major !== null && appSettings.javaSourceOverrides[major]) || 'auto';
+  }
+
+  async getInstallSource(component: string): Promise<'mojang' | 'disco' | null> {
+    return (await this.decideInstallProvider(component))?.provider ?? null;
+  }
+
+  async decideInstallProvider(component: string): Promise<ProviderChoice | null> {
+    const mojang = async (): Promise<ProviderChoice | null> =>
+      (await this.#mojang.isAvailable(component)) ? { provider: 'mojang' } : null;
+    if (component === JAVA_WRAPPER_COMPONENT) return mojang();
+
+    if (this.isInstalled(component)) {
+      const installed = this.getInstalledProviderMetadata(component);
+      if (installed) {
+        const { majorVersion, provider } = installed;
+        return discoChoice(await this.#discoClient.pickPackage(majorVersion, provider));
+      }
+      const same = await mojang();
+      if (same) return same;
+    }
+
+    const preference = await this.getSourcePreference(component);
+    const distribution = preference === 'temurin' || preference === 'zulu' ? preference : undefined;
+    const disco = async (): Promise<ProviderChoice | null> =>
+      discoChoice(await this.#pickDiscoPackage(component, distribution));
+    const isDiscoFirst =
+      distribution !== undefined || (preference !== 'mojang' && appSettings.preferThirdPartyJava);
+    return isDiscoFirst
+      ? ((await disco()) ?? (await mojang()))
+      : ((await mojang()) ?? (await disco()));
+  }
+
+  /** Installs or reinstalls; whoever asks while that runs gets the same result. */
+  downloadComponent(component: string): Promise<JavaInstallResult> {
+    const running = this.#installs.get(component);
+    if (running) return running;
+    const install = this.#install(component)
+      .catch((error: unknown) =>
+        reportFailure(component, { success: false, error: errorMessage(error) }),
+      )
+      .finally(() => this.#installs.delete(component));
+    this.#installs.set(component, install);
+    return install;
+  }
+
+  /** Removes the runtime for every platform. */
+  async deleteComponent(component: string): Promise<SuccessResult> {
+    try {
+      assertComponentName(component);
+      await this.#installs.get(component);
+      await this.cancelVerification(component);
+      await rm(path.join(this.#folders.root, component), { recursive: true, force: true });
+      return { success: true };
+    } catch (error) {
+      return { success: false, error: errorMessage(error) };
+    }
+  }
+
+  async verifyComponent(
+    component: string,
+    { useCache = false }: { useCache?: boolean } = {},
+  ): Promise<JavaVerifyResult> {
+    assertComponentName(component);
+    const abort = new AbortController();
+    const check = this.#verifyAgainstManifest(component, { useCache, signal: abort.signal });
+    const running = this.#verifications.get(component) ?? new Set();
+    const verification = { abort, ended: check.catch(() => {}) };
+    this.#verifications.set(component, running.add(verification));
+    try {
+      return await check;
+    } catch (error) {
+      if (!abort.signal.aborted) throw error;
+      return { valid: false, missing: [], mismatched: [], extra: [], error: 'cancelled' };
+    } finally {
+      running.delete(verification);
+    }
+  }
+
+  async cancelVerification(component: string): Promise<void> {
+    const running = [...(this.#verifications.get(component) ?? [])];
+    for (const { abort } of running) abort.abort();
+    await Promise.all(running.map(({ ended }) => ended));
+  }
+
+  async hasDiscoUpdate(component: string): Promise<boolean> {
+    const installed = this.getInstalledProviderMetadata(component);
+    if (!installed) return false;
+    const { majorVersion, provider, javaVersion } = installed;
+    const latest = await this.#discoClient.getLatestVersion(majorVersion, provider);
+    if (!latest || compareJavaVersions(latest, javaVersion) <= 0) return false;
+    log.info(
+      `Java runtime "${component}" has an update: ${javaVersion} -> ${latest} (${provider})`,
+    );
+    return true;
+  }
+
+  /** Before every launch: a newer build is installed, and damaged files are replaced. */
+  async verifyAndRepair(
+    component: string,
+    onCorrupted?: (damage: JavaVerifyResult) => void,
+  ): Promise<JavaRepairResult> {
+    const sound = { skipped: false, corrupted: false, repaired: false, success: true };
+    if (this.isInstalled(component) && (await this.hasDiscoUpdate(component))) {
+      const update = await this.downloadComponent(component);
+      if (update.success) return { ...sound, updated: true };
+      log.warn(
+        `Java runtime "${component}" update failed, launching current version:`,
+        update.error,
+      );
+    }
+    if (!(await this.ensureManifest(component))) return { ...sound, skipped: true };
+    const damage = await this.verifyComponent(component, { useCache: true });
+    if (damage.missing.length === 0 && damage.mismatched.length === 0) return sound;
+
+    onCorrupted?.(damage);
+    const repair = await this.downloadComponent(component);
+    return {
+      skipped: false,
+      corrupted: true,
+      repaired: repair.success,
+      success: repair.success,
+      ...(!repair.success && { error: repair.error }),
+    };
+  }
+
+  /** Answers whether there is a list of the runtime's files to check against. */
+  async ensureManifest(component: string): Promise<boolean> {
+    const folders = this.#folders;
+    if (!this.isInstalled(component)) return false;
+    const file = folders.integrityManifest(component);
+    if (isCurrentManifest(file)) return true;
+    try {
+      const metadata = this.getInstalledProviderMetadata(component);
+      if (metadata) {
+        await writeManifestFromDisk(file, folders.component(component));
+        await this.#noteMissingVersion(component, metadata.javaVersion);
+      } else {
+        const manifest = await this.getManifest(component);
+        if (!manifest) return false;
+        writeRemoteManifest(file, manifest);
+        const info = await this.getRuntimeInfo(component);
+        await this.#noteMissingVersion(component, info?.version.name);
+      }
+      log.info(
+        `Regenerated integrity manifest for Java runtime "${component}" from ` +
+          (metadata ? 'installed files' : 'remote hashes'),
+      );
+      return true;
+    } catch (error) {
+      log.warn(
+        `Failed to write integrity manifest for Java runtime "${component}":`,
+        errorMessage(error),
+      );
+      return false;
+    }
+  }
+
+  async #install(component: string): Promise<JavaInstallResult> {
+    assertComponentName(component);
+    const choice = await this.decideInstallProvider(component);
+    if (!choice) {
+      const { platform, platformKey } = this.#folders;
+      const machine = `${platform.os} ${platform.arch} (mojang key: ${platformKey})`;
+      return {
+        success: false,
+        error: `Java component ${component} is not available for ${machine}`,
+      };
+    }
+    const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
+    const result =
+      choice.provider === 'disco'
+        ? await this.#discoInstaller.install(component, choice.pkg, onProgress)
+        : await this.#mojangInstaller.install(component, onProgress);
+    if (!result.success) return reportFailure(component, result);
+    broadcastToWindows('java:install-complete', { component });
+    broadcastToWindows('download:complete', { instanceId: component });
+    return result;
+  }
+
+  async #verifyAgainstManifest(
+    component: string,
+    { useCache, signal }: { useCache: boolean; signal: AbortSignal },
+  ): Promise<JavaVerifyResult> {
+    const file = this.#folders.integrityManifest(component);
+    const { freshEntries, changed, ...result } = await verifyManifest(
+      this.#folders.component(component),
+      file,
+      { useFingerprints: useCache, signal },
+    );
+    if (useCache && result.valid && changed) writeManifestWithFingerprints(file, freshEntries);
+    return result;
+  }
+
+  async #pickDiscoPackage(
+    component: string,
+    distribution?: ThirdPartyJavaProvider,
+  ): Promise<DiscoPackage | null> {
+    const major = await this.getComponentMajorVersion(component);
+    return major === null ? null : this.#discoClient.pickPackage(major, distribution);
+  }
+
+  async #noteMissingVersion(component: string, version: string | undefined): Promise<void> {
+    if (!version || this.getInstalledVersion(component)) return;
+    await writeFile(this.#folders.versionFile(component), version);
+  }
+
+  #componentFolders(): string[] {
+    try {
+      return readdirSync(this.#folders.root);
+    } catch {
+      // No runtime was ever installed.
+      return [];
+    }
+  }
+}
+
+export const getJavaRuntimeManager = service(
+  () => new JavaRuntimeManager({ runtimeDir: gameDirs().runtimeDir, platform: hostPlatform() }),
+);
+
+function discoChoice(pkg: DiscoPackage | null): ProviderChoice | null {
+  return pkg && { provider: 'disco', pkg };
+}
+
+function assertComponentName(component: string): void {
+  if (!isComponentName(component)) throw new Error(`Invalid Java component: ${component}`);
+}
+
+function reportProgress(component: string, progress: DownloadJobProgress): void {
+  broadcastToWindows('download:progress', {
+    instanceId: component,
+    phase: 'installing_java',
+    currentFile: progress.currentFile,
+    current: progress.filesCompleted,
+    total: progress.filesTotal,
+    speed: progress.speed,
+    percentage: progress.percentage,
+    bytesDownloaded: progress.bytesDownloaded,
+    bytesTotal: progress.bytesTotal,
+  });
+}
+
+type InstallFailure = Extract<JavaInstallResult, { success: false }>;
+
+function reportFailure(component: string, failure: InstallFailure): InstallFailure {
+  const { success: _, ...details } = failure;
+  broadcastToWindows('download:error', { instanceId: component, ...details });
+  return failure;
+}
