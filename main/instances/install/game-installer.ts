@@ -40,7 +40,7 @@ export async function installGameFiles(run: InstallRun, version: ResolvedVersion
 }
 
 async function fetchFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
-  const runtime = await findNeededRuntime(run);
+  const runtime = await findNeededRuntime(run, version);
   const files = [...runtime.files, ...(await collectGameFiles(run, version))];
   // The others are compared with their hashes anyway.
   if (run.force) for (const file of files) file.force ||= !file.verifiable;

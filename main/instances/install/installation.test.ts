@@ -24,7 +24,9 @@ import {
   registerInstallationManager,
   registerInstanceManager,
 } from '../../core/registry.ts';
+import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform, type RecordingWindow } from '../../platform/recording.ts';
 import { createInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
 import { registerRecordRequests } from '../records/requests.ts';
@@ -46,10 +48,9 @@ beforeAll(async () => {
   services = await startServices();
   replaceEndpoints(services.endpoints);
   runDataDirStartup();
-  registerGameRunner(() => ({
-    ...gamesThatRun(() => []),
-    invalidateVerificationCache: (id) => void checkedAnew.push(id),
-  }));
+  const runner = gamesThatRun(() => []);
+  runner.invalidateVerificationCache = (id) => void checkedAnew.push(id);
+  registerGameRunner(() => runner);
   const platform = new RecordingPlatform();
   api = openPage(platform);
   window = platform.windows.list()[0]!;
@@ -62,6 +63,7 @@ afterAll(() => services.stop());
 beforeEach(async () => {
   rmSync(DATA_DIR, { recursive: true, force: true });
   services.mojang.recover();
+  services.foojay.recover();
   services.mojang.requests.length = 0;
   getVersionCache().clearCache();
   [progress, ends, checkedAnew] = [[], [], []];
@@ -107,6 +109,30 @@ describe('an installation', () => {
     expect(overall).toEqual(overall.toSorted((a, b) => a - b));
     expect(overall.at(-1)).toBe(100);
     expect(window.progress).toBe(-1);
+  });
+
+  it.each([
+    ['with the files of the game', false],
+    ['from its own maker', true],
+  ])('brings the Java runtime %s', async (_, preferThirdPartyJava) => {
+    appSettings.preferThirdPartyJava = preferThirdPartyJava;
+    const java = getJavaRuntimeManager();
+    expect(java.isInstalled('java-runtime-gamma')).toBe(false);
+    await ended(await create('Test'));
+    expect(java.isInstalled('java-runtime-gamma')).toBe(true);
+    expect(java.getInstalledProviderMetadata('java-runtime-gamma') !== null).toBe(
+      preferThirdPartyJava,
+    );
+    expect(await java.verifyComponent('java-runtime-gamma')).toMatchObject({ valid: true });
+  });
+
+  it('says before all else that there is no Java to be had', async () => {
+    services.mojang.trouble('/java', { status: 404 });
+    services.foojay.trouble('/', { status: 404 });
+    const id = await create('Test', 'b1.7.3');
+    await ended(id);
+    expect(ends).toMatchObject([{ error: expect.stringContaining('jre-legacy') }]);
+    expect(services.mojang.requestsTo('/v1/objects')).toEqual([]);
   });
 
   it('unpacks the natives of an old version', async () => {
