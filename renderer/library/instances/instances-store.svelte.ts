@@ -30,6 +30,7 @@ const RECENT_COUNT = 5;
 export class InstancesStore {
   #instances = $state.raw<readonly InstanceRecord[]>([]);
   #resolvedVersions = $state.raw<ReadonlyMap<string, string>>(new Map());
+  #isLoaded = $state(false);
   #error = $state<string | null>(null);
   #errorCode = $state<VersionManagerErrorCode | null>(null);
   #recentlyCreatedId = $state<string | null>(null);
@@ -50,6 +51,11 @@ export class InstancesStore {
   );
 
   readonly #byId = $derived(new Map(this.#instances.map((instance) => [instance.id, instance])));
+
+  /** False while the list is still to come, and after it failed to. */
+  get isLoaded(): boolean {
+    return this.#isLoaded;
+  }
 
   get instances(): readonly InstanceRecord[] {
     return this.#instances;
@@ -182,6 +188,7 @@ export class InstancesStore {
 
   #takeOver(instances: readonly InstanceRecord[]): void {
     this.#instances = instances;
+    this.#isLoaded = true;
     void this.#refreshResolvedVersions();
     void this.#jumpList.sync(this.recentInstances);
   }

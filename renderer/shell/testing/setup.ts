@@ -9,6 +9,16 @@ Element.prototype.animate ??= () => {
   return animation as unknown as Animation;
 };
 
+globalThis.CSS ??= {
+  escape: (text: string) => text.replace(/[^\w-]/g, '\\$&'),
+} as typeof CSS;
+
+globalThis.ResizeObserver ??= class {
+  observe() {}
+  unobserve() {}
+  disconnect() {}
+};
+
 Element.prototype.checkVisibility ??= function (this: Element): boolean {
   if (getComputedStyle(this).display === 'none') return false;
   return this.parentElement?.checkVisibility() ?? true;

@@ -47,10 +47,14 @@ export interface ThemeClasses {
 /** `translucent`: panels let the window's background through. */
 export function buildThemeClasses({ translucent }: { translucent: boolean }): ThemeClasses {
   const panel = translucent ? 'bg-panel/85 backdrop-blur-2xl' : 'bg-panel';
+  // Only the window's background is behind these, which is soft already. A blur would be drawn
+  // again with every step of a list that scrolls.
+  const island = translucent ? 'bg-panel/85' : 'bg-panel';
   return {
-    modalBg: 'bg-modal',
+    // In these two modes the texts below would show through.
+    modalBg: 'bg-modal light:backdrop-blur-xl oled:backdrop-blur-xl',
     sidebarBg: panel,
-    mainBg: panel,
+    mainBg: island,
     cardBg: 'bg-card border-line hover:bg-card-hover',
     cardBgStatic: 'bg-card border-line',
     inputBg: 'bg-field border-line-strong',
@@ -70,7 +74,7 @@ export function buildThemeClasses({ translucent }: { translucent: boolean }): Th
     placeholderBg: 'bg-skeleton',
     tabBorderBg: 'bg-line',
     body: 'bg-app text-primary',
-    sidebar: `${panel} border-line`,
+    sidebar: `${island} border-line`,
     rightSidebar: `${panel} border-line`,
     titleBar: translucent ? 'bg-app/85 backdrop-blur-xl' : 'bg-app',
   };

@@ -1,0 +1,16 @@
+interface MakerLinks {
+  website: string;
+  discord: string;
+  x: string;
+  youtube: string;
+  reddit: string;
+  patreon: string;
+  /** The part of Olvero that is about Minecraft. */
+  olvero: string;
+}
+
+/**
+ * Pages of the maker, which has none yet. Whatever would open a page without an address isn't
+ * shown.
+ */
+export const makerLinks: Partial<MakerLinks> = {};
