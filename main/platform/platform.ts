@@ -17,12 +17,8 @@ export type Unsubscribe = () => void;
 /** The answer of what this system or implementation can't do; callers go on without it. */
 export type Support = 'done' | 'not-supported';
 
-/**
- * `activate`: the macOS dock icon was clicked. `resume`: the machine woke from sleep.
- * `sessionEnding`: the system ends the session; `quit` follows.
- */
-export type AppEvent =
-  'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'activate' | 'resume' | 'sessionEnding';
+/** `resume`: the machine woke from sleep. */
+export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume';
 
 export interface AppLife {
   /**

@@ -1,0 +1,24 @@
+import { createLogger } from './log.ts';
+
+const log = createLogger('Startup');
+
+export interface Step {
+  name: string;
+  run: (args: string[]) => unknown;
+  /** Said in the log when the step fails; the start then goes on. Without it the start ends here. */
+  onFailure?: string;
+}
+
+/** Runs the steps of the program's start. Each waits for the one before. */
+export async function runSteps(steps: Step[], args: string[]): Promise<void> {
+  for (const { name, run, onFailure } of steps) {
+    const began = performance.now();
+    try {
+      await run(args);
+    } catch (error) {
+      if (onFailure === undefined) throw error;
+      log.warn(onFailure, error);
+    }
+    log.debug(`${name}: ${Math.round(performance.now() - began)} ms`);
+  }
+}

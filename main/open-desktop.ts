@@ -1,0 +1,82 @@
+import { accessSync, constants, mkdirSync } from 'node:fs';
+import path from 'node:path';
+import { errorMessage, StartError } from './core/errors.ts';
+import { createLogger } from './core/log.ts';
+import { openNetwork } from './core/network/net-fetch.ts';
+import { secureDnsResolvers } from './core/network/secure-dns.ts';
+import { PAGES_DIR, RESOURCES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
+import { appSettings } from './core/settings.ts';
+import { checkStartFiles } from './core/start-files.ts';
+import { runSteps, type Step } from './core/steps.ts';
+import { getPlatform, setPlatform } from './platform/current.ts';
+import { createDesktopPlatform } from './platform/desktop.ts';
+
+const log = createLogger('Startup');
+
+/**
+ * The first steps of the start, before any window can exist. They end with the start of the browser
+ * that draws the windows, so that the rest of the program loads while the browser does. Hence this
+ * module imports little.
+ */
+export async function openDesktop(
+  args: string[],
+  onSecondCopy: (args: string[]) => void,
+): Promise<void> {
+  const steps: Step[] = [
+    { name: 'folder of the launcher', run: checkUserDataDir },
+    { name: 'files read while loading', run: checkStartFiles },
+    { name: 'desktop', run: choosePlatform },
+    { name: 'single copy', run: () => takeLock(args, onSecondCopy) },
+    { name: 'hardware acceleration', run: applyHardwareAcceleration },
+    { name: 'secure DNS', run: applySecureDns, onFailure: 'Failed to configure secure DNS:' },
+    { name: 'browser', run: () => getPlatform().app.ready({ showsWindow: !isHidden(args) }) },
+  ];
+  try {
+    await runSteps(steps, args);
+  } catch (error) {
+    log.error('Start failed:', error);
+    // The player needs one line that says what to do, not where in the program it happened.
+    console.error(error instanceof StartError ? error.message : error);
+    process.exit(1);
+  }
+}
+
+function isHidden(args: string[]): boolean {
+  return args.includes('--hidden');
+}
+
+function checkUserDataDir(): void {
+  try {
+    mkdirSync(USER_DATA_DIR, { recursive: true });
+    accessSync(USER_DATA_DIR, constants.W_OK);
+  } catch (error) {
+    throw new StartError(`The folder ${USER_DATA_DIR} can't be written: ${errorMessage(error)}`);
+  }
+}
+
+function choosePlatform(): void {
+  setPlatform(
+    createDesktopPlatform({
+      userDataDir: USER_DATA_DIR,
+      profileDir: WINDOW_PROFILE_DIR,
+      pagesDir: PAGES_DIR,
+      iconFile: path.join(RESOURCES_DIR, 'icon.png'),
+    }),
+  );
+}
+
+/** Another copy may run already; it then takes over what this one was asked to do. */
+async function takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<void> {
+  const isFirst = await getPlatform().app.takeLock(args, onSecondCopy);
+  if (!isFirst) process.exit(0);
+}
+
+function applyHardwareAcceleration(): void {
+  if (!appSettings.hardwareAcceleration) getPlatform().windows.disableHardwareAcceleration();
+}
+
+function applySecureDns(): void {
+  const { secureDns } = appSettings;
+  openNetwork({ secureDns });
+  if (secureDns) getPlatform().windows.setSecureDns(secureDnsResolvers());
+}
