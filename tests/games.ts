@@ -1,12 +1,13 @@
-import type { GameActivity } from '../main/core/registry.ts';
+import type { GameRunner } from '../main/instances/launch/game-runner.ts';
 
 /** The game runner as others see it, with the games that a test says run. */
-export function gamesThatRun(running: () => string[]): GameActivity {
-  return {
+export function gamesThatRun(running: () => string[]): GameRunner {
+  const runner: Partial<GameRunner> = {
     isRunning: (id) => running().includes(id),
     isLaunchingOrRunning: (id) => running().includes(id),
     getRunningInstances: running,
     clearSessionLog: () => {},
     invalidateVerificationCache: () => {},
   };
+  return runner as GameRunner;
 }

@@ -5,23 +5,10 @@
  */
 import type { AccountManager } from '../accounts/signin/account-manager.ts';
 import type { InstallationManager } from '../instances/install/installation-manager.ts';
+import type { GameRunner } from '../instances/launch/game-runner.ts';
 import type { InstanceManager } from '../instances/records/instance-manager.ts';
 import { registeredService } from './service.ts';
 import type { UpdateManager } from './updater/update-manager.ts';
-
-/** What others ask of the game runner. */
-export interface GameActivity {
-  /** Its game's process exists. */
-  isRunning(instanceId: string): boolean;
-  /** The same, or a launch is under way: nobody else may change the instance's files. */
-  isLaunchingOrRunning(instanceId: string): boolean;
-  /** Their ids. */
-  getRunningInstances(): string[];
-  /** Forgets the last run of an instance. */
-  clearSessionLog(instanceId: string): void;
-  /** The files of a version were installed anew. */
-  invalidateVerificationCache(versionId?: string): void;
-}
 
 /** What others ask of the Discord presence. */
 export interface DiscordFollower {
@@ -35,17 +22,7 @@ export const [getInstanceManager, registerInstanceManager] =
 export const [getInstallationManager, registerInstallationManager] =
   registeredService<InstallationManager>('The installation manager');
 
-export const [getGameRunner, registerGameRunner] =
-  registeredService<GameActivity>('The game runner');
-
-// As long as the runner's module isn't loaded, no game can run.
-registerGameRunner(() => ({
-  isRunning: () => false,
-  isLaunchingOrRunning: () => false,
-  getRunningInstances: () => [],
-  clearSessionLog: () => {},
-  invalidateVerificationCache: () => {},
-}));
+export const [getGameRunner, registerGameRunner] = registeredService<GameRunner>('The game runner');
 
 export const [getUpdateManager, registerUpdateManager] =
   registeredService<UpdateManager>('The updater');

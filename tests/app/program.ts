@@ -1,9 +1,11 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { randomInt } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer, type AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { connect, type Browser, type Page } from 'puppeteer-core';
 import type { Api } from '../../bridge/api.ts';
 import type { Services } from '../services/all.ts';
 
@@ -62,16 +64,10 @@ export class Program {
 
   /** The window that shows a page of the program, once its bridge is there. */
   async window(name = 'main.html'): Promise<Page> {
-    this.#browser ??= await waitFor('the browser', () =>
-      puppeteer.connect({
-        browserURL: `http://127.0.0.1:${this.#port}`,
-        defaultViewport: null,
-      }),
-    );
-    const browser = this.#browser;
-    const page = await waitFor(`the window ${name}`, async () =>
-      (await browser.pages()).find((candidate) => candidate.url().includes(`/${name}`)),
-    );
+    const page = await waitFor(`the window ${name}`, async () => {
+      const pages = await (await this.#connectedBrowser()).pages();
+      return pages.find((candidate) => candidate.url().includes(`/${name}`));
+    });
     await page.waitForFunction(() => 'api' in globalThis, { timeout: WAIT_MS });
     return page;
   }
@@ -82,6 +78,17 @@ export class Program {
     return page.evaluate(`(${call.toString()})(window.api, ...${JSON.stringify(args)})`) as Promise<
       Awaited<T>
     >;
+  }
+
+  /** It ends while all windows are hidden, and another one shows them again. */
+  async #connectedBrowser(): Promise<Browser> {
+    if (!this.#browser?.connected) {
+      this.#browser = await connect({
+        browserURL: `http://127.0.0.1:${this.#port}`,
+        defaultViewport: null,
+      });
+    }
+    return this.#browser;
   }
 
   /** Ends it as a system does that shuts down; answers the exit code. */
@@ -113,10 +120,19 @@ export async function waitFor<T>(what: string, ask: () => Promise<T | undefined>
   throw new Error(`Waited in vain for ${what}`, { cause: failure });
 }
 
+/**
+ * Not one that the system chooses: it would give the same port to somebody else while the browser
+ * is gone for a moment.
+ */
 async function freePort(): Promise<number> {
+  const port = randomInt(10_000, 30_000);
   const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
+  try {
+    await once(server.listen(port, '127.0.0.1'), 'listening');
+    return port;
+  } catch {
+    return freePort();
+  } finally {
+    server.close();
+  }
 }

@@ -28,7 +28,7 @@ export async function prepareLegacyAssets(
   const { assetsDir } = gameDirs();
   try {
     const indexes = path.join(assetsDir, 'indexes');
-    const index = await readIndex(safeJoinInside(indexes, `${assetIndex.id}.json`));
+    const index = await readLegacyIndex(safeJoinInside(indexes, `${assetIndex.id}.json`));
     const target = index?.virtual
       ? safeJoinInside(assetsDir, 'virtual', assetIndex.id)
       : index?.map_to_resources
@@ -42,9 +42,12 @@ export async function prepareLegacyAssets(
   }
 }
 
-async function readIndex(file: string): Promise<Record<string, unknown> | undefined> {
+/** Only that of an old version: to parse the long list of a new one would delay every launch. */
+async function readLegacyIndex(file: string): Promise<Record<string, unknown> | undefined> {
   try {
-    const index: unknown = JSON.parse(await readFile(file, 'utf8'));
+    const bytes = await readFile(file);
+    if (!['"virtual"', '"map_to_resources"'].some((mark) => bytes.includes(mark))) return undefined;
+    const index: unknown = JSON.parse(bytes.toString('utf8'));
     return isJsonObject(index) ? index : undefined;
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;

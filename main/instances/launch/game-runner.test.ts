@@ -1,0 +1,308 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import type { GameStateChanged } from '../../../bridge/records/game.ts';
+import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { openPage } from '../../../tests/page.ts';
+import { javaHome } from '../../../tests/services/java-runtimes.ts';
+// These hand their factories to the registry.
+import '../../accounts/signin/account-manager.ts';
+import '../../core/updater/update-manager.ts';
+import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
+import {
+  getAccountManager,
+  getInstanceManager,
+  registerGameRunner,
+  registerInstanceManager,
+} from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import { defaultSettings } from '../../core/settings-values.ts';
+import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { createInstanceManager } from '../records/instance-manager.ts';
+import { GameRunner } from './game-runner.ts';
+import { registerGameIpc } from './requests.ts';
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
+const java = path.join(DATA_DIR, 'java/bin/java');
+const gameDir = path.join(INSTANCES_DIR, 'one');
+
+const version: VersionJson = {
+  id: 'tiny',
+  type: 'release',
+  mainClass: 'net.minecraft.client.main.Main',
+  arguments: {
+    game: ['--username', '${auth_player_name}', '--note', '${quickPlayPath}'],
+    jvm: ['-cp', '${classpath}'],
+  },
+  libraries: [],
+  assets: 'tiny',
+  assetIndex: { id: 'tiny', url: '', sha1: '', size: 0 },
+  javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 },
+};
+
+let platform: RecordingPlatform;
+let api: Api;
+let changes: GameStateChanged[];
+let runner: GameRunner;
+
+beforeEach(async () => {
+  rmSync(DATA_DIR, { recursive: true, force: true });
+  for (const [name, content] of Object.entries(javaHome('17'))) {
+    write(path.join(DATA_DIR, 'java', name), content as string);
+  }
+  chmodSync(java, 0o755);
+  write(path.join(VERSIONS_DIR, 'tiny/tiny.json'), JSON.stringify(version));
+  write(path.join(VERSIONS_DIR, 'tiny/tiny.jar'), 'jar');
+  write(path.join(gameDir, 'options.txt'), '');
+  const instance: InstanceRecord = {
+    id: 'one',
+    name: 'One',
+    type: 'custom',
+    versionId: 'tiny',
+    gameType: 'vanilla',
+    minecraftVersion: 'tiny',
+    directory: gameDir,
+    createdAt: new Date(0).toISOString(),
+    playTime: 0,
+    javaPath: java,
+    compatibilityMode: true,
+  };
+  write(INSTANCES_FILE, JSON.stringify({ instances: [instance] }));
+  Object.assign(appSettings, defaultSettings('linux'), { preferDedicatedGpu: false });
+
+  platform = new RecordingPlatform();
+  api = openPage(platform);
+  platform.windows.list()[0]!.show();
+  registerInstanceManager(createInstanceManager);
+  // The instance has a Java of its own.
+  runner = new GameRunner({ java: {} as JavaRuntimeManager });
+  registerGameRunner(() => runner);
+  await getInstanceManager().initialize();
+  getAccountManager().loginOffline('Tester');
+  registerGameIpc();
+  changes = [];
+  api.game.onStateChange((change) => changes.push(change));
+});
+afterEach(async () => {
+  runner.stopAll();
+  await until(() => expect(runner.getRunningCount()).toBe(0));
+});
+
+function write(file: string, content: string | Buffer): void {
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+
+/** What the game does, in the words of the tiny Java. */
+function plan(game: object): void {
+  write(path.join(gameDir, 'tiny-game.json'), JSON.stringify(game));
+}
+
+function update(patch: InstancePatch): void {
+  getInstanceManager().updateInstance('one', patch);
+}
+
+const states = () => changes.map(({ state }) => state);
+/** A busy machine takes its time to start a process. */
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000 });
+const untilState = (state: string) => until(() => expect(states()).toContain(state));
+const startedWith = (): string[] =>
+  (JSON.parse(readFileSync(path.join(gameDir, 'tiny-game-run.json'), 'utf8')) as { args: string[] })
+    .args;
+const binFolders = () => readdirSync(path.join(gameDir, 'bin'));
+
+test('a game runs from the launch to its end', async () => {
+  const noted = JSON.stringify([{ type: 'singleplayer', id: 'World', name: 'World' }]);
+  plan({ lines: ['Hello', 'World'], stayMs: 50 });
+  update({ postExitCommand: `echo '${noted}' > ended.json` });
+  expect(await api.game.launch('one')).toEqual({ success: true });
+  expect(await api.game.isRunning('one')).toBe(true);
+  await untilState('stopped');
+
+  expect(states()).toEqual(['preparing', 'launching', 'running', 'stopped']);
+  expect(await api.game.getSession('one')).toEqual({
+    state: 'stopped',
+    exitCode: 0,
+    lines: ['Hello', 'World'],
+  });
+  const args = startedWith();
+  expect(args[args.indexOf('--username') + 1]).toBe('Tester');
+  expect(path.dirname(args.at(-1)!)).toBe(path.join(DATA_DIR, 'quickplay/java'));
+  expect(getInstanceManager().getInstance('one')).toMatchObject({ sessionCount: 1 });
+  await until(() => expect(binFolders()).toEqual([]));
+  expect(readFileSync(path.join(gameDir, 'ended.json'), 'utf8').trim()).toBe(noted);
+});
+
+test('a crash comes with its reasons and its report', async () => {
+  const reports: string[] = [];
+  api.game.onCrashDetected(({ content }) => reports.push(content));
+  const report = 'crash-reports/crash-1.txt';
+  plan({
+    files: { [report]: 'What happened to Tester' },
+    errors: ['java.lang.OutOfMemoryError: Java heap space', `#@!@# Game crashed! #@!@# ${report}`],
+    exitCode: 1,
+  });
+  await api.game.launch('one');
+  await untilState('crashed');
+  const findings = [{ id: 'out_of_memory', actions: [] }];
+  expect(changes.at(-1)).toMatchObject({ exitCode: 1, crashHint: report, findings });
+  expect((await api.game.getSession('one')).findings).toEqual(findings);
+  await until(() => expect(reports).toEqual(['What happened to <REDACTED_USERNAME>']));
+});
+
+describe('a launch is refused', () => {
+  const refused = async (id: string) => {
+    const result = await api.game.launch(id);
+    return result.success ? undefined : result.code;
+  };
+
+  test('when the instance is launched or runs already, or is unknown, without a word to others', async () => {
+    const first = api.game.launch('one');
+    expect(await refused('one')).toBe('INSTANCE_ALREADY_RUNNING');
+    await first;
+    expect(await refused('one')).toBe('INSTANCE_ALREADY_RUNNING');
+    expect(await refused('two')).toBe('INSTANCE_NOT_FOUND');
+    expect(states()).not.toContain('crashed');
+  });
+
+  test('without an account', async () => {
+    getAccountManager().logout();
+    expect(await refused('one')).toBe('ACCOUNT_NOT_FOUND');
+    expect(changes).toEqual([]);
+  });
+
+  const jar = path.join(VERSIONS_DIR, 'tiny/tiny.jar');
+  const json = path.join(VERSIONS_DIR, 'tiny/tiny.json');
+  const rewrite = (changed: Partial<VersionJson>) =>
+    write(json, JSON.stringify({ ...version, ...changed }));
+  const client = { url: 'http://127.0.0.1:9/client.jar', sha1: '', size: 3 };
+
+  test.each<[string, () => void, string, string]>([
+    [
+      'the installation is not complete',
+      () => update({ installComplete: false }),
+      'DOWNLOAD_INCOMPLETE',
+      'This instance did not finish installing. Repair it to download the missing files.',
+    ],
+    [
+      'the jar is gone for good',
+      () => rmSync(jar),
+      'DOWNLOAD_UNRECOVERABLE',
+      'The client JAR is missing and there is no download source for this version. Reinstall the instance to restore it.',
+    ],
+    [
+      'the jar is missing',
+      () => (rmSync(jar), rewrite({ downloads: { client } })),
+      'DOWNLOAD_INCOMPLETE',
+      'Client JAR not found. The game files are still downloading or the download failed.',
+    ],
+    [
+      'the jar is cut off',
+      () => rewrite({ downloads: { client: { ...client, size: 4 } } }),
+      'DOWNLOAD_INCOMPLETE',
+      'The client JAR is corrupted or incomplete. Repair the instance to restore it.',
+    ],
+    [
+      'a library is missing',
+      () => rewrite({ libraries: [{ name: 'a:b:1' }, { name: 'c:d:1' }] }),
+      'DOWNLOAD_INCOMPLETE',
+      'Game libraries are still downloading (2 files missing). Please wait for the download to complete.',
+    ],
+    [
+      'Java is missing',
+      () => rmSync(java),
+      'JAVA_NOT_FOUND',
+      `Custom Java executable not found at "${java}". Please verify the path in instance settings.`,
+    ],
+    [
+      'the description names no class to start, and nobody has a better one',
+      () => rewrite({ mainClass: ' ' }),
+      'VERSION_NOT_RESOLVED',
+      'Failed to resolve version (auto-repair: unsupported game type: custom). Try reinstalling the instance.',
+    ],
+  ])('when %s', async (_, damage, code, error) => {
+    damage();
+    expect(await api.game.launch('one')).toEqual({ success: false, code, error });
+    const end = { state: 'crashed', exitCode: -1, crashHint: error };
+    expect(changes.at(-1)).toEqual({ instanceId: 'one', ...end });
+    expect(await api.game.getSession('one')).toMatchObject(end);
+    expect(runner.isLaunchingOrRunning('one')).toBe(false);
+  });
+});
+
+describe('stopping', () => {
+  test('ends a launch before the game starts', async () => {
+    update({ preLaunchCommand: 'sleep 0.2' });
+    const launch = api.game.launch('one');
+    await untilState('launching');
+    await api.game.stop('one');
+    expect(await launch).toEqual({ success: true });
+    expect(states()).toEqual(['preparing', 'launching', 'stopped']);
+    expect(existsSync(path.join(gameDir, 'tiny-game-run.json'))).toBe(false);
+  });
+
+  test.each([undefined, '%command%; true', 'env'])(
+    'ends the game with whatever is around it: %s',
+    async (wrapperCommand) => {
+      // A game that still saves its world when the shell around it has gone.
+      plan({ lines: ['Ready'], stayMs: 30_000 });
+      update({ wrapperCommand });
+      await api.game.launch('one');
+      await until(async () => expect(await api.game.getLog('one')).toEqual(['Ready']));
+      const file = path.join(gameDir, 'tiny-game-run.json');
+      const { pid } = JSON.parse(readFileSync(file, 'utf8')) as { pid: number };
+      await api.game.stop('one');
+      await untilState('stopped');
+      expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+      expect(states()).not.toContain('crashed');
+    },
+  );
+});
+
+describe('the launcher’s windows', () => {
+  const visible = () => platform.windows.list().map((window) => window.isVisible);
+
+  test('are out of the way until the last game has ended', async () => {
+    plan({ stayMs: 100 });
+    await api.game.launch('one');
+    await untilState('running');
+    expect(visible()).toEqual([false]);
+    await untilState('stopped');
+    await until(() => expect(visible()).toEqual([true]));
+    expect(platform.app.quits).toBe(0);
+  });
+
+  test.each([
+    ['close with the game', 1, () => {}],
+    [
+      'stay when the player brings one back',
+      0,
+      () => {
+        const [window] = platform.windows.list();
+        window!.show();
+        window!.hide();
+      },
+    ],
+  ])('%s', async (_, quits, meanwhile) => {
+    plan({ stayMs: 100 });
+    update({ launcherVisibility: 'close' });
+    await api.game.launch('one');
+    await untilState('running');
+    meanwhile();
+    await untilState('stopped');
+    await until(() => expect(binFolders()).toEqual([]));
+    await until(() => expect([platform.app.quits, visible()]).toEqual([quits, [quits === 0]]));
+  });
+});

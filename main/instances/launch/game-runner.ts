@@ -1,0 +1,320 @@
+import type {
+  GameSession,
+  GameSessionState,
+  GameStateChanged,
+  InstalledAnswer,
+} from '../../../bridge/records/game.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { broadcastToWindows } from '../../core/bridge.ts';
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { errorCode, errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstanceManager, getUpdateManager, registerGameRunner } from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import {
+  getJavaRuntimeManager,
+  type JavaRuntimeManager,
+} from '../../gamefiles/java/runtime-manager.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { isDefaultInstance } from '../records/default-instances.ts';
+import {
+  noteLastPlayed,
+  recordPlaytime,
+  tidyUpAfterGame,
+  unwatchGameFiles,
+  watchGameFiles,
+} from './game-traces.ts';
+import { analyzeCrash } from './crash-analysis.ts';
+import { endGame, isAlive, waitUntilGone } from './end-game.ts';
+import { FilesReadyCheck } from './files-ready.ts';
+import { prepareAccount, type LaunchAccount } from './launch-account.ts';
+import { describeLaunchError, GameRunnerError } from './launch-error.ts';
+import { effectiveLaunchOptions } from './launch-options.ts';
+import { prepareLaunch, runPreLaunchCommand, type PreparedLaunch } from './launch-road.ts';
+import { LauncherWindows } from './launcher-windows.ts';
+import { ProcessMonitor } from './process-monitor.ts';
+import type { RunningGame } from './running-game.ts';
+import { RuntimeChecks } from './runtime-checks.ts';
+import { GameSessionLog } from './session-log.ts';
+import { startGame } from './start-game.ts';
+
+const log = createLogger('Game/Runner');
+
+/** Starts the games of the instances and follows each until it ends. */
+export class GameRunner {
+  readonly #clock: Clock;
+  readonly #java: JavaRuntimeManager;
+  readonly #checks: RuntimeChecks;
+  readonly #files: FilesReadyCheck;
+  readonly #windows = new LauncherWindows();
+  readonly #sessions = new GameSessionLog();
+  /** By instance, in the order of their start. */
+  readonly #games = new Map<string, RunningGame>();
+  /** Launches whose game has no process yet. Aborting one stops it. */
+  readonly #launches = new Map<string, AbortController>();
+
+  constructor({ java, clock = systemClock }: { java: JavaRuntimeManager; clock?: Clock }) {
+    this.#clock = clock;
+    this.#java = java;
+    this.#checks = new RuntimeChecks(java, clock);
+    this.#files = new FilesReadyCheck(clock);
+  }
+
+  /** Ends when the game's process was started, or the player has stopped the launch. */
+  async launch(instanceId: string, quickplay?: QuickplayTarget): Promise<void> {
+    const target = quickplay ? ` into ${quickplay.type} ${quickplay.identifier}` : '';
+    log.info(`Launch requested: ${instanceId}${target}`);
+    const instance = this.#validateInstance(instanceId);
+    const stopping = new AbortController();
+    this.#launches.set(instanceId, stopping);
+    try {
+      const account = await prepareAccount();
+      await this.#start(instance, account, quickplay, stopping.signal);
+    } finally {
+      this.#launches.delete(instanceId);
+    }
+  }
+
+  isRunning(instanceId: string): boolean {
+    return this.#games.has(instanceId);
+  }
+
+  /** The same, or a launch is under way: nobody else may change the instance's files. */
+  isLaunchingOrRunning(instanceId: string): boolean {
+    return this.#launches.has(instanceId) || this.isRunning(instanceId);
+  }
+
+  getRunningInstances(): string[] {
+    return [...this.#games.keys()];
+  }
+
+  getRunningCount(): number {
+    return this.#games.size;
+  }
+
+  getState(instanceId: string): GameSessionState {
+    return this.#games.get(instanceId)?.state ?? this.#sessions.getState(instanceId) ?? 'idle';
+  }
+
+  getSession(instanceId: string): GameSession {
+    const session = this.#sessions.getSession(instanceId);
+    return { lines: [], ...session, state: this.getState(instanceId) };
+  }
+
+  getLogBuffer(instanceId: string): string[] {
+    return this.#sessions.getLines(instanceId);
+  }
+
+  /** Forgets the last run of an instance. */
+  clearSessionLog(instanceId: string): void {
+    this.#sessions.clear(instanceId);
+  }
+
+  /** The files of a version, or of all, were installed anew. */
+  invalidateVerificationCache(versionId?: string): void {
+    this.#files.invalidate(versionId);
+  }
+
+  async isInstalled(instanceId: string): Promise<InstalledAnswer> {
+    const instance = getInstanceManager().getInstance(instanceId);
+    if (!instance) return { installed: false, reason: 'Instance not found' };
+    if (!isDefaultInstance(instance)) {
+      return instance.installComplete === false
+        ? { installed: false, reason: 'install_incomplete' }
+        : { installed: true };
+    }
+    try {
+      const version = await getInstanceManager().resolveInstanceVersion(instanceId);
+      if (!version) return { installed: false, reason: 'Version not resolved' };
+      const { ready, error } = await this.#files.check(version);
+      return { installed: ready, ...(error && { reason: error }) };
+    } catch (error) {
+      log.warn(`Failed to look for the files of ${instanceId}:`, errorMessage(error));
+      return { installed: false, reason: 'Failed to check installation status' };
+    }
+  }
+
+  /** A launch that is still being prepared ends before its next step. */
+  stop(instanceId: string): void {
+    this.#launches.get(instanceId)?.abort();
+    const game = this.#games.get(instanceId);
+    if (!game) return;
+    const { instance, process } = game;
+    log.info(`Stopping ${instance.name}`);
+    game.userStopped = true;
+    unwatchGameFiles(instance);
+    if (isAlive(process)) {
+      endGame(process, instance.name, this.#clock);
+    } else {
+      log.info(`${instance.name} had already exited; clearing stale state`);
+      this.#gameEnded(game, process.exitCode ?? 0);
+    }
+  }
+
+  stopAll(): void {
+    for (const id of [...this.#launches.keys(), ...this.#games.keys()]) this.stop(id);
+  }
+
+  /** The program ends before its games do: their time counts all the same. */
+  recordPlaytimeAtQuit(): void {
+    for (const game of this.#games.values()) recordPlaytime(game, this.#clock.now());
+  }
+
+  #validateInstance(instanceId: string): InstanceRecord {
+    if (this.isLaunchingOrRunning(instanceId)) {
+      const message = `Instance ${instanceId} is already running`;
+      throw new GameRunnerError('INSTANCE_ALREADY_RUNNING', message);
+    }
+    const instance = getInstanceManager().getInstance(instanceId);
+    if (instance) return instance;
+    throw new GameRunnerError('INSTANCE_NOT_FOUND', `Instance ${instanceId} not found`);
+  }
+
+  async #start(
+    instance: InstanceRecord,
+    account: LaunchAccount,
+    quickplay: QuickplayTarget | undefined,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { id } = instance;
+    try {
+      this.#setState(id, 'preparing');
+      const prepared = await prepareLaunch(
+        { instance, account, quickplay },
+        {
+          java: this.#java,
+          checks: this.#checks,
+          files: this.#files,
+          clock: this.#clock,
+          signal,
+          report: (status) => this.#tell({ instanceId: id, state: 'preparing', crashHint: status }),
+        },
+      );
+      this.#setState(id, 'launching');
+      await runPreLaunchCommand(instance);
+      signal.throwIfAborted();
+      log.info('Spawning game process...');
+      this.#spawn(instance, account, prepared);
+    } catch (error) {
+      // A launcher that is out of sight could not tell how it ended.
+      if (this.#games.size === 0) this.#windows.bringBack();
+      if (signal.aborted) {
+        this.#launchStopped(instance);
+      } else {
+        this.#launchFailed(instance, error);
+        throw error;
+      }
+    }
+  }
+
+  #launchStopped({ id, name }: InstanceRecord): void {
+    log.info(`The launch of ${name} was stopped`);
+    this.#sessions.finish(id, { state: 'stopped' });
+    this.#setState(id, 'stopped');
+  }
+
+  #launchFailed({ id }: InstanceRecord, error: unknown): void {
+    // Not the error itself: that of a failed start holds the whole command, with the token.
+    log.error('Launch failed:', errorMessage(error), errorCode(error) ?? '');
+    const { message } = describeLaunchError(error);
+    const end = { state: 'crashed', exitCode: -1, crashHint: message } as const;
+    this.#sessions.finish(id, end);
+    this.#tell({ instanceId: id, ...end });
+  }
+
+  #spawn(instance: InstanceRecord, account: LaunchAccount, prepared: PreparedLaunch): void {
+    const { id } = instance;
+    const process = startGame(prepared.command, {
+      instanceName: instance.name,
+      accessToken: account.accessToken,
+      wrapperCommand: effectiveLaunchOptions(instance, appSettings).wrapperCommand,
+      hasGpuWrapper: prepared.hasGpuWrapper,
+    });
+    const monitor = new ProcessMonitor({
+      instanceId: id,
+      process,
+      onLine: (line) => this.#sessions.append(id, line),
+      onExit: (exitCode) => this.#gameEnded(game, exitCode),
+      clock: this.#clock,
+    });
+    const game: RunningGame = {
+      instance,
+      account,
+      process,
+      monitor,
+      state: 'launching',
+      startTime: this.#clock.now(),
+      nativesDir: prepared.nativesDir,
+      userStopped: false,
+    };
+    this.#games.set(id, game);
+    this.#sessions.start(id);
+    watchGameFiles(instance);
+    process.once('spawn', () => {
+      this.#setState(id, 'running');
+      this.#windows.gameStarted(instance);
+      noteLastPlayed(instance);
+    });
+  }
+
+  #gameEnded(game: RunningGame, exitCode: number): void {
+    this.#finish(game, exitCode).catch((error: unknown) =>
+      log.error('Error handling process exit:', error),
+    );
+  }
+
+  /** Deals with the end of a game, once. */
+  async #finish(game: RunningGame, exitCode: number): Promise<void> {
+    if (game.exitCode !== undefined) return;
+    const { instance, process, monitor } = game;
+    const { id } = instance;
+    const crashHint = monitor.getCrashHint();
+    game.exitCode = exitCode;
+    recordPlaytime(game, this.#clock.now());
+    if (game.userStopped) await waitUntilGone(process, this.#clock);
+
+    const hasCrashed = exitCode !== 0 && !game.userStopped;
+    const state = hasCrashed ? 'crashed' : 'stopped';
+    const findings = hasCrashed && (await analyzeCrash(game, this.#sessions.getLines(id)));
+    const end = {
+      state,
+      exitCode,
+      ...(crashHint && { crashHint }),
+      ...(findings && { findings }),
+    } as const;
+    this.#sessions.finish(id, end);
+    this.#tell({ instanceId: id, ...end });
+    this.#games.delete(id);
+    // Now, so that the next run of the instance keeps its own.
+    unwatchGameFiles(instance);
+    if (this.#games.size === 0 && !this.#windows.quitsWithLastGame) this.#windows.bringBack();
+
+    await tidyUpAfterGame(game);
+    log.info(`${instance.name} exited with code ${exitCode}`);
+    if (this.#games.size > 0) return;
+    void lookForUpdate();
+    if (this.#launches.size === 0 && this.#windows.quitsWithLastGame) getPlatform().app.quit();
+  }
+
+  #setState(instanceId: string, state: GameSessionState): void {
+    const game = this.#games.get(instanceId);
+    if (game) game.state = state;
+    this.#tell({ instanceId, state });
+  }
+
+  #tell(change: GameStateChanged): void {
+    broadcastToWindows('game:state-changed', change);
+  }
+}
+
+/** One that came while a game ran had to wait. */
+async function lookForUpdate(): Promise<void> {
+  try {
+    await getUpdateManager().checkNow();
+  } catch (error) {
+    log.warn('Failed to look for an update:', error);
+  }
+}
+
+registerGameRunner(() => new GameRunner({ java: getJavaRuntimeManager() }));

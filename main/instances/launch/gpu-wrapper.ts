@@ -1,0 +1,136 @@
+import { existsSync } from 'node:fs';
+import { copyFile, rename, rm, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { sha1File } from '../../core/files/hash.ts';
+import { createLogger } from '../../core/log.ts';
+import { platformInfo } from '../../core/platform-info.ts';
+import { appSettings } from '../../core/settings.ts';
+import { JAVA_WRAPPER_COMPONENT } from '../../gamefiles/java/components.ts';
+import { REPLACED_JAVA } from '../../gamefiles/java/runtime-folders.ts';
+import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { useGpuWrapper } from './dedicated-gpu.ts';
+import type { RuntimeChecks } from './runtime-checks.ts';
+
+const log = createLogger('Game/Gpu');
+
+const JAVAW = 'javaw.exe';
+
+/** The wrapper needs them, and not every runtime brings them along. */
+const REQUIRED_DLLS = ['msvcp140.dll', 'vcruntime140.dll'];
+
+let temporaryFiles = 0;
+
+export interface WrapperTools {
+  java: Pick<
+    JavaRuntimeManager,
+    'isInstalled' | 'isAvailable' | 'downloadComponent' | 'getExecutablePath'
+  >;
+  checks: RuntimeChecks;
+  report: (status: string) => void;
+}
+
+/** The executable with which a game on Windows gets the card that its player wants, if any. */
+export async function prepareGpuWrapper(
+  instance: InstanceRecord,
+  javaPath: string,
+  tools: WrapperTools,
+): Promise<string | undefined> {
+  if (!platformInfo.isWindows) return undefined;
+  if (useGpuWrapper(instance, appSettings)) return placeGpuWrapper(javaPath, tools);
+  await restoreJavaw(path.dirname(javaPath));
+  return undefined;
+}
+
+/**
+ * Puts the wrapper in the place of `javaw.exe`, since the drivers look at the name too. Whatever
+ * fails, the game can still start with the runtime's own.
+ */
+export async function placeGpuWrapper(
+  javaPath: string,
+  tools: WrapperTools,
+): Promise<string | undefined> {
+  const wrapper = await installWrapper(tools);
+  if (!wrapper) return undefined;
+  const runtimeDir = path.dirname(javaPath);
+  if (!REQUIRED_DLLS.every((name) => existsSync(path.join(runtimeDir, name)))) {
+    log.info('Runtime lacks the VC++ runtime DLLs (e.g. jre-legacy); launching with javaw.');
+    await restoreJavaw(runtimeDir);
+    return undefined;
+  }
+  return (await replaceJavaw(javaPath, wrapper)) ? javaPath : undefined;
+}
+
+export async function restoreJavaw(runtimeDir: string): Promise<void> {
+  const saved = path.join(runtimeDir, REPLACED_JAVA);
+  if (!existsSync(saved)) return;
+  try {
+    await rename(saved, path.join(runtimeDir, JAVAW));
+    log.info('Restored the original javaw.exe.');
+  } catch {
+    // A game that still runs holds the file.
+    log.info('Could not restore javaw.exe yet (in use?); keeping the backup for next launch.');
+  }
+}
+
+async function installWrapper({ java, checks, report }: WrapperTools): Promise<string | undefined> {
+  if (java.isInstalled(JAVA_WRAPPER_COMPONENT)) {
+    const { success } = await checks.check(JAVA_WRAPPER_COMPONENT, {
+      onDamage() {
+        log.warn('Dedicated GPU wrapper is corrupted. Repairing...');
+        report('Repairing GPU wrapper');
+      },
+    });
+    if (!success) return without('could not be repaired');
+  } else {
+    if (!(await java.isAvailable(JAVA_WRAPPER_COMPONENT))) {
+      return without('is not available for this platform');
+    }
+    log.info('Dedicated GPU wrapper is missing. Installing...');
+    report('Installing GPU wrapper');
+    const result = await java.downloadComponent(JAVA_WRAPPER_COMPONENT);
+    if (!result.success) {
+      const note = result.antivirusSuspected
+        ? ' (download may have been blocked by antivirus)'
+        : '';
+      log.warn(`Could not install the dedicated GPU wrapper${note}; launching with javaw.`);
+      return undefined;
+    }
+  }
+  const executable = java.getExecutablePath(JAVA_WRAPPER_COMPONENT);
+  return executable ?? without('executable not found after install');
+}
+
+function without(reason: string): undefined {
+  log.warn(`Dedicated GPU wrapper ${reason}; launching with javaw.`);
+}
+
+async function replaceJavaw(javaw: string, wrapper: string): Promise<boolean> {
+  const saved = path.join(path.dirname(javaw), REPLACED_JAVA);
+  const temporary = `${javaw}.${process.pid}.${temporaryFiles++}.tmp`;
+  try {
+    if (await isSameFile(javaw, wrapper)) {
+      log.info('Dedicated GPU wrapper already in place as javaw.exe.');
+      return true;
+    }
+    if (!existsSync(saved) && existsSync(javaw)) await copyFile(javaw, saved);
+    await copyFile(wrapper, temporary);
+    await rename(temporary, javaw);
+    log.info('Replaced javaw.exe with the dedicated GPU wrapper.');
+    return true;
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    log.warn(
+      'Could not replace javaw.exe with the GPU wrapper; launching with javaw.',
+      errorMessage(error),
+    );
+    return false;
+  }
+}
+
+async function isSameFile(a: string, b: string): Promise<boolean> {
+  if (!existsSync(a)) return false;
+  const [first, second] = await Promise.all([stat(a), stat(b)]);
+  return first.size === second.size && (await sha1File(a)) === (await sha1File(b));
+}

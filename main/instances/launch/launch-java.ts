@@ -1,0 +1,82 @@
+import { existsSync } from 'node:fs';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { createLogger } from '../../core/log.ts';
+import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
+import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { customJavaPath } from '../records/custom-java.ts';
+import { GameRunnerError } from './launch-error.ts';
+import type { RuntimeChecks } from './runtime-checks.ts';
+
+const log = createLogger('Game/Java');
+
+export interface JavaTools {
+  java: Pick<JavaRuntimeManager, 'isInstalled' | 'downloadComponent' | 'getExecutablePath'>;
+  checks: RuntimeChecks;
+  report: (status: string) => void;
+}
+
+/** The runtime that the player chose for the instance, or that its version asks for. */
+export function runtimeComponentOf(
+  { javaComponent }: InstanceRecord,
+  { javaVersion }: Pick<ResolvedVersion, 'javaVersion'>,
+): string {
+  return canonicalRuntimeComponent(javaComponent || javaVersion.component);
+}
+
+/** The Java executable for an instance, its runtime installed and sound. */
+export async function prepareJava(
+  instance: InstanceRecord,
+  version: ResolvedVersion,
+  tools: JavaTools,
+): Promise<string> {
+  const custom = customJavaPath(instance);
+  if (custom) {
+    if (existsSync(custom)) return using(custom);
+    throw javaNotFound(
+      `Custom Java executable not found at "${custom}". Please verify the path in instance settings.`,
+    );
+  }
+
+  const component = runtimeComponentOf(instance, version);
+  if (!tools.java.isInstalled(component)) await install(component, tools);
+  await check(component, tools);
+  const executable = tools.java.getExecutablePath(component);
+  if (executable) return using(executable);
+  throw javaNotFound(
+    `Java runtime "${component}" is not installed. Please install it from Settings > Java.`,
+  );
+}
+
+async function install(component: string, { java, report }: JavaTools): Promise<void> {
+  report('Installing Java runtime');
+  const result = await java.downloadComponent(component);
+  if (result.success) return;
+  log.error(`Java runtime "${component}" could not be installed:`, result.error);
+  throw javaNotFound(
+    result.antivirusSuspected
+      ? `Could not install Java runtime "${component}". The download may have been blocked by ` +
+          'antivirus. Please install it from Settings > Java.'
+      : `Java runtime "${component}" could not be installed automatically. Please install it ` +
+          'from Settings > Java.',
+  );
+}
+
+async function check(component: string, { checks, report }: JavaTools): Promise<void> {
+  const { success, error = '' } = await checks.check(component, {
+    onCheck: () => report('Verifying runtime'),
+    onDamage: () => report('Repairing Java runtime...'),
+  });
+  if (success) return;
+  const message = `Java runtime "${component}" is corrupted and could not be repaired automatically. ${error}`;
+  throw javaNotFound(message.trim());
+}
+
+function using(executable: string): string {
+  log.info(`Using Java: ${executable}`);
+  return executable;
+}
+
+function javaNotFound(message: string): GameRunnerError {
+  return new GameRunnerError('JAVA_NOT_FOUND', message);
+}

@@ -1,0 +1,118 @@
+import { mkdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import type { Clock } from '../../core/clock.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { appSettings } from '../../core/settings.ts';
+import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
+import { DownloadJob } from '../../gamefiles/downloads/job.ts';
+import { buildClientMappingsTask } from '../../gamefiles/downloads/version-tasks.ts';
+import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
+import type { LaunchQuickplay } from './arguments.ts';
+import { LaunchCommandBuilder, type LaunchCommand } from './command.ts';
+import { dedicatedGpuEnv } from './dedicated-gpu.ts';
+import type { FilesReadyCheck } from './files-ready.ts';
+import { prepareGpuWrapper } from './gpu-wrapper.ts';
+import type { LaunchAccount } from './launch-account.ts';
+import { prepareJava } from './launch-java.ts';
+import { effectiveLaunchOptions } from './launch-options.ts';
+import { resolveAndVerifyVersion } from './launch-version.ts';
+import { prepareLegacyAssets } from './legacy-assets.ts';
+import { extractNativesForLaunch } from './run-natives.ts';
+import type { RuntimeChecks } from './runtime-checks.ts';
+import { runHook } from './shell.ts';
+
+const log = createLogger('Game/Launch');
+
+export interface LaunchTools {
+  java: JavaRuntimeManager;
+  checks: RuntimeChecks;
+  files: FilesReadyCheck;
+  clock: Clock;
+  /** Tells the player what is being done. */
+  report: (status: string) => void;
+  /** Aborted when the player stops the launch, which then ends before its next step. */
+  signal: AbortSignal;
+}
+
+export interface LaunchRequest {
+  instance: InstanceRecord;
+  account: LaunchAccount;
+  quickplay: QuickplayTarget | undefined;
+}
+
+export interface PreparedLaunch {
+  command: LaunchCommand;
+  nativesDir: string;
+  /** The command's executable is a program that chooses the graphics card. */
+  hasGpuWrapper: boolean;
+}
+
+/** Everything between the player's wish and the command that starts the game, in order. */
+export async function prepareLaunch(
+  request: LaunchRequest,
+  tools: LaunchTools,
+): Promise<PreparedLaunch> {
+  const { instance, account } = request;
+  const { signal } = tools;
+
+  const version = await resolveAndVerifyVersion(instance, tools);
+  signal.throwIfAborted();
+  await backfillClientMappings(version);
+  signal.throwIfAborted();
+  const javaPath = await prepareJava(instance, version, tools);
+  signal.throwIfAborted();
+  const gpuWrapper = await prepareGpuWrapper(instance, javaPath, tools);
+  const extraEnv = await dedicatedGpuEnv(instance, appSettings);
+  signal.throwIfAborted();
+  const nativesDirectory = await extractNativesForLaunch(instance, version, tools.clock);
+  signal.throwIfAborted();
+  await prepareLegacyAssets(version, instance);
+  signal.throwIfAborted();
+
+  await mkdir(path.join(instance.directory, 'server-resource-packs'), { recursive: true });
+  const command = new LaunchCommandBuilder({
+    account,
+    version,
+    instance,
+    javaPath,
+    gameDirectory: instance.directory,
+    nativesDirectory,
+    quickplay: await quickplayOf(request),
+    extraEnv,
+  }).build();
+  if (gpuWrapper) command.executable = gpuWrapper;
+  return { command, nativesDir: nativesDirectory, hasGpuWrapper: gpuWrapper !== undefined };
+}
+
+/** The player's own command, just before the game. */
+export async function runPreLaunchCommand(instance: InstanceRecord): Promise<void> {
+  const { preLaunchCommand } = effectiveLaunchOptions(instance, appSettings);
+  if (preLaunchCommand) await runHook('pre-launch', preLaunchCommand, instance.directory);
+}
+
+/** With these the game's crash reports can be read. It starts without them too. */
+async function backfillClientMappings(version: ResolvedVersion): Promise<void> {
+  try {
+    const mappings = buildClientMappingsTask(version);
+    if (!mappings || (await factsOf(mappings.path))) return;
+    const job = new DownloadJob();
+    job.addFiles([mappings]);
+    await job.downloadAll();
+  } catch (error) {
+    log.warn('Failed to download the client mappings:', errorMessage(error));
+  }
+}
+
+async function quickplayOf({
+  instance,
+  quickplay,
+}: LaunchRequest): Promise<LaunchQuickplay | undefined> {
+  if (appSettings.disableQuickplay) return undefined;
+  const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id);
+  return { ...quickplay, ...files };
+}

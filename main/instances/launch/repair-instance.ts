@@ -1,0 +1,102 @@
+import type { GameInstallResult } from '../../../bridge/records/game.ts';
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getInstallationManager, getInstanceManager } from '../../core/registry.ts';
+import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { markVersionChainManaged } from '../../gamefiles/versions/version-folders.ts';
+import { customJavaPath } from '../records/custom-java.ts';
+import { resolveLoaderInstaller } from '../records/loader-version.ts';
+import { runtimeComponentOf } from './launch-java.ts';
+
+const log = createLogger('Game/Repair');
+
+type Mode = 'install' | 'repair';
+
+/** Installs what an instance lacks, or everything anew that may be damaged. Never fails. */
+export async function installOrRepairInstance(id: string, mode: Mode): Promise<GameInstallResult> {
+  try {
+    const instance = getInstanceManager().getInstance(id);
+    if (!instance) return { success: false, error: 'Instance not found' };
+    const result = await reinstall(instance, {
+      force: mode === 'repair' || instance.installComplete === false,
+    });
+    if (!result.success) {
+      const { error, surfaced } = result;
+      return { success: false, error, ...(surfaced && { surfaced }) };
+    }
+    return mode === 'repair' ? await completeRepair(id) : { success: true };
+  } catch (error) {
+    log.error(`${mode} of ${id} failed:`, error);
+    const fallback = mode === 'repair' ? 'Repair failed' : 'Install failed';
+    return { success: false, error: errorMessage(error) || fallback };
+  }
+}
+
+async function reinstall(
+  { id, gameType, minecraftVersion, loaderVersion, modpackInfo }: InstanceRecord,
+  { force }: { force: boolean },
+): Promise<InstallResult> {
+  const installation = getInstallationManager();
+  if (force && modpackInfo) throw new Error("Modpacks can't be reinstalled yet");
+  if (force && (gameType === 'forge' || gameType === 'neoforge')) {
+    if (!loaderVersion) throw new Error('Instance is missing loader version');
+    const installer = await resolveLoaderInstaller(gameType, minecraftVersion, loaderVersion);
+    return installation.installModded({ instanceId: id, force }, installer);
+  }
+  const version = await resolveOrRepair(id);
+  return installation.installVanilla({ instanceId: id, force }, version);
+}
+
+/** As a launch does: an instance whose stored description is lost gets it back first. */
+async function resolveOrRepair(id: string): Promise<ResolvedVersion> {
+  const instances = getInstanceManager();
+  const resolve = () =>
+    instances.resolveInstanceVersion(id).catch((error: unknown) => {
+      log.warn(`The version of ${id} could not be resolved:`, errorMessage(error));
+      return null;
+    });
+  let version = await resolve();
+  if (!version && (await instances.repairVersionManifest(id)).repaired) version = await resolve();
+  if (!version) throw new Error('Failed to resolve version');
+  return version;
+}
+
+/** The game's files are sound; what else a launch needs may not be. */
+async function completeRepair(id: string): Promise<GameInstallResult> {
+  const instance = getInstanceManager().getInstance(id);
+  if (!instance) return { success: true };
+  await repairVersionMarks(instance);
+  const isRuntimeSound = await repairRuntime(instance);
+  return { success: true, ...(!isRuntimeSound && { runtimeRepairFailed: true }) };
+}
+
+/** Versions of the game's own list are the launcher's, whoever put their folders there. */
+async function repairVersionMarks({ versionId }: InstanceRecord): Promise<void> {
+  try {
+    const { versions } = await getVersionCache().getVanillaManifest();
+    const listed = new Set(versions.map((version) => version.id));
+    await markVersionChainManaged(versionId, (id) => listed.has(id));
+  } catch (error) {
+    log.warn('Version marker repair skipped:', errorMessage(error));
+  }
+}
+
+async function repairRuntime(instance: InstanceRecord): Promise<boolean> {
+  if (customJavaPath(instance)) return true;
+  try {
+    const version = await getInstanceManager().resolveInstanceVersion(instance.id);
+    if (!version) return true;
+    const component = runtimeComponentOf(instance, version);
+    const { success } = await getJavaRuntimeManager().verifyAndRepair(component, () =>
+      log.warn(`Java runtime "${component}" is damaged. Repairing...`),
+    );
+    return success;
+  } catch (error) {
+    log.warn('Java runtime verification failed:', errorMessage(error));
+    return true;
+  }
+}

@@ -1,0 +1,93 @@
+import { API } from '../../../bridge/api.ts';
+import type { LaunchResult } from '../../../bridge/records/game.ts';
+import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { serve } from '../../core/bridge.ts';
+import { waitForDataDirReady } from '../../core/data-dir.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import { getGameRunner, getInstanceManager } from '../../core/registry.ts';
+import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
+import { applyCrashFix } from '../crash/crash-fixes.ts';
+import { toQuickplayType } from '../quickplay/quickplay-file.ts';
+import { enableDedicatedGpu } from './dedicated-gpu.ts';
+import { getDefaultJvmArgs } from './default-jvm-args.ts';
+import { describeLaunchError } from './launch-error.ts';
+import { installOrRepairInstance } from './repair-instance.ts';
+
+// Hands its factory to the registry.
+import './game-runner.ts';
+
+const log = createLogger('Game');
+
+/** The requests about games; those about their crash reports and logs are served beside these. */
+export function registerGameIpc(): void {
+  const runner = getGameRunner();
+  const instances = getInstanceManager();
+  serve(API.game, {
+    launch: (id) => launch(id),
+    launchQuickplay(id, target) {
+      if (toQuickplayType(target.type)) return launch(id, target);
+      return { success: false, error: `Invalid quickplay type: ${target.type}` };
+    },
+    stop: (id) => runner.stop(id),
+    stopAll: () => runner.stopAll(),
+    getState: (id) => runner.getState(id),
+    getRunning: () => runner.getRunningInstances(),
+    getLog: (id) => runner.getLogBuffer(id),
+    getSession: (id) => runner.getSession(id),
+    isRunning: (id) => runner.isRunning(id),
+    isInstalled: (id) => runner.isInstalled(id),
+    install: (id) => installOrRepairInstance(id, 'install'),
+    repair: (id) => installOrRepairInstance(id, 'repair'),
+    getDefaultJvmArgs,
+    getRecommendedJavaComponent,
+    applyCrashFix: (id, fixId) =>
+      applyCrashFix(id, fixId, {
+        getInstance: (instanceId) => instances.getInstance(instanceId),
+        enableDedicatedGpu,
+      }),
+  });
+}
+
+/** "second-instance": the running program was told by another copy. */
+export type LaunchSource = 'cold-start' | 'second-instance';
+
+/** Starts the instance that a shortcut or the command line names. Never fails. */
+export async function autoLaunchInstance(id: string, source: LaunchSource): Promise<void> {
+  try {
+    // No window has asked for the instances while all of them are hidden.
+    await waitForDataDirReady();
+    await getInstanceManager().initialize();
+    if (!getInstanceManager().getInstance(id)) {
+      log.warn(`Auto-launch: instance not found (${source}): ${id}`);
+      return;
+    }
+    log.info(`Auto-launching ${id} (${source})`);
+    await getGameRunner().launch(id);
+  } catch (error) {
+    log.error(`Auto-launch failed for ${id}:`, errorMessage(error));
+  }
+}
+
+async function launch(id: string, target?: QuickplayTarget): Promise<LaunchResult> {
+  log.info(`Launching instance: ${id}`);
+  try {
+    await getGameRunner().launch(id, target);
+    log.info(`Game launched successfully for instance: ${id}`);
+    return { success: true };
+  } catch (error) {
+    const { message, ...failure } = describeLaunchError(error);
+    log.error(`Launch of ${id} failed:`, message);
+    return { success: false, error: message, ...failure };
+  }
+}
+
+async function getRecommendedJavaComponent(id: string): Promise<string | null> {
+  try {
+    const version = await getInstanceManager().resolveInstanceVersion(id);
+    return version && canonicalRuntimeComponent(version.javaVersion.component);
+  } catch (error) {
+    log.warn(`No Java recommended for ${id}:`, errorMessage(error));
+    return null;
+  }
+}

@@ -1,0 +1,53 @@
+import { systemClock, type Clock } from '../../core/clock.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { createLogger } from '../../core/log.ts';
+import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+
+const log = createLogger('Game/Java');
+
+/** A check looks at every file of the runtime. */
+const FRESH_MS = 300_000;
+
+export interface CheckListeners {
+  onCheck?: () => void;
+  /** The runtime has damaged files and is about to be repaired. */
+  onDamage: () => void;
+}
+
+/** Checks Java runtimes before they are used, and repairs them, though not again and again. */
+export class RuntimeChecks {
+  readonly #java: Pick<JavaRuntimeManager, 'verifyAndRepair'>;
+  readonly #clock: Clock;
+  readonly #passedAt = new Map<string, number>();
+
+  constructor(java: Pick<JavaRuntimeManager, 'verifyAndRepair'>, clock: Clock = systemClock) {
+    this.#java = java;
+    this.#clock = clock;
+  }
+
+  /** Unsuccessful only when damage stays: a check that can't be made says nothing. */
+  async check(
+    component: string,
+    { onCheck, onDamage }: CheckListeners,
+  ): Promise<{ success: boolean; error?: string }> {
+    const passedAt = this.#passedAt.get(component);
+    if (passedAt !== undefined && this.#clock.now() - passedAt < FRESH_MS) return { success: true };
+    onCheck?.();
+    try {
+      const result = await this.#java.verifyAndRepair(component, ({ missing, mismatched }) => {
+        log.warn(
+          `Java runtime "${component}" has ${missing.length} missing and ` +
+            `${mismatched.length} damaged files`,
+        );
+        onDamage();
+      });
+      if (!result.success) return result;
+      this.#passedAt.set(component, this.#clock.now());
+      if (result.updated) log.info(`Java runtime "${component}" was updated`);
+      if (result.repaired) log.info(`Java runtime "${component}" was repaired`);
+    } catch (error) {
+      log.warn(`Java runtime "${component}" could not be checked:`, errorMessage(error));
+    }
+    return { success: true };
+  }
+}

@@ -1,0 +1,177 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { GameSession, GameSessionState } from '../../bridge/records/game.ts';
+import { startServices, type Services } from '../services/all.ts';
+import { Program, waitFor } from './program.ts';
+
+let services: Services;
+let program: Program;
+
+beforeAll(async () => {
+  services = await startServices();
+  program = await Program.start(services);
+  await program.api(async (api) => {
+    await api.auth.initialize();
+    await api.auth.loginOffline('Tester');
+    await api.instances.initialize();
+    // A hidden window would have no page to ask.
+    await api.settings.set({ minimizeOnLaunch: false });
+  });
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+});
+
+const fileOf = (...names: string[]) => path.join(program.home, 'data', ...names);
+
+/** Creates an instance and waits for its installation; answers how far that was at each report. */
+function install(name: string, gameType: 'vanilla' | 'fabric'): Promise<number[]> {
+  return program.api(
+    async (api, name: string, gameType: 'vanilla' | 'fabric') => {
+      const percentages: number[] = [];
+      const stopListening = api.installation.onProgress(({ overallPercentage }) =>
+        percentages.push(overallPercentage),
+      );
+      const ended = new Promise<void>((resolve, reject) => {
+        api.installation.onComplete(() => resolve());
+        api.installation.onError(({ error }) => reject(new Error(error)));
+      });
+      const { versions } =
+        gameType === 'vanilla'
+          ? await api.versions.getVanilla()
+          : await api.versions.getModded(gameType);
+      const versionEntry = versions.find(({ type }) => type === 'release')!;
+      const created = await api.instances.create({ name, versionEntry });
+      if (!created.success) throw new Error(created.error);
+      await ended;
+      stopListening();
+      return percentages;
+    },
+    name,
+    gameType,
+  );
+}
+
+const launch = (id: string) => program.api((api, id: string) => api.game.launch(id), id);
+const session = (id: string) => program.api((api, id: string) => api.game.getSession(id), id);
+
+function untilState(id: string, state: GameSessionState): Promise<GameSession> {
+  return waitFor(`${id} to be ${state}`, async () => {
+    const current = await session(id);
+    return current.state === state ? current : undefined;
+  });
+}
+
+interface Run {
+  args: string[];
+  env: Record<string, string>;
+  pid: number;
+}
+const runOf = (id: string) =>
+  JSON.parse(readFileSync(fileOf('instances', id, 'tiny-game-run.json'), 'utf8')) as Run;
+
+test.each([
+  ['vanilla', 'net.minecraft.client.main.Main'],
+  ['fabric', 'net.fabricmc.loader.impl.launch.knot.KnotClient'],
+] as const)('a %s instance is installed, played and stopped', async (gameType, mainClass) => {
+  const percentages = await install(`Play ${gameType}`, gameType);
+  expect(percentages).toEqual(percentages.toSorted((a, b) => a - b));
+  expect(percentages.length).toBeGreaterThan(2);
+
+  const id = `play-${gameType}`;
+  expect(await launch(id)).toEqual({ success: true });
+  await waitFor(
+    'the game to print',
+    async () =>
+      (await session(id)).lines.some((line) => line.includes('Setting user: Tester')) || undefined,
+  );
+  expect(await program.api((api) => api.game.getRunning())).toEqual([id]);
+  const { args, env } = runOf(id);
+  expect(args).toContain(mainClass);
+  expect(env.MINECRAFT_JRE_LOCATION).toContain(fileOf('runtime'));
+
+  await program.api((api, id: string) => api.game.stop(id), id);
+  expect(await untilState(id, 'stopped')).not.toHaveProperty('findings');
+});
+
+describe('an instance that is installed', () => {
+  beforeAll(async () => void (await install('Fragile', 'vanilla')));
+  const plan = (game: object) =>
+    writeFileSync(fileOf('instances/fragile/tiny-game.json'), JSON.stringify(game));
+  beforeEach(() => plan({ lines: ['Hello'] }));
+
+  test('plays again after a repair', async () => {
+    rmSync(fileOf('versions/1.20.4/1.20.4.jar'));
+    expect(await launch('fragile')).toMatchObject({ code: 'DOWNLOAD_INCOMPLETE' });
+    expect(await program.api((api) => api.game.repair('fragile'))).toEqual({ success: true });
+    expect(await launch('fragile')).toEqual({ success: true });
+    expect(await untilState('fragile', 'stopped')).toMatchObject({ lines: ['Hello'], exitCode: 0 });
+  });
+
+  test('tells why its game crashed', async () => {
+    plan({ errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 });
+    expect(await launch('fragile')).toEqual({ success: true });
+    const { findings, exitCode } = await untilState('fragile', 'crashed');
+    expect({ findings, exitCode }).toEqual({
+      findings: [{ id: 'out_of_memory', actions: [] }],
+      exitCode: 1,
+    });
+  });
+
+  test.skipIf(!hasJava())('runs with a real Java', async () => {
+    await program.api((api) => api.instances.update('fragile', { javaPath: '/usr/bin/java' }));
+    expect(await launch('fragile')).toEqual({ success: true });
+    const { lines } = await untilState('fragile', 'stopped');
+    expect(lines[0]).toMatch(/^Started at \d+$/);
+    expect(lines[lines.indexOf('--username') + 1]).toBe('Tester');
+  });
+});
+
+test('the window makes room for the game and comes back after it', async () => {
+  writeFileSync(fileOf('instances/play-vanilla/tiny-game.json'), JSON.stringify({ stayMs: 1000 }));
+  await program.api((api) => api.settings.set({ minimizeOnLaunch: true }));
+  const page = await program.window();
+  const closed = new Promise((resolve) => page.once('close', resolve));
+  // The page may be gone before it has its answer.
+  await Promise.all([closed, launch('play-vanilla').catch(() => undefined)]);
+  expect(await session('play-vanilla')).toMatchObject({ state: 'stopped', exitCode: 0 });
+  await program.api((api) => api.settings.set({ minimizeOnLaunch: false }));
+  rmSync(fileOf('instances/play-vanilla/tiny-game.json'));
+});
+
+test('a shortcut starts a game in the running program, which takes it along when it ends', async () => {
+  const id = 'play-vanilla';
+  const args = ['--hidden', `--launch-instance=${id}`];
+  const { home } = program;
+  const shortcut = await Program.start(services, { home, args });
+  expect(await shortcut.ended).toBe(0);
+  await untilState(id, 'running');
+  await waitFor('the game to print', async () => (await session(id)).lines.length > 0 || undefined);
+  const { pid } = runOf(id);
+  expect(await program.quit()).toBe(0);
+  await waitFor('the game to end', async () => (isAlive(pid) ? undefined : true));
+
+  program = await Program.start(services, { home });
+  const records = await program.api((api) => api.instances.initialize());
+  expect(records.find((record) => record.id === id)).toMatchObject({ sessionCount: 3 });
+});
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+function hasJava(): boolean {
+  try {
+    execFileSync('/usr/bin/java', ['-version'], { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}
