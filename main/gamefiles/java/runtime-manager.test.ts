@@ -151,6 +151,19 @@ describe('a runtime that is installed', () => {
     expect(java.getInstalledProviderMetadata(GAMMA)?.javaVersion).toBe('17.0.10+7');
   });
 
+  test('does not wait long for a catalogue that is silent', async () => {
+    await java.downloadComponent(GAMMA);
+    now += 25 * HOUR;
+    services.foojay.trouble('/disco', 'hang');
+    java = new JavaRuntimeManager({
+      runtimeDir,
+      platform: LINUX,
+      now: () => now,
+      updatePatienceMs: 10,
+    });
+    expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ success: true, corrupted: false });
+  });
+
   test('stays when the new one breaks off', async () => {
     await java.downloadComponent(GAMMA);
     services.foojay.trouble('/archives', REFUSED);

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   JavaInstallResult,
   JavaRuntimeInfo,
@@ -66,11 +67,19 @@ export class JavaRuntimeManager {
   readonly #mojangInstaller: MojangInstaller;
   readonly #discoClient: DiscoClient;
   readonly #discoInstaller: DiscoInstaller;
+  readonly #updatePatienceMs: number;
   readonly #installs = new Map<string, Promise<JavaInstallResult>>();
   readonly #verifications = new Map<string, Set<Verification>>();
 
-  constructor(options: { runtimeDir: string; platform: Platform; now?: () => number }) {
-    const { runtimeDir, platform, now = Date.now } = options;
+  constructor(options: {
+    runtimeDir: string;
+    platform: Platform;
+    now?: () => number;
+    /** A game waits to be launched while the catalogue is asked for a newer build. */
+    updatePatienceMs?: number;
+  }) {
+    const { runtimeDir, platform, now = Date.now, updatePatienceMs = 2000 } = options;
+    this.#updatePatienceMs = updatePatienceMs;
     this.#folders = new RuntimeFolders(runtimeDir, platform);
     this.#mojang = new MojangRuntimes({ folders: this.#folders, now });
     this.#mojangInstaller = new MojangInstaller(this.#folders, this.#mojang);
@@ -258,7 +267,10 @@ export class JavaRuntimeManager {
     const installed = this.getInstalledProviderMetadata(component);
     if (!installed) return false;
     const { majorVersion, provider, javaVersion } = installed;
-    const latest = await this.#discoClient.getLatestVersion(majorVersion, provider);
+    const latest = await Promise.race([
+      this.#discoClient.getLatestVersion(majorVersion, provider),
+      sleep(this.#updatePatienceMs, null, { ref: false }),
+    ]);
     if (!latest || compareJavaVersions(latest, javaVersion) <= 0) return false;
     log.info(
       `Java runtime "${component}" has an update: ${javaVersion} -> ${latest} (${provider})`,
