@@ -46,7 +46,7 @@ export function formatDaysAgo(date: string | null | undefined, now = Date.now())
   if (days < 7) return m.date_days_ago({ days });
   if (days < 14) return m.date_week_ago();
   if (days < 30) return m.date_weeks_ago({ weeks: Math.floor(days / 7) });
-  return new Date(date).toLocaleDateString(localeStore.current);
+  return plainFormat(localeStore.current).format(new Date(date));
 }
 
 /** "Mar 5, 2026". Empty for a text that is no date. */
@@ -59,6 +59,8 @@ export function formatShortDate(date: Date | string): string {
 const relativeFormat = perLocale(
   (locale) => new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }),
 );
+
+const plainFormat = perLocale((locale) => new Intl.DateTimeFormat(locale));
 
 const shortFormat = perLocale(
   (locale) => new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' }),

@@ -14,12 +14,9 @@ interface PageScreen {
   screen: LazyComponent;
 }
 
-/**
- * Which screen shows which page. A new screen is a line here:
- *
- *     { page: 'library', screen: lazy(() => import('../../library/LibraryPage.svelte')) },
- */
+/** Which screen shows which page. A new screen is a line here. */
 export const PAGE_SCREENS: readonly PageScreen[] = [
+  { page: 'library', screen: lazy(() => import('../../library/page/LibraryPage.svelte')) },
   {
     page: 'contentbrowser',
     screen: lazy(() => import('../../discover/ContentBrowserPage.svelte')),

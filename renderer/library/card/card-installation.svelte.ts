@@ -1,0 +1,79 @@
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { downloadsStore, type InstanceDownloadRow } from '../downloads/downloads-store.svelte.ts';
+import { gameStore } from '../games/game-store.svelte.ts';
+
+/** From an installation's end: when the full ring fades, and when all is over. */
+const FADE_MS = 400;
+const END_MS = 1000;
+
+/** A card that scrolls out of sight and back doesn't show the same completion again. */
+const shownCompletions = new WeakSet<InstanceDownloadRow>();
+
+/** What a card knows of its instance's files. Create it in the card's component. */
+export class CardInstallation {
+  readonly #instanceId: () => string;
+  #installed = $state<boolean>();
+  #isChecking = $state(false);
+  #completion = $state<'none' | 'full' | 'fading'>('none');
+  #timers: ReturnType<typeof setTimeout>[] = [];
+
+  constructor(instanceId: () => string) {
+    this.#instanceId = instanceId;
+    this.#installed = gameStore.getInstallation(instanceId())?.installed;
+  }
+
+  /** Undefined while nobody has asked yet. */
+  get installed(): boolean | undefined {
+    return this.#installed;
+  }
+
+  get isChecking(): boolean {
+    return this.#isChecking;
+  }
+
+  /** An installation has just ended, and the card shows it. */
+  get isCompleting(): boolean {
+    return this.#completion !== 'none';
+  }
+
+  get isFading(): boolean {
+    return this.#completion === 'fading';
+  }
+
+  async check(): Promise<void> {
+    const id = this.#instanceId();
+    if (downloadsStore.isInstanceInstalling(id)) {
+      this.#installed = false;
+      return;
+    }
+    const answer = gameStore.checkInstallation(id);
+    // An answer that is known already isn't waited for on screen.
+    this.#isChecking = gameStore.installationChecksInFlight.has(id);
+    this.#installed = (await answer).installed;
+    this.#isChecking = false;
+  }
+
+  complete(row: InstanceDownloadRow): void {
+    if (shownCompletions.has(row)) return;
+    shownCompletions.add(row);
+    const id = this.#instanceId();
+    contentStore.modpackUpdates.delete(id);
+    void contentStore.invalidateAndRefresh(id);
+
+    this.stop();
+    this.#completion = 'full';
+    this.#timers = [
+      setTimeout(() => (this.#completion = 'fading'), FADE_MS),
+      setTimeout(() => {
+        this.#completion = 'none';
+        gameStore.invalidateInstallation(id);
+        void this.check();
+      }, END_MS),
+    ];
+  }
+
+  /** To be called when the card goes away. */
+  stop(): void {
+    for (const timer of this.#timers) clearTimeout(timer);
+  }
+}

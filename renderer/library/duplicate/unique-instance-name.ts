@@ -1,0 +1,14 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+
+const LAST_NUMBER = 999;
+
+/** The name itself, or "name (2)" and so on while instances have it, whatever their letter case. */
+export function uniqueInstanceName(name: string, instances: readonly InstanceRecord[]): string {
+  const taken = new Set(instances.map((instance) => instance.name.toLowerCase()));
+  if (!taken.has(name.toLowerCase())) return name;
+  for (let number = 2; number <= LAST_NUMBER; number++) {
+    const candidate = `${name} (${number})`;
+    if (!taken.has(candidate.toLowerCase())) return candidate;
+  }
+  return name;
+}

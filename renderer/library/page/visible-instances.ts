@@ -1,0 +1,39 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { LibrarySort } from '../../shell/preferences/storage-keys.ts';
+import { comparePinned, isDefaultInstance } from '../instances/instances-store.svelte.ts';
+
+interface LibraryView {
+  query: string;
+  sort: LibrarySort;
+  hideDefaultInstances: boolean;
+}
+
+type Order = (a: InstanceRecord, b: InstanceRecord) => number;
+
+const names = new Intl.Collator();
+
+const ORDERS: Readonly<Record<LibrarySort, Order>> = {
+  lastPlayed: (a, b) => timeOf(b) - timeOf(a),
+  name: (a, b) => names.compare(a.name, b.name),
+  playtime: (a, b) => b.playTime - a.playTime,
+};
+
+/** What the library shows. Pinned instances come first, whatever the order. */
+export function visibleInstances(
+  instances: readonly InstanceRecord[],
+  { query, sort, hideDefaultInstances }: LibraryView,
+): InstanceRecord[] {
+  const wanted = query.toLowerCase();
+  return instances
+    .filter((instance) => !hideDefaultInstances || !isDefaultInstance(instance))
+    .filter(
+      ({ name, versionId }) => name.toLowerCase().includes(wanted) || versionId.includes(query),
+    )
+    .sort(ORDERS[sort])
+    .sort(comparePinned);
+}
+
+/** Those never played come last. */
+function timeOf({ lastPlayed }: InstanceRecord): number {
+  return (lastPlayed && Date.parse(lastPlayed)) || 0;
+}
