@@ -28,6 +28,9 @@ import { runHook } from './shell.ts';
 
 const log = createLogger('Game/Launch');
 
+/** The game could start meanwhile; without a network it would wait in vain. */
+const MAPPINGS_PATIENCE_MS = 15_000;
+
 export interface LaunchTools {
   java: JavaRuntimeManager;
   checks: RuntimeChecks;
@@ -62,7 +65,7 @@ export async function prepareLaunch(
 
   const version = await resolveAndVerifyVersion(instance, tools);
   signal.throwIfAborted();
-  await backfillClientMappings(version);
+  await backfillClientMappings(version, signal);
   signal.throwIfAborted();
   const javaPath = await prepareJava(instance, version, tools);
   signal.throwIfAborted();
@@ -96,13 +99,15 @@ export async function runPreLaunchCommand(instance: InstanceRecord): Promise<voi
 }
 
 /** With these the game's crash reports can be read. It starts without them too. */
-async function backfillClientMappings(version: ResolvedVersion): Promise<void> {
+async function backfillClientMappings(version: ResolvedVersion, stop: AbortSignal): Promise<void> {
   try {
     const mappings = buildClientMappingsTask(version);
     if (!mappings || (await factsOf(mappings.path))) return;
     const job = new DownloadJob();
     job.addFiles([mappings]);
-    await job.downloadAll();
+    await job.downloadAll({
+      abortSignal: AbortSignal.any([stop, AbortSignal.timeout(MAPPINGS_PATIENCE_MS)]),
+    });
   } catch (error) {
     log.warn('Failed to download the client mappings:', errorMessage(error));
   }
