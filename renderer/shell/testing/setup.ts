@@ -9,6 +9,8 @@ Element.prototype.animate ??= () => {
   return animation as unknown as Animation;
 };
 
+Element.prototype.getAnimations ??= () => [];
+
 globalThis.CSS ??= {
   escape: (text: string) => text.replace(/[^\w-]/g, '\\$&'),
 } as typeof CSS;
@@ -23,5 +25,18 @@ Element.prototype.checkVisibility ??= function (this: Element): boolean {
   if (getComputedStyle(this).display === 'none') return false;
   return this.parentElement?.checkVisibility() ?? true;
 };
+
+HTMLElement.prototype.showPopover ??= function () {
+  tellToggle(this, 'open');
+};
+HTMLElement.prototype.hidePopover ??= function () {
+  tellToggle(this, 'closed');
+};
+
+function tellToggle(popover: HTMLElement, newState: string): void {
+  for (const type of ['beforetoggle', 'toggle']) {
+    popover.dispatchEvent(Object.assign(new Event(type), { newState }));
+  }
+}
 
 afterEach(() => fakeApi.reset());

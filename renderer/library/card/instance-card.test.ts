@@ -1,0 +1,150 @@
+import { flushSync } from 'svelte';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { GameSessionState } from '../../../bridge/records/game.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { sampleInstance, sampleProjectVersion } from '../../shell/testing/sample-records.ts';
+import { findButton, press, show } from '../../shell/testing/shown-components.ts';
+import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
+import { gameStore } from '../games/game-store.svelte.ts';
+import { instancesStore } from '../instances/instances-store.svelte.ts';
+import InstanceCard from './InstanceCard.svelte';
+
+gameStore.initializeListeners();
+downloadsStore.initializeListeners();
+
+const meadow = sampleInstance();
+let asked: string[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  asked = [];
+});
+afterEach(() => {
+  gameStore.runningInstances.clear();
+  gameStore.installationStatusCache.clear();
+  downloadsStore.instanceDownloads.clear();
+  contentStore.modpackUpdates.clear();
+  vi.useRealTimers();
+});
+
+async function showCard(instance: InstanceRecord = meadow): Promise<void> {
+  const note = (what: string) => () => void asked.push(what);
+  show(InstanceCard, {
+    instance,
+    onPlay: note('play'),
+    onViewDetails: note('details'),
+    onContextMenu: note('menu'),
+  });
+  await pass(200);
+  card().dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
+  flushSync();
+}
+
+async function pass(ms: number): Promise<void> {
+  await vi.advanceTimersByTimeAsync(ms);
+  flushSync();
+}
+
+const card = () => document.querySelector<HTMLElement>('[data-card]')!;
+const actions = () => document.querySelector('[data-actions]')!.textContent.trim();
+
+const game = (state: GameSessionState) =>
+  fakeApi.fire('game:state-changed', { instanceId: meadow.id, state });
+
+function install(overallPercentage: number): void {
+  fakeApi.fire('installation:progress', {
+    instanceId: meadow.id,
+    instanceName: meadow.name,
+    phase: 'downloading_assets',
+    overallPercentage,
+    phasePercentage: 0,
+    currentFile: '',
+    filesCompleted: 0,
+    filesTotal: 0,
+    bytesDownloaded: 0,
+    bytesTotal: 0,
+    speed: 0,
+  });
+  flushSync();
+}
+
+test('the game that runs decides before the installation, and that before the files', async () => {
+  fakeApi.answer({ game: { isInstalled: () => ({ installed: false }) } });
+  await showCard();
+  expect(actions()).toBe('Install');
+  install(42.4);
+  expect(actions()).toMatch(/Downloading\s+42%/);
+  game('running');
+  flushSync();
+  expect(actions()).toBe('Console');
+  expect(findButton('Stop')).toBeDefined();
+  game('stopped');
+  flushSync();
+  expect(actions()).toBe('Play Now');
+  expect(findButton('Console')).toBeDefined();
+
+  // The installation still goes on.
+  press('Play Now');
+  expect(asked).toEqual([]);
+});
+
+test.each([
+  ['custom', 'game.repair'],
+  ['latest-release', 'game.install'],
+] as const)('Install of an instance of the type %s asks for %s', async (type, request) => {
+  fakeApi.answer({ game: { isInstalled: () => ({ installed: false }) } });
+  await showCard(sampleInstance({ type }));
+  press('Install');
+  expect(fakeApi.calls(request)).toEqual([['meadow']]);
+  await pass(0);
+});
+
+test('a press on the card opens the details, one on its buttons does only what they say', async () => {
+  await showCard();
+  press('Play Now');
+  expect(asked).toEqual(['play']);
+  press('Settings');
+  card().click();
+  expect(asked).toEqual(['play', 'details', 'details']);
+});
+
+test('the end of an installation is shown once, and then the files are looked at again', async () => {
+  contentStore.modpackUpdates.set(meadow.id, {
+    currentVersionId: '1',
+    latestVersion: sampleProjectVersion(),
+    source: 'modrinth',
+    projectId: 'pack',
+    modpackName: 'Pack',
+  });
+  install(10);
+  await showCard();
+  expect(document.querySelector('[stroke-dasharray]')).not.toBeNull();
+  expect(fakeApi.calls('game.isInstalled')).toEqual([]);
+
+  fakeApi.fire('installation:complete', { instanceId: meadow.id, instanceName: meadow.name });
+  flushSync();
+  expect(contentStore.modpackUpdates.has(meadow.id)).toBe(false);
+  await pass(1000);
+  expect(document.querySelector('[stroke-dasharray]')).toBeNull();
+  expect(actions()).toBe('Play Now');
+
+  await showCard();
+  expect(document.querySelector('[stroke-dasharray]')).toBeNull();
+});
+
+test('a new instance stands out once it can be played', async () => {
+  instancesStore.highlightInstance(meadow.id);
+  install(10);
+  await showCard();
+  const ring = () => document.querySelector('.ring');
+  expect(ring()).toBeNull();
+  fakeApi.fire('installation:complete', { instanceId: meadow.id, instanceName: meadow.name });
+  flushSync();
+  await pass(1000);
+  ring()!.dispatchEvent(new Event('animationend'));
+  flushSync();
+  expect(instancesStore.recentlyCreatedId).toBeNull();
+  expect(ring()).toBeNull();
+});

@@ -1,0 +1,90 @@
+import { flushSync } from 'svelte';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { findButton, press, show } from '../../shell/testing/shown-components.ts';
+import { downloadsStore, newInstanceRow } from './downloads-store.svelte.ts';
+import DownloadsPanel from './DownloadsPanel.svelte';
+
+const rows = downloadsStore.instanceDownloads;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  show(DownloadsPanel, {});
+});
+afterEach(() => {
+  rows.clear();
+  vi.useRealTimers();
+});
+
+function put(id: string, fields: Partial<ReturnType<typeof newInstanceRow>> = {}): void {
+  rows.set(id, { ...newInstanceRow(id, `Name of ${id}`), phase: 'preparing', ...fields });
+  flushSync();
+}
+
+function pass(ms: number): void {
+  vi.advanceTimersByTime(ms);
+  flushSync();
+}
+
+const texts = () =>
+  [...document.querySelectorAll('section li')].map((line) => line.textContent.replace(/\s+/g, ' '));
+
+test('what has ended goes after five seconds, unless somebody looks at it', () => {
+  put('a');
+  put('a', { status: 'completed' });
+  pass(4000);
+  press('Downloads');
+  pass(60_000);
+  expect(rows.size).toBe(1);
+  press('Downloads');
+  pass(4999);
+  expect(rows.size).toBe(1);
+  pass(1);
+  expect(rows.size).toBe(0);
+});
+
+test('a new installation keeps the ended ones on screen', () => {
+  put('a');
+  put('a', { status: 'error' });
+  pass(4000);
+  put('b');
+  pass(10_000);
+  expect(rows.size).toBe(2);
+});
+
+test('a failure of work that nobody saw stays until it is sent away', () => {
+  put('a', { status: 'error' });
+  pass(60_000);
+  expect(rows.size).toBe(1);
+  press('Dismiss');
+  expect(rows.size).toBe(0);
+});
+
+test('running ones come before those that wait, have failed and are done', () => {
+  put('done', { status: 'completed' });
+  put('failed', { status: 'error', error: 'offline' });
+  put('waiting', { phase: 'queued', queuePosition: 2 });
+  put('running', { phase: 'downloading_client', percentage: 12.6 });
+  press('Downloads');
+  expect(texts()).toEqual([
+    expect.stringMatching(/running Downloading.*13%/),
+    expect.stringContaining('waiting Queued - Position 2'),
+    expect.stringMatching(/failed Failed.*offline/),
+    expect.stringContaining('done Ready'),
+  ]);
+});
+
+test('a refused cancellation gives the button back', async () => {
+  put('a');
+  press('Downloads');
+  let answer = (_cancelled: boolean) => {};
+  fakeApi.answer({
+    installation: { cancel: () => new Promise((resolve) => (answer = resolve)) },
+  });
+  press('Cancel installation');
+  expect(findButton('Cancelling...')?.disabled).toBe(true);
+  answer(false);
+  await vi.advanceTimersByTimeAsync(0);
+  flushSync();
+  expect(findButton('Cancel installation')?.disabled).toBe(false);
+});

@@ -1,0 +1,102 @@
+import { flushSync } from 'svelte';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { sampleInstance } from '../../shell/testing/sample-records.ts';
+import { findButton, press, show } from '../../shell/testing/shown-components.ts';
+import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
+import { gameStore } from '../games/game-store.svelte.ts';
+import NewInstanceDialog from './NewInstanceDialog.svelte';
+
+downloadsStore.initializeListeners();
+const created = sampleInstance({ id: 'minecraft-1-21-4', name: 'Minecraft 1.21.4' });
+let events: string[];
+
+beforeEach(async () => {
+  events = [];
+  fakeApi.answer({ instances: { create: () => ({ success: true, instance: created }) } });
+  show(NewInstanceDialog, {
+    isOpen: true,
+    defaultMinecraftVersion: '1.21.4',
+    onCreate: () => void events.push('create'),
+    onClose: () => void events.push('close'),
+  });
+  await fakeApi.settled();
+  flushSync();
+});
+afterEach(() => {
+  downloadsStore.instanceDownloads.clear();
+  gameStore.runningInstances.clear();
+});
+
+async function create(): Promise<void> {
+  press('Create Instance');
+  await fakeApi.settled();
+  flushSync();
+}
+
+const end = (instanceId: string) =>
+  fakeApi.fire('installation:complete', { instanceId, instanceName: '' });
+
+test('a name of blanks counts as none', async () => {
+  const field = document.querySelector('input')!;
+  expect(field.placeholder).toBe('Minecraft 1.21.4');
+  field.value = '  ';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  await create();
+  expect(fakeApi.calls('instances.create')[0]).toMatchObject([
+    { name: 'Minecraft 1.21.4', versionEntry: { id: '1.21.4' }, icon: expect.any(String) },
+  ]);
+  expect(events).toEqual(['create', 'close']);
+});
+
+test.each([
+  ['MANIFEST_FETCH_FAILED', 'Couldn’t reach the Minecraft servers'],
+  ['IO_ERROR', 'Couldn’t create the instance: The disk is full'],
+] as const)('%s keeps the dialog open', async (code, text) => {
+  fakeApi.answer({
+    instances: { create: () => ({ success: false, code, error: 'The disk is full' }) },
+  });
+  await create();
+  const shown = document.querySelector('[role=alert]')!.textContent.replaceAll("'", '’');
+  expect(shown).toContain(text);
+  expect(events).toEqual([]);
+  expect(findButton('Create Instance')?.disabled).toBe(false);
+});
+
+test.each([
+  ['starts after its installation', () => end(created.id), [[created.id]]],
+  ['waits for its own installation', () => end('another'), []],
+  [
+    'doesn’t start after a failure, even when it is installed later',
+    () => {
+      fakeApi.fire('instance:installation-error', {
+        instanceId: created.id,
+        instanceName: '',
+        error: 'offline',
+      });
+      end(created.id);
+    },
+    [],
+  ],
+])('the game %s', async (_name, happen, launches) => {
+  press('Launch after install');
+  await create();
+  happen();
+  await fakeApi.settled();
+  expect(fakeApi.calls('game.launch')).toEqual(launches);
+  // Whatever still waits would start in the next test.
+  end(created.id);
+  await fakeApi.settled();
+});
+
+test('without a network the choices wait', async () => {
+  fakeApi.setOnline(false);
+  flushSync();
+  expect(document.querySelector('[role=status]')?.textContent).toContain("You're offline");
+  expect(findButton('Create Instance')?.disabled).toBe(true);
+  fakeApi.setOnline(true);
+  flushSync();
+  await fakeApi.settled();
+  flushSync();
+  expect(findButton('Create Instance')?.disabled).toBe(false);
+});

@@ -1,0 +1,32 @@
+import { flushSync, mount, unmount, type Component } from 'svelte';
+import { afterEach } from 'vitest';
+
+let shown: object[] = [];
+
+/** Draws a component on the page, until the test ends. */
+export function show<Props extends Record<string, unknown>>(
+  component: Component<Props>,
+  props: Props,
+): void {
+  shown.push(mount(component, { target: document.body, props }));
+  flushSync();
+}
+
+/** By what it says, or what it is called. */
+export function findButton(name: string): HTMLButtonElement | undefined {
+  return [...document.querySelectorAll('button')].find(
+    (button) => (button.ariaLabel ?? button.textContent).trim() === name,
+  );
+}
+
+export function press(name: string): void {
+  const button = findButton(name);
+  if (!button) throw new Error(`There is no button "${name}"`);
+  button.click();
+  flushSync();
+}
+
+afterEach(async () => {
+  await Promise.all(shown.map((component) => unmount(component)));
+  shown = [];
+});
