@@ -1,8 +1,12 @@
 import { externalLinkStore } from '../../discover/external-link-store.svelte.ts';
+import { installTargetStore } from '../../discover/install-target-store.svelte.ts';
+import { duplicateDialogStore } from '../../library/duplicate/duplicate-dialog-store.svelte.ts';
+import { exportDialogStore } from '../../library/export/export-dialog-store.svelte.ts';
 import { alertDialogStore } from '../alerts/alert-dialog-store.svelte.ts';
 import { hostsTamperStore } from '../background/hosts-tamper-store.svelte.ts';
 import { threatStore } from '../background/threat-store.svelte.ts';
 import { updaterStore } from '../background/updater-store.svelte.ts';
+import { navigateTo } from '../routing/navigation-store.svelte.ts';
 import { toastStore } from '../toasts/toast-store.svelte.ts';
 import { lazy, type LazyComponent } from './lazy-component.svelte.ts';
 import { rootDialogs } from './root-dialogs.svelte.ts';
@@ -20,6 +24,27 @@ interface GlobalDialog {
  * here.
  */
 export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
+  {
+    isWanted: () => rootDialogs.newInstance,
+    dialog: lazy(
+      () => import('../../library/new-instance/NewInstanceDialog.svelte'),
+      () => ({
+        isOpen: rootDialogs.newInstance,
+        defaultMinecraftVersion: installTargetStore.defaultMinecraftVersion,
+        defaultLoader: installTargetStore.defaultLoader,
+        onCreate: () => navigateTo('library'),
+        onClose: closeNewInstance,
+      }),
+    ),
+  },
+  {
+    isWanted: () => duplicateDialogStore.isOpen,
+    dialog: lazy(() => import('../../library/duplicate/DuplicateInstanceDialog.svelte')),
+  },
+  {
+    isWanted: () => exportDialogStore.isOpen,
+    dialog: lazy(() => import('../../library/export/ExportInstanceDialog.svelte')),
+  },
   {
     isWanted: () => alertDialogStore.isOpen,
     dialog: lazy(() => import('../overlays/AlertDialog.svelte')),
@@ -59,3 +84,8 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
     dialog: lazy(() => import('../overlays/ToastStack.svelte')),
   },
 ];
+
+function closeNewInstance(): void {
+  rootDialogs.newInstance = false;
+  installTargetStore.clearNewInstanceDefaults();
+}
