@@ -19,23 +19,22 @@ const log = createLogger('Disco');
 /** So far below an unpacked archive the runtime may lie. */
 const MAX_HOME_DEPTH = 4;
 
+/** Of the tar reader: a link or a device that it adapts or leaves out. */
+const HARMLESS_WARNINGS: ReadonlySet<string> = new Set(['TAR_ENTRY_INFO', 'TAR_ENTRY_UNSUPPORTED']);
+
 export type DiscoInstallResult = { success: true } | { success: false; error: string };
 
 /** Puts a Temurin or Zulu build in a component's place. */
 export class DiscoInstaller {
   readonly #folders: RuntimeFolders;
   readonly #staging: string;
+  /** What a crash left of an installation goes before the next one begins. */
+  readonly #cleaned: Promise<void>;
 
   constructor(folders: RuntimeFolders) {
     this.#folders = folders;
     this.#staging = path.join(folders.root, '.staging');
-  }
-
-  /** Removes what a crash left of an installation. */
-  async cleanStaging(): Promise<void> {
-    await rm(this.#staging, { recursive: true, force: true }).catch((error: unknown) =>
-      log.debug('The staging folder could not be removed:', errorMessage(error)),
-    );
+    this.#cleaned = removeLeftover(this.#staging);
   }
 
   async install(
@@ -44,6 +43,7 @@ export class DiscoInstaller {
     onProgress: (progress: DownloadJobProgress) => void,
   ): Promise<DiscoInstallResult> {
     const staging = path.join(this.#staging, component);
+    await this.#cleaned;
     try {
       const archive = path.join(staging, pkg.filename);
       if (!(await download(pkg, archive, onProgress))) {
@@ -53,17 +53,20 @@ export class DiscoInstaller {
       await unpack(archive, unpacked, pkg);
       const home = await this.#findJavaHome(unpacked, 0);
       if (!home) throw new Error(`No Java runtime found inside ${pkg.filename}`);
-      await this.#swapIntoPlace(component, home);
-      await this.#finalise(component, pkg);
+      const runtime = await this.#layOut(home, path.join(staging, 'runtime'));
+      // While the old runtime is still there: this reads all files, and needs room on the disk.
+      const manifest = path.join(staging, 'manifest');
+      await writeManifestFromDisk(manifest, runtime);
+      await this.#swapIntoPlace(component, runtime);
+      await rename(manifest, this.#folders.integrityManifest(component));
+      await this.#noteOrigin(component, pkg);
       const { provider, javaVersion, packageType } = pkg;
       log.info(`Installed ${provider} ${javaVersion} (${packageType}) as ${component}`);
       return { success: true };
     } catch (error) {
       return { success: false, error: errorMessage(error) };
     } finally {
-      await rm(staging, { recursive: true, force: true }).catch((error: unknown) =>
-        log.debug(`${staging} could not be removed:`, errorMessage(error)),
-      );
+      await removeLeftover(staging);
     }
   }
 
@@ -89,8 +92,16 @@ export class DiscoInstaller {
     }
   }
 
+  /** On macOS the runtime lies in a folder of its own, as that of the game's vendor does. */
+  async #layOut(home: string, folder: string): Promise<string> {
+    if (this.#folders.platform.os !== 'osx') return home;
+    await mkdir(folder);
+    await rename(home, path.join(folder, 'jre.bundle'));
+    return folder;
+  }
+
   /** Whatever fails, the runtime that was there stays. */
-  async #swapIntoPlace(component: string, home: string): Promise<void> {
+  async #swapIntoPlace(component: string, runtime: string): Promise<void> {
     const target = this.#folders.component(component);
     const old = `${target}.old`;
     await mkdir(path.dirname(target), { recursive: true });
@@ -98,23 +109,16 @@ export class DiscoInstaller {
     const wasThere = existsSync(target);
     if (wasThere) await rename(target, old);
     try {
-      if (this.#folders.platform.os === 'osx') {
-        await mkdir(target);
-        await rename(home, path.join(target, 'jre.bundle'));
-      } else {
-        await rename(home, target);
-      }
+      await rename(runtime, target);
     } catch (error) {
-      await rm(target, { recursive: true, force: true });
       if (wasThere) await rename(old, target);
       throw error;
     }
-    await rm(old, { recursive: true, force: true });
+    await removeLeftover(old);
   }
 
-  async #finalise(component: string, pkg: DiscoPackage): Promise<void> {
+  async #noteOrigin(component: string, pkg: DiscoPackage): Promise<void> {
     const folders = this.#folders;
-    await writeManifestFromDisk(folders.integrityManifest(component), folders.component(component));
     await writeFile(folders.versionFile(component), pkg.javaVersion).catch((error: unknown) =>
       log.debug(`The version of ${component} could not be noted:`, errorMessage(error)),
     );
@@ -128,6 +132,13 @@ export class DiscoInstaller {
       installedAt: new Date().toISOString(),
     });
   }
+}
+
+/** What can't be removed only takes space until the next attempt. */
+async function removeLeftover(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true }).catch((error: unknown) =>
+    log.debug(`${folder} could not be removed:`, errorMessage(error)),
+  );
 }
 
 async function download(
@@ -154,19 +165,23 @@ async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promi
     await extractZip(archive, folder);
     return;
   }
-  const refused: unknown[] = [];
+  const failures: unknown[] = [];
   await extract({
     file: archive,
     cwd: folder,
-    filter: (name) => {
+    filter(name) {
       try {
         assertSafeArchivePath(name);
         return true;
       } catch (error) {
-        refused.push(error);
+        failures.push(error);
         return false;
       }
     },
+    // A file that can't be written, on a full disk for one, doesn't end the call.
+    onwarn(code, message) {
+      if (!HARMLESS_WARNINGS.has(code)) failures.push(new Error(String(message)));
+    },
   });
-  if (refused.length > 0) throw refused[0];
+  if (failures.length > 0) throw failures[0];
 }
