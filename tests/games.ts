@@ -6,6 +6,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
     isRunning: (id) => running().includes(id),
     isLaunchingOrRunning: (id) => running().includes(id),
     getRunningInstances: running,
+    getRunningCount: () => running().length,
     clearSessionLog: () => {},
     invalidateVerificationCache: () => {},
   };

@@ -1,3 +1,5 @@
+import { endedOrAborted } from '../../core/abort.ts';
+
 /** Paths that are being written, each with the work on it. */
 const busy = new Map<string, Promise<unknown>>();
 
@@ -23,15 +25,4 @@ export async function claimDestination<T>(
   } finally {
     busy.delete(path);
   }
-}
-
-function endedOrAborted(work: Promise<unknown>, signal: AbortSignal | undefined): Promise<void> {
-  return new Promise((resolve) => {
-    const end = (): void => {
-      signal?.removeEventListener('abort', end);
-      resolve();
-    };
-    signal?.addEventListener('abort', end);
-    work.then(end, end);
-  });
 }

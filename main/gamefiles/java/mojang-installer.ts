@@ -3,7 +3,8 @@ import type { JavaInstallResult } from '../../../bridge/records/java.ts';
 import { backupPath } from '../../core/files/json-backup.ts';
 import { DownloadJob } from '../downloads/job.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
-import { buildJavaRuntimeTasks } from './file-manifest.ts';
+import type { DownloadTask } from '../downloads/task.ts';
+import { buildJavaRuntimeTasks, type RuntimeFileManifest } from './file-manifest.ts';
 import { writeRemoteManifest } from './integrity-manifest.ts';
 import type { MojangRuntimes } from './mojang-runtimes.ts';
 import type { RuntimeFolders } from './runtime-folders.ts';
@@ -20,17 +21,12 @@ export class MojangInstaller {
 
   async install(
     component: string,
+    manifest: RuntimeFileManifest,
     onProgress: (progress: DownloadJobProgress) => void,
   ): Promise<JavaInstallResult> {
-    const folders = this.#folders;
-    const manifest = await this.#runtimes.getManifest(component);
-    if (!manifest) return { success: false, error: `Failed to get manifest for ${component}` };
-    if (!folders.isInstalled(component)) await this.forgetOtherProvider(component);
-    await this.#runtimes.seedFromOfficialLauncher(component, manifest);
-
     const job = new DownloadJob();
     job.setPhase('java');
-    job.addFiles(buildJavaRuntimeTasks(manifest, folders.component(component)));
+    job.addFiles(await this.begin(component, manifest));
     const { success, failed, failedFiles, reasons } = await job.downloadAll({ onProgress });
     if (!success) {
       return {
@@ -40,18 +36,37 @@ export class MojangInstaller {
         failure: { scope: 'java', failed, reasons, files: failedFiles },
       };
     }
+    await this.complete(component, manifest);
+    return { success: true };
+  }
+
+  /** Answers what is to be downloaded. */
+  async begin(component: string, manifest: RuntimeFileManifest): Promise<DownloadTask[]> {
+    if (!this.#folders.isInstalled(component)) await this.#forgetLostRuntime(component);
+    await this.#runtimes.seedFromOfficialLauncher(component, manifest);
+    return buildJavaRuntimeTasks(manifest, this.#folders.component(component));
+  }
+
+  /** Notes what was downloaded. */
+  async complete(component: string, manifest: RuntimeFileManifest): Promise<void> {
+    const folders = this.#folders;
     // The new files may differ from those that the saved copy was made of.
     await rm(folders.replacedExecutable(component), { force: true });
     writeRemoteManifest(folders.integrityManifest(component), manifest);
     const info = await this.#runtimes.getInfo(component);
     if (info) await writeFile(folders.versionFile(component), info.version.name);
-    return { success: true };
   }
 
-  /** Records that a lost third-party runtime left would claim the new files as its own. */
-  async forgetOtherProvider(component: string): Promise<void> {
-    const record = this.#folders.providerFile(component);
-    const files = [record, backupPath(record), this.#folders.versionFile(component)];
+  /** Records that a third-party runtime left behind would claim the new files as its own. */
+  async #forgetLostRuntime(component: string): Promise<void> {
+    const folders = this.#folders;
+    const record = folders.providerFile(component);
+    const files = [
+      record,
+      backupPath(record),
+      folders.versionFile(component),
+      folders.integrityManifest(component),
+    ];
     await Promise.all(files.map((file) => rm(file, { force: true })));
   }
 }

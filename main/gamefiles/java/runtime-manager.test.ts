@@ -18,6 +18,7 @@ import { defaultSettings } from '../../core/settings-values.ts';
 import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { registerJavaIpc } from './requests.ts';
+import { DownloadJob } from '../downloads/job.ts';
 import { JavaRuntimeManager } from './runtime-manager.ts';
 
 const LINUX = { os: 'linux', arch: 'x64', version: '6.1' } as const;
@@ -142,11 +143,17 @@ describe('a runtime that is installed', () => {
     expect(readFileSync(inRuntime('release'))).toEqual(content);
   });
 
-  test('is replaced when a newer build is published', async () => {
+  test('is replaced when a newer build is published, but not under a game that runs', async () => {
     await java.downloadComponent(GAMMA);
     const record = path.join(runtimeDir, GAMMA, 'linux', 'provider.json');
     const metadata = JSON.parse(readFileSync(record, 'utf8')) as object;
     writeFileSync(record, JSON.stringify({ ...metadata, javaVersion: '17.0.1' }));
+    const whilePlaying = new JavaRuntimeManager({
+      runtimeDir,
+      platform: LINUX,
+      isGameRunning: () => true,
+    });
+    expect(await whilePlaying.verifyAndRepair(GAMMA)).not.toHaveProperty('updated');
     expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ updated: true, success: true });
     expect(java.getInstalledProviderMetadata(GAMMA)?.javaVersion).toBe('17.0.10+7');
   });
@@ -177,21 +184,37 @@ describe('a runtime that is installed', () => {
   });
 });
 
-test('records of a lost third-party runtime do not claim the game vendor’s', async () => {
+test.each([
+  ['by itself', () => java.downloadComponent(GAMMA)],
+  [
+    'with the files of a game',
+    async () =>
+      java.installWith(GAMMA, (await java.getManifest(GAMMA))!, async (files) => {
+        const job = new DownloadJob();
+        job.addFiles(files);
+        await job.downloadAll();
+      }),
+  ],
+])('installed %s, a runtime is not taken for the lost one of a third party', async (_, install) => {
   await java.downloadComponent(GAMMA);
   rmSync(inRuntime(), { recursive: true });
   appSettings.javaSourceOverrides = { 17: 'mojang' };
-  await java.downloadComponent(GAMMA);
+  await install();
   expect(java.getInstalledProviderMetadata(GAMMA)).toBeNull();
   expect(java.getInstalledVersion(GAMMA)).toBe('17.0.8');
+  expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: true });
 });
 
-test('two requests at once run one installation, and a delete waits for it', async () => {
+test('two requests at once run one installation; a delete and the next one wait', async () => {
   const first = java.downloadComponent(GAMMA);
   expect(java.downloadComponent(GAMMA)).toBe(first);
-  expect(await java.deleteComponent(GAMMA)).toEqual({ success: true });
+  const deletion = java.deleteComponent(GAMMA);
   expect(await first).toEqual({ success: true });
-  expect(existsSync(path.join(runtimeDir, GAMMA))).toBe(false);
+  const next = java.downloadComponent(GAMMA);
+  expect(await deletion).toEqual({ success: true });
+  expect(java.isInstalled(GAMMA)).toBe(false);
+  expect(await next).toEqual({ success: true });
+  expect(java.isInstalled(GAMMA)).toBe(true);
 });
 
 test('a page removes nothing but a runtime', async () => {

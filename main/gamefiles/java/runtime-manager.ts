@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { rm, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type {
@@ -13,10 +13,13 @@ import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { folderSize } from '../../core/files/folder-size.ts';
+import { createLimiter, type Limiter } from '../../core/limiter.ts';
 import { createLogger } from '../../core/log.ts';
+import { getGameRunner } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { service } from '../../core/service.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
+import type { DownloadTask } from '../downloads/task.ts';
 import { gameDirs } from '../game-dirs.ts';
 import { hostPlatform, type Platform } from '../libraries/platform.ts';
 import {
@@ -29,13 +32,7 @@ import {
 import { DiscoClient, type DiscoPackage } from './disco-client.ts';
 import { DiscoInstaller } from './disco-installer.ts';
 import type { RuntimeFileManifest } from './file-manifest.ts';
-import {
-  isCurrentManifest,
-  verifyManifest,
-  writeManifestFromDisk,
-  writeManifestWithFingerprints,
-  writeRemoteManifest,
-} from './integrity-manifest.ts';
+import { IntegrityChecks } from './integrity-checks.ts';
 import { MojangInstaller } from './mojang-installer.ts';
 import { MojangRuntimes } from './mojang-runtimes.ts';
 import { readProviderMetadata, type JavaProviderMetadata } from './provider-metadata.ts';
@@ -55,11 +52,6 @@ export interface JavaRepairResult {
   error?: string;
 }
 
-interface Verification {
-  abort: AbortController;
-  ended: Promise<unknown>;
-}
-
 /** Installs, checks, repairs and updates the Java runtimes that game versions ask for. */
 export class JavaRuntimeManager {
   readonly #folders: RuntimeFolders;
@@ -67,9 +59,12 @@ export class JavaRuntimeManager {
   readonly #mojangInstaller: MojangInstaller;
   readonly #discoClient: DiscoClient;
   readonly #discoInstaller: DiscoInstaller;
+  readonly #checks: IntegrityChecks;
   readonly #updatePatienceMs: number;
+  readonly #isGameRunning: () => boolean;
   readonly #installs = new Map<string, Promise<JavaInstallResult>>();
-  readonly #verifications = new Map<string, Set<Verification>>();
+  /** By component: whoever changes its files does so alone. */
+  readonly #changes = new Map<string, Limiter>();
 
   constructor(options: {
     runtimeDir: string;
@@ -77,15 +72,17 @@ export class JavaRuntimeManager {
     now?: () => number;
     /** A game waits to be launched while the catalogue is asked for a newer build. */
     updatePatienceMs?: number;
+    isGameRunning?: () => boolean;
   }) {
-    const { runtimeDir, platform, now = Date.now, updatePatienceMs = 2000 } = options;
-    this.#updatePatienceMs = updatePatienceMs;
+    const { runtimeDir, platform, now = Date.now } = options;
+    this.#updatePatienceMs = options.updatePatienceMs ?? 2000;
+    this.#isGameRunning = options.isGameRunning ?? (() => false);
     this.#folders = new RuntimeFolders(runtimeDir, platform);
     this.#mojang = new MojangRuntimes({ folders: this.#folders, now });
     this.#mojangInstaller = new MojangInstaller(this.#folders, this.#mojang);
     this.#discoClient = new DiscoClient({ platform, runtimeDir, now });
     this.#discoInstaller = new DiscoInstaller(this.#folders);
-    void this.#discoInstaller.cleanStaging();
+    this.#checks = new IntegrityChecks(this.#folders, this.#mojang);
   }
 
   isInstalled(component: string): boolean {
@@ -215,7 +212,7 @@ export class JavaRuntimeManager {
   downloadComponent(component: string): Promise<JavaInstallResult> {
     const running = this.#installs.get(component);
     if (running) return running;
-    const install = this.#install(component)
+    const install = this.#alone(component, () => this.#install(component))
       .catch((error: unknown) =>
         reportFailure(component, { success: false, error: errorMessage(error) }),
       )
@@ -224,43 +221,49 @@ export class JavaRuntimeManager {
     return install;
   }
 
+  /**
+   * Installs the game vendor's runtime in the course of a larger download, which gets its files:
+   * none when somebody else has installed it meanwhile.
+   */
+  async installWith(
+    component: string,
+    manifest: RuntimeFileManifest,
+    download: (files: DownloadTask[]) => Promise<void>,
+  ): Promise<void> {
+    assertComponentName(component);
+    await this.#alone(component, async () => {
+      if (this.isInstalled(component)) return download([]);
+      await download(await this.#mojangInstaller.begin(component, manifest));
+      try {
+        await this.#mojangInstaller.complete(component, manifest);
+      } catch (error) {
+        // The next check makes up for it.
+        log.warn('Java manifest backfill failed:', errorMessage(error));
+      }
+    });
+  }
+
   /** Removes the runtime for every platform. */
   async deleteComponent(component: string): Promise<SuccessResult> {
     try {
       assertComponentName(component);
-      await this.#installs.get(component);
-      await this.cancelVerification(component);
-      await rm(path.join(this.#folders.root, component), { recursive: true, force: true });
+      await this.#alone(component, async () => {
+        await this.#checks.cancel(component);
+        await rm(path.join(this.#folders.root, component), { recursive: true, force: true });
+      });
       return { success: true };
     } catch (error) {
       return { success: false, error: errorMessage(error) };
     }
   }
 
+  /** Without the cache every file is read. */
   async verifyComponent(
     component: string,
     { useCache = false }: { useCache?: boolean } = {},
   ): Promise<JavaVerifyResult> {
     assertComponentName(component);
-    const abort = new AbortController();
-    const check = this.#verifyAgainstManifest(component, { useCache, signal: abort.signal });
-    const running = this.#verifications.get(component) ?? new Set();
-    const verification = { abort, ended: check.catch(() => {}) };
-    this.#verifications.set(component, running.add(verification));
-    try {
-      return await check;
-    } catch (error) {
-      if (!abort.signal.aborted) throw error;
-      return { valid: false, missing: [], mismatched: [], extra: [], error: 'cancelled' };
-    } finally {
-      running.delete(verification);
-    }
-  }
-
-  async cancelVerification(component: string): Promise<void> {
-    const running = [...(this.#verifications.get(component) ?? [])];
-    for (const { abort } of running) abort.abort();
-    await Promise.all(running.map(({ ended }) => ended));
+    return this.#checks.verify(component, { useCache });
   }
 
   async hasDiscoUpdate(component: string): Promise<boolean> {
@@ -268,7 +271,10 @@ export class JavaRuntimeManager {
     if (!installed) return false;
     const { majorVersion, provider, javaVersion } = installed;
     const latest = await Promise.race([
-      this.#discoClient.getLatestVersion(majorVersion, provider),
+      this.#discoClient.getLatestVersion(majorVersion, provider).catch((error: unknown) => {
+        log.warn(`No updates known for Java runtime "${component}":`, errorMessage(error));
+        return null;
+      }),
       sleep(this.#updatePatienceMs, null, { ref: false }),
     ]);
     if (!latest || compareJavaVersions(latest, javaVersion) <= 0) return false;
@@ -284,7 +290,9 @@ export class JavaRuntimeManager {
     onCorrupted?: (damage: JavaVerifyResult) => void,
   ): Promise<JavaRepairResult> {
     const sound = { skipped: false, corrupted: false, repaired: false, success: true };
-    if (this.isInstalled(component) && (await this.hasDiscoUpdate(component))) {
+    // A game that runs may still need a file of the build that would go.
+    const mayUpdate = this.isInstalled(component) && !this.#isGameRunning();
+    if (mayUpdate && (await this.hasDiscoUpdate(component))) {
       const update = await this.downloadComponent(component);
       if (update.success) return { ...sound, updated: true };
       log.warn(
@@ -292,8 +300,8 @@ export class JavaRuntimeManager {
         update.error,
       );
     }
-    if (!(await this.ensureManifest(component))) return { ...sound, skipped: true };
-    const damage = await this.verifyComponent(component, { useCache: true });
+    if (!(await this.#checks.ensureManifest(component))) return { ...sound, skipped: true };
+    const damage = await this.#checks.verify(component, { useCache: true });
     if (damage.missing.length === 0 && damage.mismatched.length === 0) return sound;
 
     onCorrupted?.(damage);
@@ -305,38 +313,6 @@ export class JavaRuntimeManager {
       success: repair.success,
       ...(!repair.success && { error: repair.error }),
     };
-  }
-
-  /** Answers whether there is a list of the runtime's files to check against. */
-  async ensureManifest(component: string): Promise<boolean> {
-    const folders = this.#folders;
-    if (!this.isInstalled(component)) return false;
-    const file = folders.integrityManifest(component);
-    if (isCurrentManifest(file)) return true;
-    try {
-      const metadata = this.getInstalledProviderMetadata(component);
-      if (metadata) {
-        await writeManifestFromDisk(file, folders.component(component));
-        await this.#noteMissingVersion(component, metadata.javaVersion);
-      } else {
-        const manifest = await this.getManifest(component);
-        if (!manifest) return false;
-        writeRemoteManifest(file, manifest);
-        const info = await this.getRuntimeInfo(component);
-        await this.#noteMissingVersion(component, info?.version.name);
-      }
-      log.info(
-        `Regenerated integrity manifest for Java runtime "${component}" from ` +
-          (metadata ? 'installed files' : 'remote hashes'),
-      );
-      return true;
-    } catch (error) {
-      log.warn(
-        `Failed to write integrity manifest for Java runtime "${component}":`,
-        errorMessage(error),
-      );
-      return false;
-    }
   }
 
   async #install(component: string): Promise<JavaInstallResult> {
@@ -351,28 +327,24 @@ export class JavaRuntimeManager {
       };
     }
     const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
-    const result =
-      choice.provider === 'disco'
-        ? await this.#discoInstaller.install(component, choice.pkg, onProgress)
-        : await this.#mojangInstaller.install(component, onProgress);
+    let result: JavaInstallResult;
+    if (choice.provider === 'disco') {
+      result = await this.#discoInstaller.install(component, choice.pkg, onProgress);
+    } else {
+      const manifest = await this.getManifest(component);
+      if (!manifest) return { success: false, error: `Failed to get manifest for ${component}` };
+      result = await this.#mojangInstaller.install(component, manifest, onProgress);
+    }
     if (!result.success) return reportFailure(component, result);
     broadcastToWindows('java:install-complete', { component });
     broadcastToWindows('download:complete', { instanceId: component });
     return result;
   }
 
-  async #verifyAgainstManifest(
-    component: string,
-    { useCache, signal }: { useCache: boolean; signal: AbortSignal },
-  ): Promise<JavaVerifyResult> {
-    const file = this.#folders.integrityManifest(component);
-    const { freshEntries, changed, ...result } = await verifyManifest(
-      this.#folders.component(component),
-      file,
-      { useFingerprints: useCache, signal },
-    );
-    if (useCache && result.valid && changed) writeManifestWithFingerprints(file, freshEntries);
-    return result;
+  #alone<T>(component: string, change: () => Promise<T>): Promise<T> {
+    const limiter = this.#changes.get(component) ?? createLimiter(1);
+    this.#changes.set(component, limiter);
+    return limiter(change);
   }
 
   async #pickDiscoPackage(
@@ -381,11 +353,6 @@ export class JavaRuntimeManager {
   ): Promise<DiscoPackage | null> {
     const major = await this.getComponentMajorVersion(component);
     return major === null ? null : this.#discoClient.pickPackage(major, distribution);
-  }
-
-  async #noteMissingVersion(component: string, version: string | undefined): Promise<void> {
-    if (!version || this.getInstalledVersion(component)) return;
-    await writeFile(this.#folders.versionFile(component), version);
   }
 
   #componentFolders(): string[] {
@@ -399,7 +366,12 @@ export class JavaRuntimeManager {
 }
 
 export const getJavaRuntimeManager = service(
-  () => new JavaRuntimeManager({ runtimeDir: gameDirs().runtimeDir, platform: hostPlatform() }),
+  () =>
+    new JavaRuntimeManager({
+      runtimeDir: gameDirs().runtimeDir,
+      platform: hostPlatform(),
+      isGameRunning: () => getGameRunner().getRunningCount() > 0,
+    }),
 );
 
 function discoChoice(pkg: DiscoPackage | null): ProviderChoice | null {

@@ -40,14 +40,13 @@ export async function installGameFiles(run: InstallRun, version: ResolvedVersion
 }
 
 async function fetchFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
-  const runtime = await findNeededRuntime(run, version);
-  const files = [...runtime.files, ...(await collectGameFiles(run, version))];
+  const withRuntime = await findNeededRuntime(run, version);
+  const files = await collectGameFiles(run, version);
   // The others are compared with their hashes anyway.
   if (run.force) for (const file of files) file.force ||= !file.verifiable;
   throwIfCancelled(run.signal);
-  await download(files, run);
+  await withRuntime((runtimeFiles) => download([...runtimeFiles, ...files], run));
   throwIfCancelled(run.signal);
-  await runtime.finish();
 }
 
 const PHASES: Partial<Record<DownloadPhase, InstallPhase>> = {

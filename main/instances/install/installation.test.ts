@@ -282,6 +282,16 @@ describe('the queue', () => {
     expect(isComplete(id)).toBe(false);
   });
 
+  it('does not keep a cancelled job waiting for Java', async () => {
+    services.foojay.trouble('/archives', { delayMs: 3000 });
+    const id = await create('A');
+    await vi.waitFor(() => expect(services.foojay.requestsTo('/archives')).not.toEqual([]));
+    const start = performance.now();
+    await installer.cancelAndWait(id);
+    expect(performance.now() - start).toBeLessThan(2000);
+    expect(ends).toMatchObject([{ error: 'Installation cancelled' }]);
+  });
+
   it('lets an instance be deleted while it is installed', async () => {
     services.mojang.trouble('/v1/objects', { delayMs: 50 });
     const id = await create('A');

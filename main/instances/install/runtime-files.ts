@@ -1,32 +1,30 @@
 import { existsSync } from 'node:fs';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { endedOrAborted } from '../../core/abort.ts';
 import { createLogger } from '../../core/log.ts';
 import { getInstanceManager } from '../../core/registry.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
-import { buildJavaRuntimeTasks } from '../../gamefiles/java/file-manifest.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { COLLECTING_REPORTS } from './game-files.ts';
-import type { InstallRun } from './install-job.ts';
+import { throwIfCancelled, type InstallRun } from './install-job.ts';
 import { phaseProgress } from './phase-progress.ts';
 
 const log = createLogger('Install/Game');
 
-/** The Java runtime that an instance lacks. */
-export interface NeededRuntime {
-  /** To be downloaded with the game's own. */
-  files: DownloadTask[];
-  /** What is left to do once they are there. */
-  finish: () => Promise<void>;
-}
+/** Downloads the game's files, with those of the Java runtime that the instance lacks. */
+type DownloadWithRuntime = (
+  download: (runtimeFiles: DownloadTask[]) => Promise<void>,
+) => Promise<void>;
 
-const NOTHING: NeededRuntime = { files: [], finish: async () => {} };
+const WITHOUT_RUNTIME: DownloadWithRuntime = (download) => download([]);
 
+/** Fails when there is no Java to be had, before anything is downloaded. */
 export async function findNeededRuntime(
-  { instanceId, onProgress }: InstallRun,
+  { instanceId, signal, onProgress }: InstallRun,
   { javaVersion }: ResolvedVersion,
-): Promise<NeededRuntime> {
+): Promise<DownloadWithRuntime> {
   const figures = { filesTotal: COLLECTING_REPORTS };
   onProgress(phaseProgress('collecting_files', 'Checking Java...', figures));
   const record = getInstanceManager().getInstance(instanceId);
@@ -38,32 +36,36 @@ export async function findNeededRuntime(
       );
     }
     log.info(`Instance uses a custom Java path, skipping the managed runtime: ${customPath}`);
-    return NOTHING;
+    return WITHOUT_RUNTIME;
   }
 
   const java = getJavaRuntimeManager();
   const component = canonicalRuntimeComponent(javaVersion.component);
-  if (java.isInstalled(component)) return NOTHING;
-  const source = await java.getInstallSource(component);
-  if (source === 'disco') return { files: [], finish: () => installRuntime(component) };
-  if (!source) {
-    // Nobody offers it: this ends with the reason before anything else is downloaded.
-    await installRuntime(component);
-    return NOTHING;
+  if (java.isInstalled(component)) return WITHOUT_RUNTIME;
+  switch (await java.getInstallSource(component)) {
+    case 'mojang': {
+      const manifest = await java.getManifest(component);
+      if (!manifest) throw new Error(`Failed to get Java manifest for ${component}`);
+      return (download) => java.installWith(component, manifest, download);
+    }
+    case 'disco':
+      return async (download) => {
+        await download([]);
+        await installRuntime(component, signal);
+      };
+    case null:
+      // Nobody offers it: this ends with the reason.
+      await installRuntime(component, signal);
+      return WITHOUT_RUNTIME;
   }
-  const manifest = await java.getManifest(component);
-  if (!manifest) throw new Error(`Failed to get Java manifest for ${component}`);
-  return {
-    files: buildJavaRuntimeTasks(manifest, java.getComponentDirectory(component)),
-    async finish() {
-      // Later checks of the runtime need it, and make it up when it is missing.
-      if (!(await java.ensureManifest(component))) log.warn('Java manifest backfill failed');
-    },
-  };
 }
 
-async function installRuntime(component: string): Promise<void> {
-  const result = await getJavaRuntimeManager().downloadComponent(component);
+/** Goes on behind a job that is cancelled: it may serve others. */
+async function installRuntime(component: string, signal: AbortSignal): Promise<void> {
+  const install = getJavaRuntimeManager().downloadComponent(component);
+  await endedOrAborted(install, signal);
+  throwIfCancelled(signal);
+  const result = await install;
   if (result.success) return;
   throw new Error(result.error || `Failed to install Java runtime ${component}`);
 }
