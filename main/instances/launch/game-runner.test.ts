@@ -253,6 +253,22 @@ describe('stopping', () => {
     expect(existsSync(path.join(gameDir, 'tiny-game-run.json'))).toBe(false);
   });
 
+  test('does not wait for a Java runtime that is being installed', async () => {
+    const slowJava: Partial<JavaRuntimeManager> = {
+      isInstalled: () => false,
+      downloadComponent: () => new Promise(() => {}),
+    };
+    runner = new GameRunner({ java: slowJava as JavaRuntimeManager });
+    registerGameRunner(() => runner);
+    registerGameIpc();
+    update({ javaPath: undefined });
+    const launch = api.game.launch('one');
+    await until(() => expect(changes.at(-1)?.crashHint).toBe('Installing Java runtime'));
+    await api.game.stop('one');
+    expect(await launch).toEqual({ success: true });
+    expect(states().at(-1)).toBe('stopped');
+  });
+
   test.each([undefined, '%command%; true', 'env'])(
     'ends the game with whatever is around it: %s',
     async (wrapperCommand) => {

@@ -188,7 +188,10 @@ export class GameRunner {
           files: this.#files,
           clock: this.#clock,
           signal,
-          report: (status) => this.#tell({ instanceId: id, state: 'preparing', crashHint: status }),
+          report: (status) => {
+            if (signal.aborted) return;
+            this.#tell({ instanceId: id, state: 'preparing', crashHint: status });
+          },
         },
       );
       this.#setState(id, 'launching');

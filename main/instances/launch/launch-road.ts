@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { endedOrAborted } from '../../core/abort.ts';
 import type { Clock } from '../../core/clock.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
@@ -67,8 +68,11 @@ export async function prepareLaunch(
   signal.throwIfAborted();
   await backfillClientMappings(version, signal);
   signal.throwIfAborted();
-  const javaPath = await prepareJava(instance, version, tools);
+  const java = prepareJava(instance, version, tools);
+  // A runtime that is being installed may take long, and serves the next launch.
+  await endedOrAborted(java, signal);
   signal.throwIfAborted();
+  const javaPath = await java;
   const gpuWrapper = await prepareGpuWrapper(instance, javaPath, tools);
   const extraEnv = await dedicatedGpuEnv(instance, appSettings);
   signal.throwIfAborted();

@@ -15,8 +15,8 @@ export function readLines(stream: Readable, onLine: (line: string) => void): voi
     let text = decoder.write(chunk);
     // The two characters of one line end may arrive apart.
     if (endedWithReturn && text.startsWith('\n')) text = text.slice(1);
-    if (text === '') return;
     endedWithReturn = text.endsWith('\r');
+    if (text === '') return;
     const lines = text.split(/\r\n|\n|\r/);
     lines[0] = rest + lines[0];
     rest = lines.pop()!;
