@@ -66,7 +66,7 @@ export async function changeInstanceVersion(
 }
 
 function assertVersionCanChange(id: string, { list }: InstanceTools): InstanceRecord {
-  const record = list.get(id);
+  const record = list.getUsable(id);
   if (!record) throw instanceNotFound(id);
   if (isDefaultInstance(record)) throw refusal('Cannot modify default instances');
   if (record.modpackInfo) throw refusal('Cannot change version on modpack-linked instances');

@@ -25,7 +25,7 @@ export async function deleteInstance(
   { list, storage }: InstanceTools,
 ): Promise<void> {
   log.info(`deleteInstance ${id}`, { deleteData }, new Error('Called from').stack ?? '');
-  const record = list.get(id);
+  const record = list.getUsable(id);
   if (!record) throw instanceNotFound(id);
   if (isDefaultInstance(record)) throw refusal('Cannot delete default instances');
   assertNotPlaying(id);
@@ -33,21 +33,15 @@ export async function deleteInstance(
   await getInstallationManager().cancelAndWait(id);
   assertNotPlaying(id);
 
-  if (deleteData) {
-    const folder = storage.getInstanceDirectory(id);
+  await list.whileUnusable(id, async () => {
+    if (deleteData) await removeFolder(storage.getInstanceDirectory(id));
     try {
-      await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+      await rm(storage.getManifestPath(id), { force: true });
     } catch (error) {
-      log.error(`Failed to remove instance directory ${folder}: ${errorMessage(error)}`);
-      throw filesStay(errorMessage(error), error);
+      log.warn(`Failed to remove instance manifest for ${id}: ${errorMessage(error)}`);
     }
-  }
-  try {
-    await rm(storage.getManifestPath(id), { force: true });
-  } catch (error) {
-    log.warn(`Failed to remove instance manifest for ${id}: ${errorMessage(error)}`);
-  }
-  list.remove(id);
+    list.remove(id);
+  });
 }
 
 /** Empties a built-in instance and starts its record anew. */
@@ -55,7 +49,7 @@ export async function purgeInstanceData(
   id: string,
   { list, storage, now }: InstanceTools,
 ): Promise<void> {
-  const record = list.get(id);
+  const record = list.getUsable(id);
   if (!record) throw instanceNotFound(id);
   if (!isDefaultInstance(record)) throw refusal('Only default instances can be reset');
   assertNotPlaying(id);
@@ -63,7 +57,7 @@ export async function purgeInstanceData(
     throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
   }
 
-  await emptyFolder(storage.getInstanceDirectory(id));
+  await list.whileUnusable(id, () => emptyFolder(storage.getInstanceDirectory(id)));
   try {
     saveContentManifest(id, emptyContentManifest());
   } catch (error) {
@@ -76,6 +70,15 @@ export async function purgeInstanceData(
 function assertNotPlaying(id: string): void {
   if (getGameRunner().isLaunchingOrRunning(id)) {
     throw new VersionManagerError('GAME_RUNNING', `Instance is running: ${id}`);
+  }
+}
+
+async function removeFolder(folder: string): Promise<void> {
+  try {
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+  } catch (error) {
+    log.error(`Failed to remove instance directory ${folder}: ${errorMessage(error)}`);
+    throw filesStay(errorMessage(error), error);
   }
 }
 

@@ -43,7 +43,7 @@ export async function duplicateInstance(
   tools: InstanceTools,
 ): Promise<InstanceRecord> {
   const { list, storage } = tools;
-  const source = list.get(sourceId);
+  const source = list.getUsable(sourceId);
   if (!source) throw instanceNotFound(sourceId);
   if (isDefaultInstance(source)) throw refusal('Cannot duplicate default instances');
   if (source.installComplete === false) {

@@ -20,6 +20,7 @@ export class InstanceList {
   #isLoaded = false;
   /** Ids given to somebody whose instance isn't in the list yet. */
   readonly #handedOut = new Set<string>();
+  readonly #beingEmptied = new Set<string>();
 
   constructor(storage: InstanceStorage, icons: IconStore) {
     this.#storage = storage;
@@ -38,6 +39,21 @@ export class InstanceList {
 
   get(id: string): InstanceRecord | null {
     return this.#records.find((record) => record.id === id) ?? null;
+  }
+
+  /** The same for those who want to play, install or copy it: not while its files are going. */
+  getUsable(id: string): InstanceRecord | null {
+    return this.#beingEmptied.has(id) ? null : this.get(id);
+  }
+
+  /** Deletes files of an instance that nobody may use meanwhile. */
+  async whileUnusable(id: string, deleteFiles: () => Promise<void>): Promise<void> {
+    this.#beingEmptied.add(id);
+    try {
+      await deleteFiles();
+    } finally {
+      this.#beingEmptied.delete(id);
+    }
   }
 
   /** An id that nobody else gets, until it is released. */

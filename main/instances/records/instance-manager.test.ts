@@ -353,10 +353,13 @@ describe('deleting', () => {
     expect(await api.instances.allocateId('Test')).toBe('test-3');
   });
 
-  it('ends an installation first', async () => {
+  it('ends an installation first, and lets nobody in until it is done', async () => {
     installing = ['test'];
-    await api.instances.delete('test');
+    const deletion = api.instances.delete('test');
+    await vi.waitFor(() => expect(instances.getInstance('test')).toBeNull());
     expect(installing).toEqual([]);
+    expect(await api.instances.delete('test')).toMatchObject({ code: 'INSTANCE_NOT_FOUND' });
+    expect(await deletion).toEqual({ success: true });
   });
 
   it.each([

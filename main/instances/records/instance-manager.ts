@@ -110,8 +110,9 @@ export class InstanceManager {
     return [...this.#list.records];
   }
 
+  /** Nothing for one that is being deleted. */
   getInstance(id: string): InstanceRecord | null {
-    return this.#list.get(id);
+    return this.#list.getUsable(id);
   }
 
   /** An id for an instance that somebody is about to make. Nobody else gets the same one. */
