@@ -1,6 +1,9 @@
 import '../bridge/window-api.ts';
 import { mount } from 'svelte';
-import ConsoleApp from './shell/ConsoleApp.svelte';
+import GameConsoleWindow from './library/games/GameConsoleWindow.svelte';
 import './shell/theme/theme.css';
 
-mount(ConsoleApp, { target: document.getElementById('app')! });
+mount(GameConsoleWindow, {
+  target: document.getElementById('app')!,
+  props: { instanceId: new URLSearchParams(location.search).get('instanceId') ?? '' },
+});

@@ -46,7 +46,7 @@ async function press(label: string): Promise<void> {
   await settle();
 }
 
-const settle = () => new Promise((resolve) => setImmediate(resolve));
+const settle = () => vi.advanceTimersByTimeAsync(0);
 
 async function signIn(): Promise<void> {
   fakeApi.fire('auth:state-changed', { accounts: [alex], activeAccount: alex });

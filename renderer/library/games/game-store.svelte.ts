@@ -21,6 +21,7 @@ import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../instances/instances-store.svelte.ts';
 import { CrashAnnouncer } from './crash-announcer.ts';
+import { isActiveState } from './game-states.ts';
 import { launchErrorMessage } from './launch-error-texts.ts';
 import { appendLogLines } from './log-buffer.ts';
 
@@ -47,12 +48,6 @@ export interface RunningInstanceRecord {
 
 export interface InstallationStatus extends InstalledAnswer {
   checkedAt: number;
-}
-
-export function isActiveState(state: GameSessionState | undefined): boolean {
-  return (
-    state === 'scanning' || state === 'preparing' || state === 'launching' || state === 'running'
-  );
 }
 
 /**

@@ -2,6 +2,8 @@ import { externalLinkStore } from '../../discover/external-link-store.svelte.ts'
 import { installTargetStore } from '../../discover/install-target-store.svelte.ts';
 import { duplicateDialogStore } from '../../library/duplicate/duplicate-dialog-store.svelte.ts';
 import { exportDialogStore } from '../../library/export/export-dialog-store.svelte.ts';
+import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelte.ts';
+import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { alertDialogStore } from '../alerts/alert-dialog-store.svelte.ts';
 import { hostsTamperStore } from '../background/hosts-tamper-store.svelte.ts';
 import { threatStore } from '../background/threat-store.svelte.ts';
@@ -48,6 +50,14 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
     isWanted: () => alertDialogStore.isOpen,
     dialog: lazy(() => import('../overlays/AlertDialog.svelte')),
+  },
+  {
+    isWanted: () => crashDialogStore.isOpen,
+    dialog: lazy(() => import('../../library/crashes/CrashDialog.svelte')),
+  },
+  {
+    isWanted: () => gameStore.activeConsoleInstance !== null,
+    dialog: lazy(() => import('../../library/games/GameConsoleDialog.svelte')),
   },
   {
     isWanted: () => rootDialogs.analyticsConsent,

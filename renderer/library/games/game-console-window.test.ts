@@ -1,0 +1,45 @@
+import { mount, tick, unmount } from 'svelte';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { GameStateChanged } from '../../../bridge/records/game.ts';
+import { fakeApi } from '../../shell/testing/fake-api.ts';
+import GameConsoleWindow from './GameConsoleWindow.svelte';
+
+let page: ReturnType<typeof mount>;
+
+beforeEach(() => {
+  fakeApi.answer({
+    game: { getSession: () => ({ state: 'running', lines: ['[INFO] one', '[WARN] two'] }) },
+    instances: {
+      getDefaultVersionId: (id) => (id === 'latest-release' ? '1.21.4' : null),
+    },
+  });
+  page = mount(GameConsoleWindow, {
+    target: document.body,
+    props: { instanceId: 'latest-release' },
+  });
+});
+
+afterEach(() => unmount(page));
+
+const text = () => document.body.textContent.replace(/\s+/g, ' ');
+
+async function change(event: Partial<GameStateChanged> & Pick<GameStateChanged, 'state'>) {
+  fakeApi.fire('game:state-changed', { instanceId: 'latest-release', ...event });
+  await tick();
+}
+
+test('the window shows its instance, and forgets the log when a new run begins', async () => {
+  await vi.waitFor(() => expect(text()).toContain('Running • 1.21.4'));
+  expect(text()).toContain('Latest release');
+  expect(text()).toMatch(/2 lines.*Warnings: 1.*Info: 1/);
+
+  fakeApi.fire('game:output', { instanceId: 'meadow', lines: ['lost'], timestamp: 0 });
+  fakeApi.fire('game:output', { instanceId: 'latest-release', lines: ['three'], timestamp: 0 });
+  await change({ instanceId: 'meadow', state: 'scanning' });
+  await change({ state: 'crashed', crashHint: 'The file is missing' });
+  expect(text()).toMatch(/Crashed.*3 lines.*The file is missing/);
+
+  await change({ state: 'scanning' });
+  expect(text()).toMatch(/Scanning mods.*0 lines/);
+  expect(text()).not.toContain('The file is missing');
+});

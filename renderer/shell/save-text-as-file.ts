@@ -1,0 +1,10 @@
+/** The browser asks where to. Names of instances may hold characters that a file name can't. */
+export function saveTextAsFile(text: string, fileName: string): void {
+  const address = URL.createObjectURL(new Blob([text], { type: 'text/plain' }));
+  const link = document.createElement('a');
+  link.href = address;
+  // oxlint-disable-next-line no-control-regex
+  link.download = fileName.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_');
+  link.click();
+  URL.revokeObjectURL(address);
+}
