@@ -30,9 +30,17 @@ const MESSAGES = {
   LAUNCH_FAILED: 'The game could not be started. Restart the launcher and try again.',
 } as const;
 
+/** The last is said of an archive that can't be unpacked. */
 const SYSTEM_CODES: Partial<Record<keyof typeof MESSAGES, readonly string[]>> = {
   LAUNCH_BLOCKED: ['EPERM', 'EACCES', 'EBUSY', 'ETXTBSY', 'EROFS'],
-  LAUNCH_FILES_BROKEN: ['ENOENT', 'ENOEXEC', 'EFTYPE', 'EISDIR', 'UNKNOWN'],
+  LAUNCH_FILES_BROKEN: [
+    'ENOENT',
+    'ENOEXEC',
+    'EFTYPE',
+    'EISDIR',
+    'UNKNOWN',
+    'NATIVE_EXTRACTION_FAILED',
+  ],
   LAUNCH_NO_SPACE: ['ENOSPC', 'EDQUOT', 'EFBIG'],
   LAUNCH_RESOURCES: ['ENOMEM', 'EAGAIN', 'EMFILE', 'ENFILE'],
 };
@@ -45,13 +53,15 @@ export function describeLaunchError(error: unknown): LaunchFailure {
   if (systemCode === undefined && !isProgrammingError(error) && details !== '') {
     return { message: details };
   }
-  const code = launchCodeOf(systemCode);
+  // A full disk shows below the step that it broke.
+  const cause = error instanceof Error ? errorCode(error.cause) : undefined;
+  const code = launchCodeOf(cause) ?? launchCodeOf(systemCode) ?? 'LAUNCH_FAILED';
   return { message: MESSAGES[code], code, ...(details && { details }) };
 }
 
-function launchCodeOf(systemCode = ''): keyof typeof MESSAGES {
+function launchCodeOf(systemCode = ''): keyof typeof MESSAGES | undefined {
   const sets = Object.entries(SYSTEM_CODES) as [keyof typeof MESSAGES, readonly string[]][];
-  return sets.find(([, codes]) => codes.includes(systemCode))?.[0] ?? 'LAUNCH_FAILED';
+  return sets.find(([, codes]) => codes.includes(systemCode))?.[0];
 }
 
 function isProgrammingError(error: unknown): boolean {

@@ -5,6 +5,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { ASSETS_DIR, DATA_DIR } from '../../core/paths.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { describeLaunchError, GameRunnerError } from './launch-error.ts';
 import { prepareLegacyAssets } from './legacy-assets.ts';
 import { extractNativesForLaunch } from './run-natives.ts';
@@ -92,11 +93,16 @@ test('a session answers its last 5000 lines', () => {
   expect(sessions.getSession('one')).toBeUndefined();
 });
 
+const nativesFailure = (cause: Error) =>
+  new VersionManagerError('NATIVE_EXTRACTION_FAILED', 'natives', cause);
+
 test.each([
   [new GameRunnerError('JAVA_NOT_FOUND', 'No Java'), 'JAVA_NOT_FOUND', undefined],
   [Object.assign(new Error('full'), { code: 'ENOSPC' }), 'LAUNCH_NO_SPACE', 'full'],
   [Object.assign(new Error('busy'), { code: 'ETXTBSY' }), 'LAUNCH_BLOCKED', 'busy'],
   [Object.assign(new Error('odd'), { code: 'EODD' }), 'LAUNCH_FAILED', 'odd'],
+  [nativesFailure(new Error('no ZIP')), 'LAUNCH_FILES_BROKEN', 'natives'],
+  [nativesFailure(Object.assign(new Error(), { code: 'ENOSPC' })), 'LAUNCH_NO_SPACE', 'natives'],
   [new TypeError('x is not a function'), 'LAUNCH_FAILED', 'x is not a function'],
   [new Error(''), 'LAUNCH_FAILED', undefined],
   ['a text', 'LAUNCH_FAILED', 'a text'],

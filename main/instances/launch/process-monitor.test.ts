@@ -147,9 +147,9 @@ test('a flood of output is split, and all of it arrives before the end', async (
 
 test('lines and characters may arrive in parts', async () => {
   const { print, lines } = followManually();
-  const bytes = Buffer.from('é\r\nb\rc\n');
+  const bytes = Buffer.from('é\r\n\nb\rc\n');
   for (const byte of bytes) await print(Buffer.of(byte));
-  expect(lines).toEqual(['é', 'b', 'c']);
+  expect(lines).toEqual(['é', '', 'b', 'c']);
 });
 
 test.each([
