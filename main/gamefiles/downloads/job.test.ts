@@ -1,0 +1,195 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { hashOf } from '../../../tests/services/archives.ts';
+import { StandIn, type StandInAnswer, type Trouble } from '../../../tests/services/server.ts';
+import type { DownloadJobProgress } from './job-progress.ts';
+import { DownloadJob, type DownloadJobOptions } from './job.ts';
+import {
+  ContentDownloadTask,
+  FileDownloadTask,
+  RuntimeFileTask,
+  UncheckedLibraryTask,
+} from './task-kinds.ts';
+import type { DownloadTask } from './task.ts';
+
+const CONTENT = 'the whole file';
+const SHA1 = hashOf(CONTENT);
+
+let service: StandIn;
+let folder: string;
+beforeAll(async () => void (service = await new StandIn('files').start()));
+afterAll(() => service.stop());
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'downloads-'));
+  service.requests.length = 0;
+  service.get('/file', CONTENT);
+});
+afterEach(() => {
+  service.recover();
+  rmSync(folder, { recursive: true });
+});
+
+const target = () => path.join(folder, 'sub', 'file');
+const file = (address = '/file', size = CONTENT.length, sha1 = SHA1) =>
+  new FileDownloadTask(service.url + address, target(), size, sha1, 'library');
+const leave = (name: string, content: string) => {
+  mkdirSync(path.dirname(target()), { recursive: true });
+  writeFileSync(path.join(folder, 'sub', name), content);
+};
+const left = () => readdirSync(path.join(folder, 'sub'));
+
+function run(tasks: DownloadTask[], options?: DownloadJobOptions) {
+  const job = new DownloadJob();
+  job.addFiles(tasks);
+  return job.downloadAll(options);
+}
+
+describe('a file', () => {
+  test.each([
+    ['is right', CONTENT, 0],
+    ['has another size', 'short', 1],
+    ['has other content', CONTENT.toUpperCase(), 1],
+  ])('that %s is fetched %i times', async (_, present, requests) => {
+    leave('file', present);
+    expect(await run([file()])).toMatchObject({ success: true, failed: 0 });
+    expect(readFileSync(target(), 'utf8')).toBe(CONTENT);
+    expect(service.requests).toHaveLength(requests);
+  });
+
+  test.each<[string, string, StandInAnswer | undefined, (string | undefined)[]]>([
+    ['goes on where an earlier attempt ended', CONTENT.slice(0, 5), undefined, ['bytes=5-']],
+    ['begins anew when the server can’t go on', 'the w', { status: 416 }, ['bytes=5-', undefined]],
+    ['begins anew when the server sends all', 'the w', { body: CONTENT }, ['bytes=5-']],
+    ['needs no request when all of it had arrived', CONTENT, undefined, []],
+    ['begins anew when something else had arrived', CONTENT.toUpperCase(), undefined, [undefined]],
+  ])('%s', async (_, partial, trouble, ranges) => {
+    leave('file.tmp', partial);
+    if (trouble) service.trouble('/file', trouble, 1);
+    expect(await run([file()])).toMatchObject({ success: true });
+    expect(readFileSync(target(), 'utf8')).toBe(CONTENT);
+    expect(service.requests.map(({ headers }) => headers.range)).toEqual(ranges);
+    expect(left()).toEqual(['file']);
+  });
+
+  test.each<[string, Trouble, object, number]>([
+    ['is gone', { status: 404 }, { reason: 'http', status: 404 }, 1],
+    ['can’t be had now', { status: 503 }, { reason: 'http', status: 503 }, 5],
+    ['is not the expected one', { body: 'another' }, { reason: 'hash_mismatch' }, 5],
+    ['always breaks off', { cutAfterBytes: 0 }, { reason: 'network' }, 5],
+  ])('that %s is given up after a while', async (_, trouble, reason, attempts) => {
+    leave('file', 'the old one');
+    service.trouble('/file', trouble);
+    const result = await run([file()]);
+    expect(result).toMatchObject({
+      success: false,
+      failed: 1,
+      failedFiles: [{ path: target(), ...reason }],
+      reasons: [{ ...reason, count: 1 }],
+    });
+    expect(service.requests).toHaveLength(attempts);
+    expect(readFileSync(target(), 'utf8')).toBe('the old one');
+  });
+
+  test('that falls silent is asked for again', async () => {
+    service.trouble('/file', { stallAfterBytes: 5 }, 1);
+    const task = file();
+    task.idleTimeoutMs = 100;
+    expect(await run([task])).toMatchObject({ success: true, cancelled: false });
+    expect(service.requests.map(({ headers }) => headers.range)).toEqual([undefined, 'bytes=5-']);
+  });
+
+  test('has further sources, which don’t count as attempts', async () => {
+    const task = file('/lost');
+    task.fallbackUrls = [`${service.url}/lost-too`, `${service.url}/file`];
+    expect(await run([task])).toMatchObject({ success: true });
+    expect(task.attempts).toBe(1);
+  });
+
+  test.skipIf(process.platform === 'win32')('can be a program', async () => {
+    const raw = { url: `${service.url}/file`, sha1: SHA1, size: CONTENT.length };
+    await run([new RuntimeFileTask(raw, target(), { executable: true })]);
+    expect(statSync(target()).mode & 0o111).not.toBe(0);
+  });
+});
+
+describe('a file without a known hash', () => {
+  const library = (address = `${service.url}/file`) => new UncheckedLibraryTask(address, target());
+
+  test('is compared with what the repository publishes', async () => {
+    service.get('/file.sha1', `${hashOf('another')}  file`);
+    expect((await run([library()])).reasons).toMatchObject([{ reason: 'hash_mismatch' }]);
+    service.get('/file.sha1', SHA1.toUpperCase());
+    expect(await run([library()])).toMatchObject({ success: true });
+  });
+
+  test('comes over a protected connection, or not at all', async () => {
+    const task = library('http://files.invalid/file');
+    expect(await task.download()).toMatchObject({ error: expect.stringContaining('https') });
+    expect(existsSync(target())).toBe(false);
+  });
+
+  test('must not be empty, nor of another size than was said', async () => {
+    service.get('/empty', '');
+    const content = (address: string, size: number) =>
+      new ContentDownloadTask(service.url + address, target(), size, {});
+    expect(await content('/empty', 0).download()).toMatchObject({
+      error: 'Size mismatch: expected non-empty, got 0',
+    });
+    expect(await content('/file', 5).download()).toMatchObject({
+      error: `Size mismatch: expected 5, got ${CONTENT.length}`,
+    });
+    expect(left()).toEqual([]);
+  });
+});
+
+describe('a job', () => {
+  test('tells how far it is, and never goes beyond the end', async () => {
+    service.trouble('/file', { cutAfterBytes: 5 }, 2);
+    const reports: DownloadJobProgress[] = [];
+    // Smaller than it turns out to be.
+    const tasks = [
+      file('/file', 0),
+      new UncheckedLibraryTask(`${service.url}/file`, `${folder}/b`),
+    ];
+    await run(tasks, { onProgress: (progress) => void reports.push(progress) });
+    expect(reports.at(-1)).toMatchObject({ filesCompleted: 2, filesTotal: 2 });
+    for (const { percentage } of reports) expect(percentage).toBeLessThanOrEqual(100);
+
+    reports.length = 0;
+    await run([file()], { onProgress: (progress) => void reports.push(progress) });
+    expect(reports.at(-1)).toMatchObject({ percentage: 100, filesCompleted: 1, currentFile: '' });
+  });
+
+  test('that is cancelled ends at once, and the next one goes on from there', async () => {
+    service.trouble('/file', { stallAfterBytes: 5 }, 1);
+    const cancelling = new AbortController();
+    const running = run([file()], { abortSignal: cancelling.signal });
+    await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+    // So that the first bytes have arrived.
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    cancelling.abort();
+    expect(await running).toMatchObject({ success: false, cancelled: true, failed: 0 });
+    expect(existsSync(target())).toBe(false);
+
+    expect(await run([file()])).toMatchObject({ success: true });
+    expect(service.requests.at(-1)?.headers.range).toBe('bytes=5-');
+  });
+
+  test('waits for another one that fetches the same file', async () => {
+    service.trouble('/file', { delayMs: 50 });
+    const results = await Promise.all([run([file()]), run([file()])]);
+    expect(results.map(({ success }) => success)).toEqual([true, true]);
+    expect(service.requests).toHaveLength(1);
+  });
+});
