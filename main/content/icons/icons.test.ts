@@ -174,8 +174,13 @@ describe('remote images', () => {
     const images = open();
     expect(await ask(images, 'late.png')).toBeUndefined();
     service.get('/late.png', Buffer.from('here'));
-    expect(await ask(images, 'late.png')).toBeUndefined();
-    expect(service.requests).toHaveLength(1);
+    service.get('/cut.png', Buffer.from('here'));
+    service.trouble('/cut.png', { cutAfterBytes: 2 }, 1);
+    expect(await ask(images, 'cut.png')).toBeUndefined();
+    for (const name of ['late.png', 'cut.png']) {
+      expect(await ask(images, name)).toBeUndefined();
+    }
+    expect(service.requests).toHaveLength(2);
     clock.advance(300_000);
     expect((await ask(images, 'late.png'))?.toString()).toBe('here');
   });

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { systemClock, type Clock } from '../../core/clock.ts';
 import { errorMessage } from '../../core/errors.ts';
-import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { replaceFile } from '../../core/files/replace-file.ts';
 import { createLogger } from '../../core/log.ts';
 import { netFetch, type NetResponse } from '../../core/network/net-fetch.ts';
 import { REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
@@ -126,15 +126,11 @@ export class RemoteImages {
 
   async #store(request: RemoteImageRequest, bytes: Buffer): Promise<void> {
     const file = this.#fileOf(request);
-    const temporary = file + TEMP_SUFFIX;
     try {
       await mkdir(path.dirname(file), { recursive: true });
-      await writeFile(temporary, bytes);
-      await rename(temporary, file);
+      await replaceFile(file, (temporary) => writeFile(temporary, bytes));
     } catch (error) {
       log.warn(`Failed to persist ${request.remote}:`, error);
-      // What is left of it only takes space.
-      await rm(temporary, { force: true }).catch(() => {});
     }
   }
 
@@ -146,25 +142,25 @@ export class RemoteImages {
 
 /** Undefined for anything but a whole picture of an acceptable size. */
 async function download(address: string, maxBytes: number): Promise<Buffer | undefined> {
-  let response: NetResponse;
   try {
-    response = await netFetch(address, {
+    const response = await netFetch(address, {
       cache: 'no-store',
       headersTimeoutMs: SILENCE_MS,
       idleTimeoutMs: SILENCE_MS,
     });
-  } catch (error) {
-    log.debug(`Fetch failed for ${address}: ${errorMessage(error)}`);
-    return undefined;
-  }
-  if (!response.ok) {
+    if (response.ok) return await readUpTo(maxBytes, response);
     log.debug(`Fetch returned ${response.status} for ${address}`);
     await response.discard();
-    return undefined;
+  } catch (error) {
+    log.debug(`Fetch failed for ${address}: ${errorMessage(error)}`);
   }
+  return undefined;
+}
+
+async function readUpTo(maxBytes: number, { body }: NetResponse): Promise<Buffer | undefined> {
   const chunks: Buffer[] = [];
   let size = 0;
-  for await (const chunk of (response.body ?? []) as AsyncIterable<Buffer>) {
+  for await (const chunk of (body ?? []) as AsyncIterable<Buffer>) {
     size += chunk.length;
     // Leaving the loop ends the transfer.
     if (size > maxBytes) return undefined;

@@ -2,10 +2,9 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { AssetIndexReference } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../core/errors.ts';
-import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
 import { Digests } from '../../core/files/hash.ts';
 import { isJsonObject } from '../../core/files/json-backup.ts';
-import { renameReplacing } from '../../core/files/move.ts';
+import { replaceFile } from '../../core/files/replace-file.ts';
 import { createLogger } from '../../core/log.ts';
 import { fetchWithRetry } from '../../core/network/fetch-with-retry.ts';
 import { claimDestination } from './destinations.ts';
@@ -50,8 +49,7 @@ function parseAssetIndex(bytes: Buffer, source: string): AssetIndex {
 async function store(file: string, bytes: Buffer): Promise<void> {
   try {
     await mkdir(path.dirname(file), { recursive: true });
-    await writeFile(file + TEMP_SUFFIX, bytes);
-    await renameReplacing(file + TEMP_SUFFIX, file);
+    await replaceFile(file, (temporary) => writeFile(temporary, bytes));
   } catch (error) {
     log.warn(`Failed to persist refreshed asset index ${file}:`, errorMessage(error));
   }

@@ -1,3 +1,4 @@
+import type { RemoteFile } from '../../../bridge/records/version-json.ts';
 import { safeJoinInside } from '../../core/files/safe-paths.ts';
 import { RuntimeFileTask } from '../downloads/task-kinds.ts';
 
@@ -12,12 +13,6 @@ export interface RuntimeFileManifest {
       executable?: boolean;
     }
   >;
-}
-
-interface RemoteFile {
-  url: string;
-  sha1: string;
-  size: number;
 }
 
 export interface ListedFile {

@@ -1,13 +1,14 @@
-import { chmod, copyFile, mkdir, rename, stat } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, stat } from 'node:fs/promises';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { JavaRuntimeInfo } from '../../../bridge/records/java.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { errorMessage } from '../../core/errors.ts';
-import { TEMP_SUFFIX, writeJsonAtomic } from '../../core/files/atomic.ts';
+import { writeJsonAtomic } from '../../core/files/atomic.ts';
 import { sha1File } from '../../core/files/hash.ts';
 import { isJsonObject } from '../../core/files/json-backup.ts';
 import { officialLauncherDir } from '../../core/files/other-launchers.ts';
+import { replaceFile } from '../../core/files/replace-file.ts';
 import { safeJoinInside } from '../../core/files/safe-paths.ts';
 import { createLogger } from '../../core/log.ts';
 import { fetchJson } from '../../core/network/fetch-with-retry.ts';
@@ -167,9 +168,10 @@ async function seedFile(file: ListedFile, from: string, to: string): Promise<boo
   const target = safeJoinInside(to, file.path);
   if ((await isFile(target, file)) || !(await isFile(source, file))) return false;
   await mkdir(path.dirname(target), { recursive: true });
-  await copyFile(source, target + TEMP_SUFFIX);
-  if (file.executable) await chmod(target + TEMP_SUFFIX, 0o755);
-  await rename(target + TEMP_SUFFIX, target);
+  await replaceFile(target, async (temporary) => {
+    await copyFile(source, temporary);
+    if (file.executable) await chmod(temporary, 0o755);
+  });
   return true;
 }
 

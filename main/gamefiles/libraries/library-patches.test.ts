@@ -4,7 +4,7 @@ import { endpointTable, replaceEndpoints } from '../../core/endpoints.ts';
 import { builtInPatches } from './built-in-patches.ts';
 import { patchLibraryList, type LibraryPatch } from './library-patches.ts';
 import type { Platform } from './platform.ts';
-import { resolveAll } from './resolve-libraries.ts';
+import { resolveLibraries, resolveNatives } from './resolve-libraries.ts';
 
 const MAC: Platform = { os: 'osx', arch: 'arm64', version: '23.1.0' };
 const file = { url: 'https://files.example/x', sha1: 'ab', size: 1 };
@@ -129,7 +129,7 @@ describe('the built-in patches', () => {
 
   it('turn LWJGL 3 into one with natives for Apple silicon', () => {
     const patched = patchLibraryList(OLD_LWJGL3, builtInPatches(), MAC, 'arm64');
-    const { libraries, natives } = resolveAll(patched, MAC);
+    const [libraries, natives] = [resolveLibraries(patched, MAC), resolveNatives(patched, MAC)];
     const central = `${endpointTable.MAVEN_CENTRAL_URL}org/lwjgl/`;
     expect(natives).toEqual([]);
     expect([...new Set(libraries.map(({ url }) => url))]).toEqual([
@@ -154,7 +154,7 @@ describe('the built-in patches', () => {
     const patched = patchLibraryList(old, builtInPatches(), MAC, 'arm64');
     expect(patched[0]!.name).toBe('org.lwjgl.lwjgl:lwjgl:2.9.4-nightly-20150209');
     expect(patched[1]).toEqual(old[1]);
-    expect(resolveAll(patched, MAC).natives).toMatchObject([
+    expect(resolveNatives(patched, MAC)).toMatchObject([
       {
         path: 'org/lwjgl/lwjgl/lwjgl-platform/2.9.4-trw.2/lwjgl-platform-2.9.4-trw.2-natives-macos-arm64.jar',
         extractRules: { exclude: ['META-INF/'] },

@@ -35,22 +35,6 @@ export interface ResolveOptions {
   skipNonDownloadable?: boolean;
 }
 
-export interface ResolvedLibraries {
-  libraries: ResolvedLibrary[];
-  natives: ResolvedNative[];
-}
-
-export function resolveAll(
-  libraries: readonly LibraryEntry[],
-  platform: Platform,
-  options?: ResolveOptions,
-): ResolvedLibraries {
-  return {
-    libraries: resolveLibraries(libraries, platform, options),
-    natives: resolveNatives(libraries, platform),
-  };
-}
-
 /** The jars that a version needs on a platform. */
 export function resolveLibraries(
   libraries: readonly LibraryEntry[],

@@ -1,8 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../core/errors.ts';
-import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
-import { renameReplacing } from '../../core/files/move.ts';
+import { replaceFile } from '../../core/files/replace-file.ts';
 import { createLimiter } from '../../core/limiter.ts';
 import { createLogger } from '../../core/log.ts';
 
@@ -13,17 +12,14 @@ const oneAtATime = createLimiter(1);
 
 /** Keeps a copy of something fetched. Without it the network is needed next time, nothing worse. */
 export async function storeJson(file: string, value: unknown): Promise<void> {
-  const temporary = file + TEMP_SUFFIX;
   await oneAtATime(async () => {
     try {
       await mkdir(path.dirname(file), { recursive: true });
-      await writeFile(temporary, JSON.stringify(value, null, 2), { flush: true });
-      await renameReplacing(temporary, file);
+      await replaceFile(file, (temporary) =>
+        writeFile(temporary, JSON.stringify(value, null, 2), { flush: true }),
+      );
     } catch (error) {
       log.warn(`Failed to cache JSON at ${file}:`, errorMessage(error));
-      await rm(temporary, { force: true }).catch(() => {
-        // Overwritten by the next copy.
-      });
     }
   });
 }

@@ -4,6 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { createLogger } from '../../core/log.ts';
 import { service } from '../../core/service.ts';
+import { SCREENSHOT_SCHEME } from '../files/screenshot-scheme.ts';
 import { screenshotsDir } from '../records/instance-folders.ts';
 import { InstanceDirectoryWatcher } from './directory-watcher.ts';
 
@@ -35,6 +36,6 @@ export async function emitScreenshotAdded(instance: InstanceRecord, file: string
     name,
     size: stats.size,
     modifiedAt: stats.mtime.toISOString(),
-    url: `quenfall-screenshot://${instance.id}/${encodeURIComponent(name)}`,
+    url: `${SCREENSHOT_SCHEME}://${instance.id}/${encodeURIComponent(name)}`,
   });
 }

@@ -1,9 +1,9 @@
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import type { Clock } from '../../core/clock.ts';
 import { safeJoinInside } from '../../core/files/safe-paths.ts';
-import { createLimiter } from '../../core/limiter.ts';
 import { createLogger } from '../../core/log.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
+import { missingFiles } from '../../gamefiles/downloads/missing-files.ts';
 import { gameDirs } from '../../gamefiles/game-dirs.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
 import { resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
@@ -12,7 +12,6 @@ import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 const log = createLogger('Game/Launch');
 
 const FRESH_MS = 30_000;
-const QUERIES_AT_ONCE = 16;
 const LISTED_FILES = 5;
 
 export type FilesReady =
@@ -84,14 +83,12 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
   );
 }
 
-async function missingLibraries({ libraries, gameArch }: ResolvedVersion): Promise<string[]> {
+function missingLibraries({ libraries, gameArch }: ResolvedVersion): Promise<string[]> {
   const { librariesDir } = gameDirs();
-  const limit = createLimiter(QUERIES_AT_ONCE);
   const resolved = resolveLibraries(libraries, platformForArch(gameArch));
-  const found = await Promise.all(
-    resolved.map(({ path }) => limit(() => factsOf(safeJoinInside(librariesDir, path)))),
+  return missingFiles(
+    resolved.map(({ path }) => ({ path: safeJoinInside(librariesDir, path), size: 0 })),
   );
-  return resolved.filter((_, i) => !found[i]).map(({ path }) => path);
 }
 
 function notReady(error: string, { recoverable = true } = {}): FilesReady {

@@ -3,10 +3,9 @@ import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorCode, errorMessage } from '../../core/errors.ts';
-import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
 import { createFolderOnce } from '../../core/files/create-folder.ts';
 import { isJsonObject } from '../../core/files/json-backup.ts';
-import { renameReplacing } from '../../core/files/move.ts';
+import { replaceFile } from '../../core/files/replace-file.ts';
 import { safeJoinInside } from '../../core/files/safe-paths.ts';
 import { createLimiter } from '../../core/limiter.ts';
 import { createLogger } from '../../core/log.ts';
@@ -76,8 +75,7 @@ async function copyObjects(
         if ((await factsOf(copy)) || !(await factsOf(source))) return;
         await createFolder(path.dirname(copy));
         // Half a copy would be taken for a whole one the next time.
-        await copyFile(source, copy + TEMP_SUFFIX);
-        await renameReplacing(copy + TEMP_SUFFIX, copy);
+        await replaceFile(copy, (temporary) => copyFile(source, temporary));
       }),
     ),
   );

@@ -1,13 +1,11 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '../../core/log.ts';
 import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
+import { REDACTION_TOKENS } from '../crash/redaction.ts';
 import type { LaunchCommand } from './command.ts';
 import { quoteForShell, shellInvocation, type Invocation } from './shell.ts';
 
 const log = createLogger('Game/Launch');
-
-/** Stands in logs and shared texts where an access token was. */
-export const REDACTED_TOKEN = '<REDACTED_TOKEN>';
 
 const COMMAND_MARK = '%command%';
 
@@ -84,5 +82,5 @@ function wrapInProgram({ executable, args }: Invocation, wrapper: string): Invoc
 }
 
 function withoutToken(text: string, token: string | undefined): string {
-  return token ? text.replaceAll(token, REDACTED_TOKEN) : text;
+  return token ? text.replaceAll(token, REDACTION_TOKENS.token) : text;
 }

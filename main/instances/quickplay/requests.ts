@@ -57,6 +57,6 @@ export function registerQuickplayIpc(): void {
 }
 
 /** The page promises it, but a wrong one would make an entry that nothing can read. */
-export function checkType(type: QuickplayType): void {
+function checkType(type: QuickplayType): void {
   if (!toQuickplayType(type)) throw new Error(`Invalid quickplay type: ${type}`);
 }

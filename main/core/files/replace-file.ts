@@ -1,0 +1,22 @@
+import { rm } from 'node:fs/promises';
+import { TEMP_SUFFIX } from './atomic.ts';
+import { renameReplacing } from './move.ts';
+
+/**
+ * For a file that takes its time: `write` makes it under another name, and only when it is complete
+ * does it take its place.
+ */
+export async function replaceFile(
+  file: string,
+  write: (temporary: string) => Promise<void>,
+): Promise<void> {
+  const temporary = file + TEMP_SUFFIX;
+  try {
+    await write(temporary);
+    await renameReplacing(temporary, file);
+  } catch (error) {
+    // What is left of it only takes space, and the next attempt replaces it.
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
