@@ -61,6 +61,8 @@ export class CardInstallation {
     void contentStore.invalidateAndRefresh(id);
 
     this.stop();
+    // What was known is of before; until it is asked again, the card must not call for "Install".
+    this.#installed = undefined;
     this.#completion = 'full';
     this.#timers = [
       setTimeout(() => (this.#completion = 'fading'), FADE_MS),

@@ -126,6 +126,7 @@ test('the end of an installation is shown once, and then the files are looked at
   fakeApi.fire('installation:complete', { instanceId: meadow.id, instanceName: meadow.name });
   flushSync();
   expect(contentStore.modpackUpdates.has(meadow.id)).toBe(false);
+  expect(document.body.textContent).not.toContain('Needs install');
   await pass(1000);
   expect(document.querySelector('[stroke-dasharray]')).toBeNull();
   expect(actions()).toBe('Play Now');
