@@ -96,6 +96,15 @@ describe('lists of versions', () => {
     expect(requests() - before).toBe(3);
   });
 
+  test('an older list does for those who can’t wait', async () => {
+    services.mojang.trouble('/mc/game/', { delayMs: 300 });
+    const patient = newCache().getVanillaManifestWithin(10);
+    expect((await patient).versions).toHaveLength(5);
+    services.mojang.recover();
+    services.mojang.trouble('/mc/game/', 'hang');
+    expect(await newCache().getVanillaManifestWithin(10)).toEqual(await patient);
+  });
+
   test.each([
     ['damaged', '{"versions": [{"id"'],
     ['strange', '{"versions": [1]}'],

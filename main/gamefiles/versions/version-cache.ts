@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type {
   ModdedVersionList,
@@ -74,6 +75,13 @@ export class VersionCache {
         fetchJson(endpointTable.VANILLA_MANIFEST_URL),
       ),
     );
+  }
+
+  /** The same for somebody who would rather have an older list than wait for long. */
+  async getVanillaManifestWithin(patienceMs: number): Promise<VersionManifest> {
+    const newest = this.getVanillaManifest();
+    const inTime = await Promise.race([newest, sleep(patienceMs, undefined, { ref: false })]);
+    return inTime ?? (await this.readStoredManifest()) ?? newest;
   }
 
   /** The game's own versions as they were last fetched, without asking the network. */

@@ -1,10 +1,9 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
-import type { VersionEntry } from '../../../bridge/records/versions.ts';
+import type { VersionEntry, VersionManifest } from '../../../bridge/records/versions.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
 import { platformInfo } from '../../core/platform-info.ts';
-import type { CacheOptions, VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { readVersionJson } from '../../gamefiles/versions/version-folders.ts';
 import { customJavaPath } from './custom-java.ts';
 import { isDefaultInstance } from './default-instances.ts';
@@ -12,6 +11,9 @@ import type { InstanceTools } from './instance-tools.ts';
 import { javaArchitecture } from './java-architecture.ts';
 
 const log = createLogger('Instances/Version');
+
+/** The player waits for the game; a list of yesterday names a version that can be played. */
+const PATIENCE_MS = 3000;
 
 /** The stored description of an instance's version; a built-in instance has none of its own. */
 export async function getInstanceVersion(
@@ -33,7 +35,7 @@ export async function resolveInstanceVersion(
   if (!record) return null;
   if (isDefaultInstance(record)) {
     try {
-      const { entry } = await newestVersion(record, versions);
+      const { entry } = newestVersion(record, await versions.getVanillaManifestWithin(PATIENCE_MS));
       return entry ? await resolver.resolve(await versions.getVersionJson(entry), versions) : null;
     } catch (error) {
       log.warn(`Failed to resolve the version of ${id}:`, errorMessage(error));
@@ -51,7 +53,7 @@ export async function getDefaultInstanceVersionId(
   const record = list.get(id);
   if (!record || !isDefaultInstance(record)) return null;
   try {
-    return (await newestVersion(record, versions)).versionId;
+    return newestVersion(record, await versions.getVanillaManifestWithin(PATIENCE_MS)).versionId;
   } catch (error) {
     log.debug(`The newest version for ${id} is unknown:`, errorMessage(error));
     return null;
@@ -59,12 +61,10 @@ export async function getDefaultInstanceVersionId(
 }
 
 /** What a built-in instance plays now. There is no entry when the list contradicts itself. */
-export async function newestVersion(
+export function newestVersion(
   { type }: InstanceRecord,
-  versions: VersionCache,
-  options?: CacheOptions,
-): Promise<{ versionId: string; entry: VersionEntry | undefined }> {
-  const manifest = await versions.getVanillaManifest(options);
+  manifest: VersionManifest,
+): { versionId: string; entry: VersionEntry | undefined } {
   const versionId = manifest.latest[type === 'latest-release' ? 'release' : 'snapshot'];
   return { versionId, entry: manifest.versions.find((entry) => entry.id === versionId) };
 }

@@ -58,7 +58,8 @@ function isOnlineModpack({ modpackInfo }: InstanceRecord): boolean {
 
 /** A description that is stored serves: it names the same version. */
 async function fetchNewest(record: InstanceRecord, { versions }: InstanceTools): Promise<void> {
-  const { versionId, entry } = await newestVersion(record, versions, { refresh: true });
+  const manifest = await versions.getVanillaManifest({ refresh: true });
+  const { versionId, entry } = newestVersion(record, manifest);
   if (!entry) throw notListed(versionId);
   await versions.getVersionJson(entry);
 }
