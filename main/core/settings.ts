@@ -1,14 +1,10 @@
 import type { AppSettings } from '../../bridge/records/settings.ts';
-import { getPlatform } from '../platform/current.ts';
 import { buildSettings } from './build-settings.ts';
 import { SETTINGS_FILE } from './paths.ts';
 import { SettingsStore, type SettingsListener } from './settings-store.ts';
-import { chooseTokenCipher } from './token-cipher.ts';
+import { getTokenCipher } from './token-cipher.ts';
 
-export const settingsStore = new SettingsStore({
-  file: SETTINGS_FILE,
-  cipher: () => chooseTokenCipher(getPlatform().secrets),
-});
+export const settingsStore = new SettingsStore({ file: SETTINGS_FILE, cipher: getTokenCipher });
 
 /** The live settings. They are loaded while the program's modules load. */
 export const appSettings: AppSettings = settingsStore.values;

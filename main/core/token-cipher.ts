@@ -1,8 +1,11 @@
-import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
+import { getPlatform } from '../platform/current.ts';
 import type { SecretStore } from '../platform/platform.ts';
+import { decryptText, encryptText } from './encryption.ts';
 import { platformInfo, type PlatformName } from './platform-info.ts';
+import { service } from './service.ts';
 
 /** Encrypts tokens to Base64 text and back. Both directions throw on failure. */
 export interface TokenCipher {
@@ -21,6 +24,9 @@ export function chooseTokenCipher(
     ? new MachineKeyCipher()
     : new OsKeychainCipher(secrets, platform);
 }
+
+/** The one of this run: a keyring that comes or goes meanwhile changes nothing. */
+export const getTokenCipher = service(() => chooseTokenCipher(getPlatform().secrets));
 
 export class OsKeychainCipher implements TokenCipher {
   readonly #secrets: SecretStore;
@@ -56,13 +62,8 @@ export class OsKeychainCipher implements TokenCipher {
 /** Every build that is to read the same accounts file must have the same label. */
 const KEY_LABEL = 'tarnwick-account-key-v1';
 const MACHINE_ID_FILES = ['/etc/machine-id', '/var/lib/dbus/machine-id'];
-const IV_BYTES = 12;
-const TAG_BYTES = 16;
 
-/**
- * AES-256-GCM with a key made from the machine and its user, so that a copied accounts file
- * can't be read elsewhere. The text is Base64 of IV, tag and ciphertext.
- */
+/** The key is made from the machine and its user: a copied file can't be read elsewhere. */
 export class MachineKeyCipher implements TokenCipher {
   readonly #machineIdFiles: string[];
   #key: Buffer | undefined;
@@ -72,21 +73,11 @@ export class MachineKeyCipher implements TokenCipher {
   }
 
   encrypt(plain: string): string {
-    const iv = randomBytes(IV_BYTES);
-    const cipher = createCipheriv('aes-256-gcm', this.#getKey(), iv);
-    const encrypted = Buffer.concat([cipher.update(plain, 'utf8'), cipher.final()]);
-    return Buffer.concat([iv, cipher.getAuthTag(), encrypted]).toString('base64');
+    return encryptText(plain, this.#getKey()).toString('base64');
   }
 
   decrypt(encrypted: string): string {
-    const bytes = Buffer.from(encrypted, 'base64');
-    const start = IV_BYTES + TAG_BYTES;
-    if (bytes.length < start) throw new Error('Ciphertext too short to contain IV and auth tag');
-    const decipher = createDecipheriv('aes-256-gcm', this.#getKey(), bytes.subarray(0, IV_BYTES), {
-      authTagLength: TAG_BYTES,
-    });
-    decipher.setAuthTag(bytes.subarray(IV_BYTES, start));
-    return Buffer.concat([decipher.update(bytes.subarray(start)), decipher.final()]).toString();
+    return decryptText(Buffer.from(encrypted, 'base64'), this.#getKey());
   }
 
   describe(): string {

@@ -80,10 +80,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     dialogs,
     shell,
     screen: screens,
-    secrets: new KeyringSecrets({
-      openKeyring: () => openSystemKeyring('secrets'),
-      keyFile: path.join(options.userDataDir, 'secrets.key'),
-    }),
+    secrets: new KeyringSecrets(() => openSystemKeyring('secrets')),
     system: new DesktopSystem(host),
   };
 }

@@ -9,7 +9,7 @@ import { createLogger } from '../../core/log.ts';
 import { ACCOUNTS_FILE } from '../../core/paths.ts';
 import { offlinePlayerUuid } from '../../core/player-uuid.ts';
 import { registerAccountManager } from '../../core/registry.ts';
-import { chooseTokenCipher } from '../../core/token-cipher.ts';
+import { getTokenCipher } from '../../core/token-cipher.ts';
 import { summaryOf, type Account } from './account.ts';
 import { AccountStore } from './account-store.ts';
 import { AuthError } from './auth-error.ts';
@@ -308,13 +308,13 @@ function callAll<T>(listeners: Iterable<(value: T) => void>, value: T): void {
   }
 }
 
-registerAccountManager(() => {
-  const { secrets, shell } = getPlatform();
-  return new AccountManager({
-    store: new AccountStore(ACCOUNTS_FILE, chooseTokenCipher(secrets)),
-    auth: new MicrosoftAuth({
-      clientId: buildSettings.microsoftClientId,
-      openBrowser: (url) => shell.openExternal(url),
+registerAccountManager(
+  () =>
+    new AccountManager({
+      store: new AccountStore(ACCOUNTS_FILE, getTokenCipher()),
+      auth: new MicrosoftAuth({
+        clientId: buildSettings.microsoftClientId,
+        openBrowser: (url) => getPlatform().shell.openExternal(url),
+      }),
     }),
-  });
-});
+);
