@@ -27,6 +27,7 @@ import {
 } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { defaultSettings } from '../../core/settings-values.ts';
+import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { createInstanceManager } from '../records/instance-manager.ts';
@@ -290,13 +291,19 @@ describe('stopping', () => {
 describe('the launcher’s windows', () => {
   const visible = () => platform.windows.list().map((window) => window.isVisible);
 
-  test('are out of the way until the last game has ended', async () => {
+  test.each([
+    ['hidden in the tray', true, { isVisible: false, isMinimized: false }],
+    ['minimised where there is no tray', false, { isVisible: true, isMinimized: true }],
+  ])('are %s until the last game has ended', async (_, hasTray, whilePlaying) => {
+    platform.shell.hasTray = hasTray;
+    await new TrayManager({ show: () => {}, quit: () => {} }).create();
     plan({ stayMs: 100 });
     await api.game.launch('one');
     await untilState('running');
-    expect(visible()).toEqual([false]);
+    const [window] = platform.windows.list();
+    expect(window).toMatchObject(whilePlaying);
     await untilState('stopped');
-    await until(() => expect(visible()).toEqual([true]));
+    await until(() => expect(window).toMatchObject({ isVisible: true, isMinimized: false }));
     expect(platform.app.quits).toBe(0);
   });
 

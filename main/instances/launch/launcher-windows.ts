@@ -1,31 +1,37 @@
 import type { InstanceRecord, LauncherVisibility } from '../../../bridge/records/instances.ts';
 import { appSettings } from '../../core/settings.ts';
 import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
+import { hasTray } from '../../core/windows/tray.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow, Unsubscribe } from '../../platform/platform.ts';
 
 /** Takes the launcher's windows out of the way while games run. */
 export class LauncherWindows {
-  readonly #hidden = new Set<PlatformWindow>();
+  readonly #away = new Set<PlatformWindow>();
   #stopWatching: Unsubscribe[] = [];
   #quitsWithLastGame = false;
 
   gameStarted(instance: InstanceRecord): void {
     const visibility = visibilityOf(instance);
     if (visibility === 'keep') return;
+    // Without a tray icon the player could not bring a hidden window back.
+    const areHidden = visibility === 'close' || hasTray();
     for (const window of getPlatform().windows.list()) {
-      if (!window.isVisible) continue;
-      this.#hidden.add(window);
-      window.hide();
+      if (!window.isVisible || (window.isMinimized && !areHidden)) continue;
+      this.#away.add(window);
+      if (areHidden) window.hide();
+      else window.minimize();
     }
     if (visibility === 'close') this.#quitWithLastGame();
   }
 
-  /** Shows again what was hidden. */
   bringBack(): void {
     this.#keepOpen();
-    for (const window of this.#hidden) window.show({ focus: false });
-    this.#hidden.clear();
+    for (const window of this.#away) {
+      if (window.isMinimized) window.restore();
+      else window.show({ focus: false });
+    }
+    this.#away.clear();
   }
 
   /** Whether the launcher is to close when no game runs any more. */
