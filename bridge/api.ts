@@ -435,6 +435,11 @@ export const API = {
     /** The last 5000 lines of output. */
     getLog: request<(instanceId: string) => string[]>('game:get-log'),
     getSession: request<(instanceId: string) => GameSession>('game:get-session'),
+    /**
+     * Ids of instances whose game crashed while no window was open to hear of it, once. Their crash
+     * reports are sent again.
+     */
+    takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
     isRunning: request<(instanceId: string) => boolean>('game:is-running'),
     isInstalled: request<(instanceId: string) => InstalledAnswer>('game:is-installed'),
     install: request<(instanceId: string) => GameInstallResult>('game:install'),

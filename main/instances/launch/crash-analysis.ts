@@ -1,4 +1,5 @@
 import type { CrashFinding } from '../../../bridge/records/crash.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../core/log.ts';
 import { buildCrashContext } from '../crash/crash-context.ts';
 import { emitCrashReport } from '../crash/crash-reports.ts';
@@ -23,11 +24,7 @@ export async function analyzeCrash(
     `${instance.name} crashed with code ${exitCode}, crash report: ${crashHint ?? 'none'}\n` +
       redactSensitive(tail, activeAccountSnapshot()),
   );
-  if (crashHint) {
-    emitCrashReport(instance, crashHint).catch((error: unknown) =>
-      log.warn('Failed to show the crash report:', error),
-    );
-  }
+  if (crashHint) showCrashReport(instance, crashHint);
   try {
     const context = await buildCrashContext(instance, lines, startTime, graphicsCards);
     const findings = evaluateCrashRules(context);
@@ -38,4 +35,10 @@ export async function analyzeCrash(
     log.error('Crash analysis failed:', error);
     return undefined;
   }
+}
+
+export function showCrashReport(instance: InstanceRecord, file: string): void {
+  emitCrashReport(instance, file).catch((error: unknown) =>
+    log.warn('Failed to show the crash report:', error),
+  );
 }

@@ -288,6 +288,15 @@ describe('stopping', () => {
   );
 });
 
+test('a crash that no window was there to see is told to the next one, once', async () => {
+  plan({ errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 });
+  platform.windows.list()[0]!.hide();
+  await api.game.launch('one');
+  await untilState('crashed');
+  expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
+  expect(await api.game.takeUnseenCrashes()).toEqual([]);
+});
+
 describe('the launcher’s windows', () => {
   const visible = () => platform.windows.list().map((window) => window.isVisible);
 

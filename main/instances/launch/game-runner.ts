@@ -12,6 +12,7 @@ import { errorCode, errorMessage } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
 import { getInstanceManager, getUpdateManager, registerGameRunner } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
+import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
 import {
   getJavaRuntimeManager,
   type JavaRuntimeManager,
@@ -25,7 +26,7 @@ import {
   unwatchGameFiles,
   watchGameFiles,
 } from './game-traces.ts';
-import { analyzeCrash } from './crash-analysis.ts';
+import { analyzeCrash, showCrashReport } from './crash-analysis.ts';
 import { endGame, isAlive, waitUntilGone } from './end-game.ts';
 import { FilesReadyCheck } from './files-ready.ts';
 import { prepareAccount, type LaunchAccount } from './launch-account.ts';
@@ -53,6 +54,8 @@ export class GameRunner {
   readonly #games = new Map<string, RunningGame>();
   /** Launches whose game has no process yet. Aborting one stops it. */
   readonly #launches = new Map<string, AbortController>();
+  /** Instances whose last run crashed while no window was there to tell. */
+  readonly #unseenCrashes = new Set<string>();
 
   constructor({ java, clock = systemClock }: { java: JavaRuntimeManager; clock?: Clock }) {
     this.#clock = clock;
@@ -104,6 +107,18 @@ export class GameRunner {
 
   getLogBuffer(instanceId: string): string[] {
     return this.#sessions.getLines(instanceId);
+  }
+
+  /** For a window that has just opened. Crash reports follow as events. */
+  takeUnseenCrashes(): string[] {
+    const ids = [...this.#unseenCrashes];
+    this.#unseenCrashes.clear();
+    for (const id of ids) {
+      const instance = getInstanceManager().getInstance(id);
+      const { crashHint } = this.getSession(id);
+      if (instance && crashHint) showCrashReport(instance, crashHint);
+    }
+    return ids;
   }
 
   /** Forgets the last run of an instance. */
@@ -252,6 +267,7 @@ export class GameRunner {
       userStopped: false,
     };
     this.#games.set(id, game);
+    this.#unseenCrashes.delete(id);
     this.#sessions.start(id);
     watchGameFiles(instance);
     process.once('spawn', () => {
@@ -287,6 +303,7 @@ export class GameRunner {
       ...(findings && { findings }),
     } as const;
     this.#sessions.finish(id, end);
+    if (hasCrashed && !isAnyWindowVisible()) this.#unseenCrashes.add(id);
     this.#tell({ instanceId: id, ...end });
     this.#games.delete(id);
     // Now, so that the next run of the instance keeps its own.

@@ -33,6 +33,7 @@ export function registerGameIpc(): void {
     stopAll: () => runner.stopAll(),
     getState: (id) => runner.getState(id),
     getRunning: () => runner.getRunningInstances(),
+    takeUnseenCrashes: () => runner.takeUnseenCrashes(),
     getLog: (id) => runner.getLogBuffer(id),
     getSession: (id) => runner.getSession(id),
     isRunning: (id) => runner.isRunning(id),

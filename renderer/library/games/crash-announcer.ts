@@ -18,15 +18,22 @@ interface Delayed {
   run: () => void;
 }
 
+interface Run {
+  /** The instance's. */
+  name: string;
+  hasEnded: boolean;
+  exitCode?: number;
+}
+
 /** Shows each crash once, whether the game's end or its crash report is seen first. */
 export class CrashAnnouncer {
-  readonly #runOf: (instanceId: string) => { hasEnded: boolean; exitCode?: number };
+  readonly #runOf: (instanceId: string) => Run;
   /** When a crash of an instance was last shown. */
   readonly #shownAt = new Map<string, number>();
   readonly #exits = new Map<string, Delayed>();
   readonly #reports = new Map<string, Delayed>();
 
-  constructor(runOf: (instanceId: string) => { hasEnded: boolean; exitCode?: number }) {
+  constructor(runOf: (instanceId: string) => Run) {
     this.#runOf = runOf;
   }
 
@@ -41,7 +48,7 @@ export class CrashAnnouncer {
     else delay(this.#reports, instanceId, REPORT_WAIT_MS, show);
   }
 
-  gameCrashed(instanceId: string, instanceName: string, exitCode: number | undefined): void {
+  gameCrashed(instanceId: string, exitCode: number | undefined): void {
     const report = cancel(this.#reports, instanceId);
     if (report) {
       report.run();
@@ -50,7 +57,7 @@ export class CrashAnnouncer {
     if (this.#wasJustShown(instanceId)) return;
     cancel(this.#exits, instanceId);
     delay(this.#exits, instanceId, EXIT_WAIT_MS, () =>
-      this.#show({ instanceId, instanceName, exitCode }),
+      this.#show({ instanceId, instanceName: this.#runOf(instanceId).name, exitCode }),
     );
   }
 

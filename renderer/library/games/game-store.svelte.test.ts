@@ -197,6 +197,20 @@ test('games that ran before the window opened are taken over while they run', as
   expect(store.runningInstances.has('over')).toBe(false);
 });
 
+test('a crash that no window has seen is shown when one opens', async () => {
+  const findings = [{ id: 'out_of_memory' as const, actions: [] }];
+  fakeApi.answer({
+    game: {
+      takeUnseenCrashes: () => ['meadow'],
+      getSession: () => ({ state: 'crashed', lines: ['last words'], exitCode: 1, findings }),
+    },
+  });
+  stop = store.initializeListeners();
+  await vi.waitFor(() => expect(record()).toMatchObject({ findings, logBuffer: ['last words'] }));
+  vi.advanceTimersByTime(2000);
+  expect(crashDialogStore.data).toMatchObject({ instanceId: 'meadow', exitCode: 1 });
+});
+
 test('the installed check is asked once in half a minute', async () => {
   await store.checkInstallation('meadow');
   vi.advanceTimersByTime(29_000);

@@ -64,7 +64,12 @@ export class GameStore {
   readonly #starting = new Set<string>();
   readonly #crashes = new CrashAnnouncer((instanceId) => {
     const record = this.runningInstances.get(instanceId);
-    return { hasEnded: record?.endedAt !== undefined, exitCode: record?.exitCode };
+    return {
+      // A window that has just opened learns it only now.
+      name: instancesStore.getById(instanceId)?.name ?? record?.instanceName ?? instanceId,
+      hasEnded: record?.endedAt !== undefined,
+      exitCode: record?.exitCode,
+    };
   });
 
   constructor() {
@@ -84,7 +89,7 @@ export class GameStore {
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
       api.game.onModsRemoved((removal) => announceRemovedMods(removal)),
     ];
-    void this.#adoptRunningGames();
+    void this.#catchUp();
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
       this.#crashes.stop();
@@ -315,7 +320,7 @@ export class GameStore {
       ...playTime,
       ...(findings?.length && { crash_reasons: findings.map(({ id }) => id).join(',') }),
     });
-    this.#crashes.gameCrashed(instanceId, record?.instanceName ?? instanceId, exitCode);
+    this.#crashes.gameCrashed(instanceId, exitCode);
   }
 
   #followOutput({ instanceId, lines }: GameOutput): void {
@@ -342,12 +347,15 @@ export class GameStore {
     return record;
   }
 
-  /** Games that this window didn't see start: it was closed, or is new. */
-  async #adoptRunningGames(): Promise<void> {
+  /** What happened while this window was closed. */
+  async #catchUp(): Promise<void> {
     try {
       for (const instanceId of await api.game.getRunning()) await this.#adopt(instanceId);
+      for (const instanceId of await api.game.takeUnseenCrashes()) {
+        await this.#adoptCrash(instanceId);
+      }
     } catch (error) {
-      console.warn('[game-store] Running games are unknown:', error);
+      console.warn('[game-store] The games of before are unknown:', error);
     }
   }
 
@@ -361,6 +369,15 @@ export class GameStore {
     } catch (error) {
       console.warn('[game-store] A running game could not be taken over:', error);
     }
+  }
+
+  async #adoptCrash(instanceId: string): Promise<void> {
+    const { state, lines, ...end } = await api.game.getSession(instanceId);
+    if (state !== 'crashed' || this.isRunning(instanceId)) return;
+    const record = this.#begin(instanceId, undefined, state);
+    const ended = { ...record, ...end, logBuffer: lines, endedAt: Date.now() };
+    this.runningInstances.set(instanceId, ended);
+    this.#crashes.gameCrashed(instanceId, end.exitCode);
   }
 
   #forgetOldRuns(): void {

@@ -255,6 +255,7 @@ export const sampleAnswers: EveryAnswer = {
     stopAll: done,
     getState: () => 'idle',
     getRunning: () => [],
+    takeUnseenCrashes: () => [],
     getLog: () => [],
     getSession: () => idle,
     isRunning: no,
