@@ -24,8 +24,9 @@ export async function loadOrFetchAssetIndex(
   file: string,
   { url, sha1, size }: AssetIndexReference,
 ): Promise<AssetIndex> {
+  // Descriptions of other launchers may name neither.
   const isRight = (bytes: Buffer): boolean =>
-    (!size || bytes.length === size) && sha1Of(bytes) === sha1.toLowerCase();
+    (!size || bytes.length === size) && (!sha1 || sha1Of(bytes) === sha1.toLowerCase());
   const stored = await readFile(file).catch(() => undefined);
   if (stored && isRight(stored)) return parseAssetIndex(stored, file);
 
