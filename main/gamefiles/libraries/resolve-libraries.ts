@@ -76,8 +76,10 @@ export function resolveNatives(
     else if (!classifier) skip(`no classifier for ${platform.os}`);
     else {
       const native = resolveNative(library, classifier);
-      if (native) resolved.set(key, native);
-      else skip(`no artifact for classifier ${classifier}`);
+      if (native) {
+        resolved.set(key, native);
+        log.debug(`Found native: ${name} (${classifier})`);
+      } else skip(`no artifact for classifier ${classifier}`);
     }
   }
   log.debug(`Resolved ${resolved.size} natives for ${platform.os}-${platform.arch}`);

@@ -13,15 +13,15 @@ import { runHook } from './shell.ts';
 const log = createLogger('Game/Exit');
 
 const watchers = () => [
-  { name: 'crash', watcher: getCrashWatcher() },
-  { name: 'screenshot', watcher: getScreenshotWatcher() },
+  { name: 'CrashWatcher', watcher: getCrashWatcher() },
+  { name: 'ScreenshotWatcher', watcher: getScreenshotWatcher() },
 ];
 
 /** Notices the crash reports and screenshots of a game that runs. */
 export function watchGameFiles(instance: InstanceRecord): void {
   for (const { name, watcher } of watchers()) {
     watcher.watch(instance).catch((error: unknown) => {
-      log.warn(`Failed to start the ${name} watcher:`, error);
+      log.warn(`Failed to start ${name}:`, error);
     });
   }
 }
@@ -29,7 +29,7 @@ export function watchGameFiles(instance: InstanceRecord): void {
 export function unwatchGameFiles({ id }: InstanceRecord): void {
   for (const { name, watcher } of watchers()) {
     watcher.unwatch(id).catch((error: unknown) => {
-      log.warn(`Failed to stop the ${name} watcher:`, error);
+      log.warn(`Failed to stop ${name}:`, error);
     });
   }
 }
