@@ -1,17 +1,14 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { errorMessage, StartError } from './core/errors.ts';
-import { createLogger } from './core/log.ts';
 import { openNetwork } from './core/network/net-fetch.ts';
 import { secureDnsResolvers } from './core/network/secure-dns.ts';
 import { PAGES_DIR, RESOURCES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
 import { appSettings } from './core/settings.ts';
 import { checkStartFiles } from './core/start-files.ts';
-import { runSteps, type Step } from './core/steps.ts';
+import { failStart, runSteps, type Step } from './core/steps.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
-
-const log = createLogger('Startup');
 
 /**
  * The first steps of the start, before any window can exist. They end with the start of the browser
@@ -34,10 +31,7 @@ export async function openDesktop(
   try {
     await runSteps(steps, args);
   } catch (error) {
-    log.error('Start failed:', error);
-    // The player needs one line that says what to do, not where in the program it happened.
-    console.error(error instanceof StartError ? error.message : error);
-    process.exit(1);
+    failStart(error);
   }
 }
 

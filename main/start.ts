@@ -15,7 +15,7 @@ import { platformInfo } from './core/platform-info.ts';
 import { setQuitting } from './core/quitting.ts';
 import { getAccountManager, getGameRunner, getUpdateManager } from './core/registry.ts';
 import { registerSettingsIpc } from './core/settings-requests.ts';
-import { runSteps, type Step } from './core/steps.ts';
+import { failStart, runSteps, type Step } from './core/steps.ts';
 import { registerThemeIpc } from './core/theme.ts';
 import { registerUpdaterIpc } from './core/updater/update-manager.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
@@ -54,7 +54,8 @@ const readySteps: Step[] = [
     run: runDataDirStartup,
     onFailure: 'Data directory migration failed unexpectedly:',
   },
-  { name: 'tray', run: () => new TrayManager({ show: showMainWindow, quit }).create() },
+  // A desktop may take its time for it.
+  { name: 'tray', run: () => void new TrayManager({ show: showMainWindow, quit }).create() },
   {
     name: 'accounts',
     run: () => getAccountManager().initialize(),
@@ -67,7 +68,13 @@ const readySteps: Step[] = [
 export async function start(args: string[]): Promise<void> {
   log.info('App ready, initializing...');
   log.info(`Locale: ${getPlatform().system.locale}`);
-  await runSteps(readySteps, args);
+  try {
+    await runSteps(readySteps, args);
+  } catch (error) {
+    // Nobody could use or end a program without a window, and it would keep later copies from starting.
+    if (getPlatform().windows.list().length === 0) failStart(error);
+    throw error;
+  }
   log.info('Initialization complete');
 }
 
@@ -126,6 +133,7 @@ function prepareShutDown(): void {
   process.on('unhandledRejection', (reason) => log.error('Unhandled promise rejection:', reason));
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
 
+  // On macOS too: the dock's icon belongs to the browser and can't bring a window back.
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');
     log.info('Quitting application');
@@ -135,8 +143,12 @@ function prepareShutDown(): void {
     log.info('Application quitting, stopping all game instances');
     setQuitting();
     getGameRunner().stopAll();
-    void getCrashWatcher().disposeAll();
-    void getScreenshotWatcher().disposeAll();
+    getCrashWatcher()
+      .disposeAll()
+      .catch((error: unknown) => log.warn('Failed to dispose crash watchers:', error));
+    getScreenshotWatcher()
+      .disposeAll()
+      .catch((error: unknown) => log.warn('Failed to dispose screenshot watchers:', error));
   });
   app.on('willQuit', () => {
     getGameRunner().recordPlaytimeAtQuit();

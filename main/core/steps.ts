@@ -1,3 +1,4 @@
+import { StartError } from './errors.ts';
 import { createLogger } from './log.ts';
 
 const log = createLogger('Startup');
@@ -21,4 +22,12 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
     }
     log.debug(`${name}: ${Math.round(performance.now() - began)} ms`);
   }
+}
+
+/** Ends a program that could not start. */
+export function failStart(error: unknown): never {
+  log.error('Start failed:', error);
+  // The player needs one line that says what to do, not where in the program it happened.
+  console.error(error instanceof StartError ? error.message : error);
+  process.exit(1);
 }

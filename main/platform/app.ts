@@ -46,7 +46,6 @@ export class DesktopApp implements AppLife {
     this.#copy = options.copy;
     this.#closeWindows = options.closeWindows;
     this.#startShell = options.startShell;
-    this.#watchSleep();
   }
 
   takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
@@ -57,7 +56,8 @@ export class DesktopApp implements AppLife {
     // Says so now when there is none, and not when a window is to be shown.
     log.info(`Windows are drawn by ${this.#host.file}`);
     if (options.showsWindow) this.#host.startEarly();
-    await this.#startShell();
+    this.#startShell().catch((error: unknown) => log.warn('The desktop does not answer:', error));
+    this.#watchSleep();
   }
 
   quit(): void {
@@ -130,15 +130,16 @@ export class DesktopApp implements AppLife {
     await this.#host.close();
     clearTimeout(timer);
     this.#copy.release();
-    process.exit(0);
+    process.exit();
   }
 
+  /** The timer also keeps the program running while all its windows are hidden. */
   #watchSleep(): void {
     let last = Date.now();
     setInterval(() => {
       const now = Date.now();
       if (now - last > WAKE_CHECK_MS + SLEEP_MS) this.#events.emit('resume');
       last = now;
-    }, WAKE_CHECK_MS).unref();
+    }, WAKE_CHECK_MS);
   }
 }

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { errorMessage } from '../core/errors.ts';
 import { createLogger } from '../core/log.ts';
 import type { BrowserConnection, BrowserEvent } from './browser/connection.ts';
 import type { Dialogs } from './platform.ts';
@@ -28,7 +29,7 @@ export class PageDownloads {
         downloadPath: this.#folder,
         eventsEnabled: true,
       })
-      .catch((error: unknown) => log.debug('No downloads from pages:', String(error)));
+      .catch((error: unknown) => log.debug('No downloads from pages:', errorMessage(error)));
   }
 
   receive(method: string, params: BrowserEvent['params']): void {

@@ -15,6 +15,16 @@ export class Emitter<Events extends Record<keyof Events, AnyListener>> {
   }
 
   emit<E extends keyof Events>(event: E, ...args: Parameters<Events[E]>): void {
-    for (const { call } of this.#listeners.get(event) ?? []) call(...(args as never[]));
+    for (const { call } of this.#listeners.get(event) ?? []) {
+      try {
+        call(...(args as never[]));
+      } catch (error) {
+        // Neither the other listeners nor what caused the event may stop here: the program could
+        // no longer end. The error reaches the handler of uncaught ones.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
   }
 }

@@ -209,14 +209,18 @@ export interface Notice {
   onClick?: () => void;
 }
 
+export interface Tray {
+  /** Whether a click can reach the icon now: a desktop's panel may come later, or go. */
+  readonly isShown: boolean;
+}
+
 export interface Shell {
-  /** Answers whether there is now an icon that a click can reach. */
   createTray(options: {
     iconFile: string;
     tooltip: string;
     menu: TrayMenuItem[];
     onClick: () => void;
-  }): Promise<boolean>;
+  }): Promise<Tray>;
   readonly canNotify: boolean;
   notify(notice: Notice): void;
   /** An empty list clears it. */

@@ -16,6 +16,7 @@ import type {
   Shell,
   Support,
   SystemFacts,
+  Tray,
   TrayMenuItem,
   Unsubscribe,
   WindowEvents,
@@ -350,9 +351,9 @@ export class RecordingShell implements Shell {
   readonly shownItems: string[] = [];
   clipboard: string | Uint8Array | undefined;
 
-  async createTray(options: Parameters<Shell['createTray']>[0]): Promise<boolean> {
+  async createTray(options: Parameters<Shell['createTray']>[0]): Promise<Tray> {
     if (this.hasTray) this.tray = options;
-    return this.hasTray;
+    return { isShown: this.hasTray };
   }
 
   notify(notice: Notice): void {

@@ -52,10 +52,11 @@ export class DesktopScreens implements Screens {
 
   #load(): Display[] {
     try {
-      return JSON.parse(readFileSync(this.#file, 'utf8')) as Display[];
+      const stored: unknown = JSON.parse(readFileSync(this.#file, 'utf8'));
+      if (Array.isArray(stored)) return stored as Display[];
     } catch {
       // The first run knows none.
-      return [];
     }
+    return [];
   }
 }

@@ -6,11 +6,13 @@ import type { DBus } from './linux/dbus.ts';
 import { LinuxNotifier } from './linux/notifications.ts';
 import { createLinuxTray } from './linux/tray.ts';
 import { openWithSystem, showInFolder } from './opener.ts';
-import type { Notice, Shell, Support } from './platform.ts';
+import type { Notice, Shell, Support, Tray } from './platform.ts';
 import { WindowsTray } from './win32/tray.ts';
 import type { DesktopWindows } from './windows.ts';
 
 const log = createLogger('Desktop/Shell');
+
+const NO_TRAY: Tray = { isShown: false };
 
 type ShowNotice = (notice: Notice) => Promise<void> | void;
 
@@ -44,16 +46,15 @@ export class DesktopShell implements Shell {
     }
   }
 
-  async createTray(options: Parameters<Shell['createTray']>[0]): Promise<boolean> {
-    if (this.#isHeadless) return false;
+  async createTray(options: Parameters<Shell['createTray']>[0]): Promise<Tray> {
+    if (this.#isHeadless) return NO_TRAY;
     if (platformInfo.isWindows) {
-      const tray = new WindowsTray(options);
-      const isShown = await tray.shown;
-      if (isShown) this.#showNotice = (notice) => tray.notify(notice);
-      return isShown;
+      const tray = await WindowsTray.show(options);
+      if (tray.isShown) this.#showNotice = (notice) => tray.notify(notice);
+      return tray;
     }
     const bus = await this.#bus();
-    return bus ? createLinuxTray(bus, options) : false;
+    return bus ? createLinuxTray(bus, options) : NO_TRAY;
   }
 
   get canNotify(): boolean {

@@ -1,5 +1,5 @@
 import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
-import { errorMessage } from '../core/errors.ts';
+import { errorMessage, StartError } from '../core/errors.ts';
 import { createLogger } from '../core/log.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { PageReport, ReportedScreen } from './browser/page-watcher.ts';
@@ -203,6 +203,7 @@ export class DesktopWindow implements PlatformWindow {
       log.error('A window could not be opened:', error);
       // Without a window nobody would see it anywhere else.
       console.error(errorMessage(error));
+      if (error instanceof StartError) process.exitCode = 1;
       this.destroy();
       return;
     }
@@ -213,7 +214,8 @@ export class DesktopWindow implements PlatformWindow {
     }
     this.#page = page;
     if (page.isGone) this.#losePage('closed');
-    else this.#takePlace(page).catch((error: unknown) => log.debug('No place:', error));
+    else
+      this.#takePlace(page).catch((error: unknown) => log.debug('No place:', errorMessage(error)));
   }
 
   /** The user has closed the window, or the browser has ended without being asked. */
@@ -259,7 +261,7 @@ export class DesktopWindow implements PlatformWindow {
         this.#setFocused(report.isFocused);
         break;
       case 'placed':
-        this.#readPlace().catch((error: unknown) => log.debug('No place:', error));
+        this.#readPlace().catch((error: unknown) => log.debug('No place:', errorMessage(error)));
         break;
       case 'screens':
         this.#surroundings.onScreens(report.screens);

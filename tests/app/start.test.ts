@@ -44,6 +44,22 @@ test('a second copy hands over its arguments and ends with code 0', async () => 
   expect(first.process.exitCode).toBeNull();
 });
 
+test('opened hidden at login, the program waits until it is asked for', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
+  const settings = { autoLaunch: true, autoLaunchMinimized: true };
+  writeFileSync(path.join(home, 'settings.json'), JSON.stringify(settings));
+  const hidden = await start({ home, args: ['--hidden'] });
+  await waitFor('the description of the machine', async () =>
+    hidden.log().includes('GPU: ') ? true : undefined,
+  );
+  // Now there is nothing left to do, which must not end the program.
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(hidden.process.exitCode).toBeNull();
+  const second = await start({ home });
+  expect(await second.ended).toBe(0);
+  expect(await hidden.api((api) => api.app.getVersion())).toBe(version);
+});
+
 test('settings survive a restart', async () => {
   const first = await start();
   await first.api((api) => api.settings.set({ notifyGameSnapshot: true }));
@@ -58,12 +74,38 @@ test('a request that nobody serves fails with a clear text', async () => {
   await expect(answer).rejects.toThrow('is not available in this version');
 });
 
-test('a broken endpoint file is named in one line and nothing starts', async () => {
+test.each<[string, (home: string) => { env: Record<string, string>; named: string }]>([
+  [
+    'a broken endpoint file',
+    (home) => {
+      const named = path.join(home, 'broken.json');
+      writeFileSync(named, '{ "MODRINTH_API_BASE": ');
+      return { env: { TARNWICK_ENDPOINTS: named }, named };
+    },
+  ],
+  [
+    'a folder that is a file',
+    (home) => {
+      const named = path.join(home, 'file');
+      writeFileSync(named, '');
+      return { env: { TARNWICK_HOME: named }, named };
+    },
+  ],
+  ['a missing browser', () => ({ env: { PATH: '/nowhere' }, named: 'apt-get install chromium' })],
+  [
+    'a browser that does not start',
+    (home) => {
+      const named = path.join(home, 'chromium');
+      writeFileSync(named, '#!/bin/sh\necho "A library is missing" >&2\nexit 127\n', {
+        mode: 0o755,
+      });
+      return { env: { PATH: home }, named };
+    },
+  ],
+])('%s is named in one line and nothing starts', async (_name, prepare) => {
   const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
-  const broken = path.join(home, 'broken.json');
-  writeFileSync(broken, '{ "MODRINTH_API_BASE": ');
-  const program = await start({ home, env: { TARNWICK_ENDPOINTS: broken } });
+  const { env, named } = prepare(home);
+  const program = await start({ home, env });
   expect(await program.ended).toBe(1);
-  expect(program.output.trim().split('\n')).toHaveLength(1);
-  expect(program.output).toContain(broken);
+  expect(program.output.trim().split('\n')).toEqual([expect.stringContaining(named)]);
 });

@@ -1,16 +1,17 @@
 import path from 'node:path';
 import { getPlatform } from '../../platform/current.ts';
+import type { Tray } from '../../platform/platform.ts';
 import { createLogger } from '../log.ts';
 import { RESOURCES_DIR } from '../paths.ts';
 import { platformInfo } from '../platform-info.ts';
 
 const log = createLogger('Windows/Tray');
 
-let present = false;
+let tray: Tray | undefined;
 
 /** Whether an icon can bring a hidden window back. */
 export function hasTray(): boolean {
-  return present;
+  return tray?.isShown ?? false;
 }
 
 export class TrayManager {
@@ -28,7 +29,7 @@ export class TrayManager {
   async #create(): Promise<void> {
     log.info('Creating system tray');
     const { show, quit } = this.#actions;
-    present = await getPlatform().shell.createTray({
+    tray = await getPlatform().shell.createTray({
       iconFile: path.join(
         RESOURCES_DIR,
         platformInfo.isMacOS ? path.join('tray', 'trayTemplate.png') : 'icon.png',
@@ -37,6 +38,6 @@ export class TrayManager {
       menu: [{ label: 'Show Tarnwick', run: show }, 'separator', { label: 'Quit', run: quit }],
       onClick: show,
     });
-    if (!present) log.info('This desktop has no tray; closing the window ends the program');
+    if (!tray.isShown) log.info('This desktop has no tray; closing the window ends the program');
   }
 }

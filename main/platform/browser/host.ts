@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { StartError } from '../../core/errors.ts';
+import { errorMessage, StartError } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
 import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './connection.ts';
 import { findBrowser } from './find.ts';
@@ -226,7 +226,7 @@ export class BrowserHost {
           flatten: true,
           filter: [{ type: 'page' }],
         })
-        .catch((error: unknown) => log.debug('Not attached:', String(error)));
+        .catch((error: unknown) => log.debug('Not attached:', errorMessage(error)));
     }
     return browser;
   }

@@ -201,7 +201,7 @@ export class Page {
       uniqueContextId: context.uniqueId,
       expression: PAGE_GUARD,
     });
-    this.#watch().catch((error: unknown) => log.debug('Not watched:', String(error)));
+    this.#watch().catch((error: unknown) => log.debug('Not watched:', errorMessage(error)));
   }
 
   async #watch(): Promise<void> {

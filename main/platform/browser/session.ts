@@ -1,3 +1,4 @@
+import { errorMessage } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
 import type { BrowserConnection, BrowserEvent } from './connection.ts';
 import type { Place } from './profile.ts';
@@ -38,7 +39,9 @@ export class PageSession {
 
   /** Sends what may fail because the page has gone, which is then of no interest. */
   tell(method: string, params?: object): void {
-    this.send(method, params).catch((error: unknown) => log.debug('Not done:', String(error)));
+    this.send(method, params).catch((error: unknown) =>
+      log.debug('Not done:', errorMessage(error)),
+    );
   }
 
   /** Closed, or about to be. */
@@ -56,7 +59,7 @@ export class PageSession {
     this.#isClosing = true;
     this.#connection
       .send('Target.closeTarget', { targetId: this.targetId })
-      .catch((error: unknown) => log.debug('Not closed:', String(error)));
+      .catch((error: unknown) => log.debug('Not closed:', errorMessage(error)));
   }
 }
 

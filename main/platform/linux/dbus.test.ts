@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { DBus } from './dbus.ts';
 import { Variant, WireReader, WireWriter } from './dbus-wire.ts';
 import { linuxFileDialogs } from './file-dialogs.ts';
@@ -114,13 +114,14 @@ describe.skipIf(!daemon)('on a message bus', () => {
       ],
       onClick: () => done.push('click'),
     };
-    expect(await createLinuxTray(program, options)).toBe(false);
+    const tray = await createLinuxTray(program, options);
+    expect(tray.isShown).toBe(false);
 
     const panel = await connect('org.kde.StatusNotifierWatcher');
     panel.serve('/StatusNotifierWatcher', ({ member }) =>
       member === 'Get' ? ['v', [new Variant('b', true)]] : undefined,
     );
-    expect(await createLinuxTray(program, options)).toBe(true);
+    await vi.waitFor(() => expect(tray.isShown).toBe(true));
 
     const menu = {
       destination: program.name,

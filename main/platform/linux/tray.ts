@@ -1,5 +1,6 @@
+import { errorMessage } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
-import type { Shell, TrayMenuItem } from '../platform.ts';
+import type { Shell, Tray, TrayMenuItem } from '../platform.ts';
 import { Variant } from './dbus-wire.ts';
 import type { Answer, DBus, ObjectHandler } from './dbus.ts';
 
@@ -17,24 +18,29 @@ const PROPERTIES = 'org.freedesktop.DBus.Properties';
 type TrayOptions = Parameters<Shell['createTray']>[0];
 
 /**
- * The icon in the desktop's panel, as a StatusNotifierItem. Answers false on a desktop that shows
- * none, such as GNOME without its extension.
+ * The icon in the desktop's panel, as a StatusNotifierItem. Some desktops show none, such as GNOME
+ * without its extension. At a login the panel often starts after the program.
  */
-export async function createLinuxTray(bus: DBus, options: TrayOptions): Promise<boolean> {
+export async function createLinuxTray(bus: DBus, options: TrayOptions): Promise<Tray> {
   bus.serve(ITEM_PATH, itemHandler(options));
   bus.serve(MENU_PATH, menuHandler(options.menu));
-  const isShown = await register(bus);
+  const tray = { isShown: false };
+  const update = async (): Promise<void> => {
+    tray.isShown = await register(bus);
+  };
   // A panel that was started again doesn't know the icon any more.
   await bus.onSignal(
     { interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' },
-    ([name, , owner]) => {
-      if (name !== WATCHER.destination || owner === '') return;
-      register(bus).catch((error: unknown) => log.warn('The tray icon is lost:', error));
-    },
+    ([name]) => void (name === WATCHER.destination && update()),
   );
-  return isShown;
+  for (const member of ['StatusNotifierHostRegistered', 'StatusNotifierHostUnregistered']) {
+    await bus.onSignal({ interface: WATCHER.destination, member }, () => void update());
+  }
+  await update();
+  return tray;
 }
 
+/** Never fails: without a panel there is no icon. */
 async function register(bus: DBus): Promise<boolean> {
   try {
     await bus.call({
@@ -53,7 +59,7 @@ async function register(bus: DBus): Promise<boolean> {
     });
     return hasPanel === true;
   } catch (error) {
-    log.debug('No panel for tray icons:', error);
+    log.debug('No panel for tray icons:', errorMessage(error));
     return false;
   }
 }

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { createLogger } from '../../core/log.ts';
-import type { Notice, Shell } from '../platform.ts';
+import type { Notice, Shell, Tray } from '../platform.ts';
 import { startPowerShell } from './powershell.ts';
 
 const log = createLogger('Windows/Tray');
@@ -47,31 +47,47 @@ $timer.Start()
 [System.Windows.Forms.Application]::Run()
 `;
 
+type TrayOptions = Parameters<Shell['createTray']>[0];
+
 /** The icon beside the clock. Windows ties notices to it, so they come from here too. */
-export class WindowsTray {
+export class WindowsTray implements Tray {
   readonly #child: ChildProcess;
   #onNoticeClick: (() => void) | undefined;
-  /** Answers once whether the icon is there. */
-  readonly shown: Promise<boolean>;
+  #isShown = false;
 
-  constructor({ iconFile, tooltip, menu, onClick }: Parameters<Shell['createTray']>[0]) {
+  /** Answers once the icon is there, or can't be. */
+  static async show(options: TrayOptions): Promise<WindowsTray> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const tray = new WindowsTray(options, resolve);
+    await promise;
+    return tray;
+  }
+
+  private constructor({ iconFile, tooltip, menu, onClick }: TrayOptions, onDecided: () => void) {
     const items = menu.map((item, index) => (item === 'separator' ? {} : { ...item, index }));
     this.#child = startPowerShell(SCRIPT, { iconFile, tooltip, menu: items });
     // An icon that can't be reached any more takes no notices either.
     this.#child.stdin!.on('error', (error) => log.debug('No tray:', error.message));
-    this.shown = new Promise((resolve) => {
-      this.#child.on('error', (error) => log.warn('The tray could not be started:', error));
-      this.#child.on('close', () => resolve(false));
-      createInterface(this.#child.stdout!).on('line', (line) => {
-        if (line === 'shown') resolve(true);
-        else if (line === 'click') onClick();
-        else if (line === 'notice') this.#onNoticeClick?.();
-        else if (line.startsWith('menu ')) {
-          const item = menu[Number(line.slice(5))];
-          if (item && item !== 'separator') item.run();
-        }
-      });
+    this.#child.on('error', (error) => log.warn('The tray could not be started:', error));
+    this.#child.on('close', () => {
+      this.#isShown = false;
+      onDecided();
     });
+    createInterface(this.#child.stdout!).on('line', (line) => {
+      if (line === 'shown') {
+        this.#isShown = true;
+        onDecided();
+      } else if (line === 'click') onClick();
+      else if (line === 'notice') this.#onNoticeClick?.();
+      else if (line.startsWith('menu ')) {
+        const item = menu[Number(line.slice(5))];
+        if (item && item !== 'separator') item.run();
+      }
+    });
+  }
+
+  get isShown(): boolean {
+    return this.#isShown;
   }
 
   notify({ title, body, onClick }: Notice): void {
