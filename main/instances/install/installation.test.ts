@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
@@ -10,8 +10,10 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
+import { fileRecord, zip } from '../../../tests/services/archives.ts';
 import { runDataDirStartup } from '../../core/data-dir.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
+import { readAllZipEntries } from '../../core/files/zip-read.ts';
 import {
   ASSETS_DIR,
   DATA_DIR,
@@ -26,6 +28,7 @@ import {
 } from '../../core/registry.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
 import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform, type RecordingWindow } from '../../platform/recording.ts';
 import { createInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
@@ -142,6 +145,34 @@ describe('an installation', () => {
       'libtiny.so',
       'tiny.dll',
     ]);
+  });
+
+  it('makes the jar of a player’s own client of the game’s and what lies over it', async () => {
+    const { versions } = await getVersionCache().getVanillaManifest();
+    const game = versions.find(({ id }) => id === '1.12.2')!;
+    const { downloads, ...description } = await getVersionCache().getVersionJson(game);
+    const mod = await zip({ 'mod.class': 'changed' });
+    services.maven.get('/mods/mod.zip', mod);
+    const file = { file: 'mod.zip', ...fileRecord(`${services.maven.url}/mods/mod.zip`, mod) };
+    const jarMods = { base: downloads!.client!, files: [file] };
+    const folder = path.join(VERSIONS_DIR, 'mine');
+    mkdirSync(folder);
+    writeFileSync(
+      path.join(folder, 'mine.json'),
+      JSON.stringify({ ...description, id: 'mine', jarMods }),
+    );
+
+    const [versionEntry] = await listLocalVersions();
+    const { id, gameType } = await instances.createInstance({
+      name: 'Mine',
+      versionEntry: versionEntry!,
+    });
+    expect(gameType).toBe('custom');
+    await ended(id);
+    expect(ends).toEqual([id]);
+    expect(readdirSync(folder).sort()).toEqual(['jarmods', 'mine.jar', 'mine.json']);
+    const jar = await readAllZipEntries(path.join(folder, 'mine.jar'));
+    expect([...jar.keys()]).toEqual(expect.arrayContaining(['version.json', 'mod.class']));
   });
 
   it('fetches again only what is missing or wrong', async () => {
