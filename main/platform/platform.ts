@@ -75,6 +75,7 @@ export interface WindowOptions {
   /** Both absent: the system chooses. */
   x?: number;
   y?: number;
+  /** On a smaller screen the minimum gives way. */
   minWidth: number;
   minHeight: number;
   /** As "#18181b": what shows until the page has drawn its own. */

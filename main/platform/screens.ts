@@ -3,7 +3,7 @@ import { writeJsonAtomic } from '../core/files/atomic.ts';
 import { createLogger } from '../core/log.ts';
 import type { ReportedScreen } from './browser/page-watcher.ts';
 import { Emitter } from './emitter.ts';
-import type { Display, Screens, Unsubscribe } from './platform.ts';
+import type { Bounds, Display, Screens, Unsubscribe } from './platform.ts';
 
 const log = createLogger('Windows/Screens');
 
@@ -59,4 +59,14 @@ export class DesktopScreens implements Screens {
     }
     return [];
   }
+}
+
+/** The smallest area that holds all the given ones. */
+export function spanOf(areas: Bounds[]): Bounds | undefined {
+  if (areas.length === 0) return undefined;
+  const x = Math.min(...areas.map((area) => area.x));
+  const y = Math.min(...areas.map((area) => area.y));
+  const right = Math.max(...areas.map((area) => area.x + area.width));
+  const bottom = Math.max(...areas.map((area) => area.y + area.height));
+  return { x, y, width: right - x, height: bottom - y };
 }

@@ -30,6 +30,8 @@ export interface WindowSurroundings {
   onPost(window: PlatformWindow, text: string): void;
   onPostSync(window: PlatformWindow, text: string): string;
   onScreens(screens: ReportedScreen[]): void;
+  /** Where windows can lie, over all screens; undefined while they are unknown. */
+  workArea(): Bounds | undefined;
   onDestroyed(window: PlatformWindow): void;
 }
 
@@ -314,7 +316,9 @@ export class DesktopWindow implements PlatformWindow {
   #keepMinimumSize(): void {
     clearTimeout(this.#growing);
     const { width, height } = this.#bounds;
-    const { minWidth, minHeight } = this.#options;
+    const area = this.#surroundings.workArea();
+    const minWidth = Math.min(this.#options.minWidth, area?.width ?? Infinity);
+    const minHeight = Math.min(this.#options.minHeight, area?.height ?? Infinity);
     if (this.#isMaximized || (width >= minWidth && height >= minHeight)) return;
     this.#growing = setTimeout(() => {
       const size = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };

@@ -8,7 +8,7 @@ import type {
   WindowOptions,
   Windows,
 } from './platform.ts';
-import type { DesktopScreens } from './screens.ts';
+import { spanOf, type DesktopScreens } from './screens.ts';
 import { DesktopWindow, type WindowSurroundings } from './window.ts';
 
 type ThemeSource = Parameters<Windows['setThemeSource']>[0];
@@ -45,6 +45,7 @@ export class DesktopWindows implements Windows {
       onPost: (window, text) => this.#answerPost(window, text),
       onPostSync: (window, text) => this.#answerPostSync(window, text),
       onScreens: (screens) => options.screens.update(screens),
+      workArea: () => spanOf(options.screens.list().map((display) => display.workArea)),
       onDestroyed: (window) => {
         this.#windows.delete(window as DesktopWindow);
         if (this.#windows.size === 0) options.onAllClosed();

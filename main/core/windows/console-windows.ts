@@ -1,7 +1,7 @@
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { createLogger } from '../log.ts';
-import { BACKGROUND_COLOR, smallestSize } from './main-window.ts';
+import { BACKGROUND_COLOR } from './main-window.ts';
 
 const log = createLogger('Windows/Console');
 
@@ -21,7 +21,8 @@ export function showConsoleWindow(instanceId: string): PlatformWindow {
     query: { instanceId },
     width: 900,
     height: 600,
-    ...smallestSize(600, 400),
+    minWidth: 600,
+    minHeight: 400,
     backgroundColor: BACKGROUND_COLOR,
   });
   windows.set(instanceId, window);

@@ -31,7 +31,8 @@ export function createMainWindow(): PlatformWindow {
     width: keeper.width,
     height: keeper.height,
     ...(keeper.x !== undefined && keeper.y !== undefined ? { x: keeper.x, y: keeper.y } : {}),
-    ...smallestSize(WIDTH, HEIGHT),
+    minWidth: WIDTH,
+    minHeight: HEIGHT,
     backgroundColor: BACKGROUND_COLOR,
   });
   keeper.manage(window);
@@ -51,21 +52,6 @@ export function createMainWindow(): PlatformWindow {
     window.show();
   }
   return window;
-}
-
-/** The size that a window may not go below; on a smaller screen it gives way. */
-export function smallestSize(
-  width: number,
-  height: number,
-): { minWidth: number; minHeight: number } {
-  const areas = getPlatform()
-    .screen.list()
-    .map((display) => display.workArea);
-  if (areas.length === 0) return { minWidth: width, minHeight: height };
-  return {
-    minWidth: Math.min(width, Math.max(...areas.map((area) => area.width))),
-    minHeight: Math.min(height, Math.max(...areas.map((area) => area.height))),
-  };
 }
 
 /** Remembers the main window until it closes; the end of a replaced one changes nothing. */

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Bounds, Display, PlatformWindow, Screens } from '../../platform/platform.ts';
+import { spanOf } from '../../platform/screens.ts';
 import { createLogger } from '../log.ts';
 
 const log = createLogger('Windows/State');
@@ -9,9 +10,9 @@ const log = createLogger('Windows/State');
 const VISIBLE_PIXELS = 100;
 const SAVE_DELAY_MS = 500;
 
-export interface WindowState {
-  width: number;
-  height: number;
+type Size = Pick<Bounds, 'width' | 'height'>;
+
+export interface WindowState extends Size {
   x?: number;
   y?: number;
   maximized: boolean;
@@ -26,7 +27,9 @@ export class WindowStateKeeper {
   constructor(options: { file: string; screens: Screens; width: number; height: number }) {
     this.#file = options.file;
     this.#screens = options.screens;
-    this.#state = this.#load({ width: options.width, height: options.height, maximized: false });
+    const defaults = { width: options.width, height: options.height, maximized: false };
+    const state = this.#load(defaults);
+    this.#state = { ...state, ...fittingSize(state, this.#screens.list()) };
   }
 
   get x(): number | undefined {
@@ -99,7 +102,7 @@ export class WindowStateKeeper {
     if (window.isDestroyed || !window.isVisible || window.isMaximized) return;
     const displays = this.#screens.list();
     const bounds = window.getBounds();
-    if (isFindable(bounds, displays)) return;
+    if (isFindable(bounds, displays) && isFitting(bounds, displays)) return;
     const primary = displays.find((display) => display.isPrimary) ?? displays[0];
     if (!primary) return;
     log.info('Display layout changed, repositioning window into work area');
@@ -114,6 +117,20 @@ function isFindable(bounds: Bounds, displays: Display[]): boolean {
     const { horizontal, vertical } = overlap(bounds, workArea);
     return horizontal >= VISIBLE_PIXELS && vertical >= VISIBLE_PIXELS;
   });
+}
+
+/** No wider and higher than all work areas together. */
+function fittingSize(size: Size, displays: Display[]): Size {
+  const span = spanOf(displays.map((display) => display.workArea));
+  return {
+    width: Math.min(size.width, span?.width ?? Infinity),
+    height: Math.min(size.height, span?.height ?? Infinity),
+  };
+}
+
+function isFitting(size: Size, displays: Display[]): boolean {
+  const { width, height } = fittingSize(size, displays);
+  return width === size.width && height === size.height;
 }
 
 function overlap(a: Bounds, b: Bounds): { horizontal: number; vertical: number } {

@@ -1,0 +1,178 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import { openPage } from '../../../tests/page.ts';
+import type { Bounds, Display } from '../../platform/platform.ts';
+import { RecordingPlatform, type RecordingWindow } from '../../platform/recording.ts';
+import { WINDOW_STATE_FILE } from '../paths.ts';
+import { appSettings } from '../settings.ts';
+import { JumpListManager } from './jump-list.ts';
+import { createMainWindow, focusMainWindow } from './main-window.ts';
+import { registerAppWindowIpc } from './requests.ts';
+import { TrayManager } from './tray.ts';
+
+const defaults = structuredClone({ ...appSettings });
+let platform: RecordingPlatform;
+let api: Api;
+
+beforeEach(() => {
+  Object.assign(appSettings, defaults);
+  platform = new RecordingPlatform();
+  api = openPage(platform);
+  registerAppWindowIpc();
+});
+
+const openMain = (): RecordingWindow => createMainWindow() as RecordingWindow;
+
+function display(bounds: Bounds, isPrimary = true): Display {
+  return { bounds, workArea: bounds, isPrimary };
+}
+
+describe('the main window', () => {
+  test.each([
+    ['with a tray icon', { hasTray: true, minimizeToTray: true }, 'is hidden'],
+    ['without a tray icon', { hasTray: false, minimizeToTray: true }, 'ends'],
+    ['when the player wants it so', { hasTray: true, minimizeToTray: false }, 'ends'],
+  ])('closed %s', async (_when, { hasTray, minimizeToTray }, outcome) => {
+    appSettings.minimizeToTray = minimizeToTray;
+    platform.shell.hasTray = hasTray;
+    await new TrayManager({ show: focusMainWindow, quit: () => {} }).create();
+    const window = openMain();
+    window.close();
+    expect(window).toMatchObject({ isVisible: false, isDestroyed: outcome === 'ends' });
+    if (outcome === 'ends') return;
+    platform.shell.clickTrayMenu('Show Tarnwick');
+    expect(window).toMatchObject({ isVisible: true, isFocused: true });
+  });
+
+  test('stays in the tray only when the login item opened it so', () => {
+    vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'entry.ts', '--hidden']);
+    expect(openMain().isVisible).toBe(true);
+    Object.assign(appSettings, { autoLaunch: true, autoLaunchMinimized: true });
+    expect(openMain().isVisible).toBe(false);
+    vi.restoreAllMocks();
+  });
+
+  const screen = { x: 0, y: 0, width: 1920, height: 1080 };
+  const small = { x: 0, y: 0, width: 1024, height: 600 };
+
+  const large = { width: 1400, height: 800 };
+
+  test.each<[string, object | '{', Bounds, Bounds]>([
+    ['as it was left', { x: 9, y: 8, ...large }, screen, { x: 9, y: 8, ...large }],
+    [
+      'where enough of it can be seen',
+      { x: 1820, y: 0, ...large },
+      screen,
+      { x: 1820, y: 0, ...large },
+    ],
+    [
+      'elsewhere when too little can',
+      { x: 1821, y: 0, ...large },
+      screen,
+      { x: 0, y: 0, ...large },
+    ],
+    ['no larger than the screen', { x: 0, y: 0, ...large }, small, small],
+    ['as at first after damage', '{', screen, { x: 0, y: 0, width: 1280, height: 720 }],
+  ])('opens %s', (_how, stored, workArea, expected) => {
+    const text = stored === '{' ? stored : JSON.stringify({ ...stored, maximized: false });
+    writeFileSync(WINDOW_STATE_FILE, text);
+    platform.screen.change([display(workArea)]);
+    expect(openMain().getBounds()).toEqual(expected);
+  });
+
+  test('keeps its normal place while it is maximised, and is found again after a screen has gone', () => {
+    const second = { x: 1920, y: 0, width: 1920, height: 1080 };
+    platform.screen.change([display(screen), display(second, false)]);
+    const window = openMain();
+    window.setBounds({ x: 2000, y: 50, width: 1300, height: 900 });
+    platform.screen.change([display(small)]);
+    expect(window.getBounds()).toEqual(small);
+
+    platform.screen.change([display(screen)]);
+    window.setBounds({ x: 5, y: 6, width: 1300, height: 900 });
+    window.close();
+    const maximized = openMain();
+    maximized.maximize();
+    maximized.close();
+    expect(JSON.parse(readFileSync(WINDOW_STATE_FILE, 'utf8'))).toEqual({
+      x: 5,
+      y: 6,
+      width: 1300,
+      height: 900,
+      maximized: true,
+    });
+    expect(openMain().isMaximized).toBe(true);
+  });
+});
+
+test('each instance has one console window', async () => {
+  await api.windowControls.openConsole('my-game');
+  await api.windowControls.openConsole('my-game');
+  await api.windowControls.openConsole('other');
+  const consoles = platform.windows.list().filter(({ options }) => options.page === 'console.html');
+  expect(consoles.map(({ options }) => options.query)).toEqual([
+    { instanceId: 'my-game' },
+    { instanceId: 'other' },
+  ]);
+  consoles[0]!.close();
+  await api.windowControls.openConsole('my-game');
+  expect(platform.windows.made.at(-1)).toMatchObject({ isVisible: true, isDestroyed: false });
+});
+
+test('a page controls the window that it fills', async () => {
+  const [own] = platform.windows.made;
+  own!.show();
+  await api.windowControls.maximize();
+  expect(own!.isMaximized).toBe(true);
+  await api.windowControls.maximize();
+  await api.windowControls.minimize();
+  expect(own).toMatchObject({ isMaximized: false, isMinimized: true });
+  await api.windowControls.close();
+  expect(own!.isDestroyed).toBe(true);
+});
+
+test('dialogs answer the first choice, or null', async () => {
+  platform.dialogs.openAnswers.push(['/a.zip', '/b.zip'], ['/folder']);
+  expect(await api.dialog.openFile()).toBe('/a.zip');
+  expect(await api.dialog.openDirectory({ defaultPath: '/home' })).toBe('/folder');
+  expect(await api.dialog.openFile({ title: 'A pack' })).toBeNull();
+  expect(platform.dialogs.opened).toMatchObject([
+    { title: 'Select File', select: 'files' },
+    { title: 'Select Directory', select: 'folder', defaultPath: '/home' },
+    { title: 'A pack' },
+  ]);
+});
+
+test('only web addresses open in the browser', async () => {
+  for (const url of ['HTTPS://EXAMPLE.ORG/', 'file:///etc/passwd', 'mailto:a@example.org', '']) {
+    await api.system.openExternal(url);
+  }
+  expect(platform.shell.openedLinks).toEqual(['HTTPS://EXAMPLE.ORG/']);
+});
+
+test.each([
+  ['disabled_software', 'enabled', true],
+  ['enabled', 'unavailable_software', true],
+  ['enabled', 'enabled', false],
+])('with %s compositing and %s WebGL, software draws: %s', async (compositing, webgl, expected) => {
+  platform.system.features = { gpu_compositing: compositing, webgl };
+  expect(await api.app.getGpuStatus()).toEqual({ softwareRendering: expected });
+});
+
+test('the jump list holds the first five instances that it can, and changes only when they do', async () => {
+  const jumpList = new JumpListManager({ isWindows: true });
+  const set = vi.spyOn(platform.shell, 'setJumpList');
+  const items = ['a', 'no good', 'b', 'c', 'd', 'e', 'f'].map((id) => ({ id, name: ` ${id} ` }));
+  await jumpList.setRecents(items);
+  await jumpList.setRecents(items);
+  expect(set).toHaveBeenCalledOnce();
+  const { category, tasks } = platform.shell.jumpList!;
+  expect(category).toBe('Recent Instances');
+  expect(tasks.map(({ title, args }) => [title, ...args])).toEqual(
+    ['a', 'b', 'c', 'd', 'e'].map((id) => [id, `--launch-instance=${id}`]),
+  );
+  expect(existsSync(tasks[0]!.iconFile!)).toBe(true);
+  await jumpList.setRecents([]);
+  expect(platform.shell.jumpList!.tasks).toEqual([]);
+});
