@@ -148,9 +148,8 @@ describe('the privacy attributes', () => {
   it('keep the one that is not changed', async () => {
     services.friends.of(alex).preferences = { friends: 'DISABLED', acceptInvites: 'ENABLED' };
     const hidden = { friends: 'DISABLED', acceptInvites: 'DISABLED' };
-    expect((await friends.setFriendsPreferences({ acceptInvites: 'DISABLED' })).data).toEqual(
-      hidden,
-    );
+    const changes = { friends: undefined, acceptInvites: 'DISABLED' } as const;
+    expect((await friends.setFriendsPreferences(changes)).data).toEqual(hidden);
     expect(services.friends.of(alex).preferences).toEqual(hidden);
     expect(await friends.getPlayerAttributes()).toMatchObject({ data: hidden, notModified: true });
   });

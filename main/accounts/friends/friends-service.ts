@@ -138,18 +138,23 @@ export class FriendsService {
     return this.#fetchAttributes(known);
   }
 
-  async setFriendsPreferences(
-    changes: Partial<FriendsAttributes>,
-  ): Promise<ServiceResult<FriendsAttributes>> {
+  async setFriendsPreferences({
+    friends,
+    acceptInvites,
+  }: Partial<FriendsAttributes>): Promise<ServiceResult<FriendsAttributes>> {
     const known = this.#active();
     if (!known) return { code: 'FORBIDDEN' };
     // The service takes both at once, and a guess at the one that stays could show a player who
     // wants to be hidden.
-    if (!known.attributes && !(changes.friends && changes.acceptInvites)) {
+    if (!known.attributes && !(friends && acceptInvites)) {
       const read = await this.#fetchAttributes(known);
       if (read.code !== 'SUCCESS') return read;
     }
-    const sent = { ...DEFAULT_FRIENDS_ATTRIBUTES, ...known.attributes, ...changes };
+    const held = known.attributes ?? DEFAULT_FRIENDS_ATTRIBUTES;
+    const sent = {
+      friends: friends ?? held.friends,
+      acceptInvites: acceptInvites ?? held.acceptInvites,
+    };
     const reply = await this.#request(known, {
       method: 'POST',
       path: '/player/attributes',

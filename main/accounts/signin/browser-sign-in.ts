@@ -48,6 +48,7 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
     });
     response.writeHead(status, { 'Content-Type': 'text/html', Connection: 'close' }).end(page);
   });
+  server.on('error', (error) => reject(serverFailure(error)));
   const cancel = (): void => reject(new AuthError('Authentication cancelled', 'cancelled'));
   const stopTimer = options.clock.after(LOGIN_TIMEOUT_MS, () =>
     reject(new AuthError('Authentication timed out', 'timeout')),
@@ -80,13 +81,17 @@ async function listenOnFirstFreePort(server: Server, ports: readonly number[]): 
     } catch (error) {
       // EACCES: Windows keeps the port for itself.
       if (['EADDRINUSE', 'EACCES'].includes(errorCode(error) ?? '')) continue;
-      throw new AuthError(`Failed to start auth server: ${errorMessage(error)}`);
+      throw serverFailure(error);
     }
   }
   throw new AuthError(
     'All ports are in use. Please close other applications and try again.',
     'ports_unavailable',
   );
+}
+
+function serverFailure(error: unknown): AuthError {
+  return new AuthError(`Failed to start auth server: ${errorMessage(error)}`);
 }
 
 function listen(server: Server, port: number): Promise<void> {

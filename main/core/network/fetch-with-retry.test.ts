@@ -4,6 +4,7 @@ import { StandIn, type Trouble } from '../../../tests/services/server.ts';
 import { backoffDelay } from './backoff.ts';
 import { parseRetryAfter, toFetchError, toRendererError } from './fetch-error.ts';
 import { fetchJson, fetchWithRetry } from './fetch-with-retry.ts';
+import { plainFetch } from './net-fetch.ts';
 
 const QUICK = { baseDelayMs: 1, maxDelayMs: 1 };
 
@@ -51,6 +52,15 @@ test('cancelling ends the wait between two attempts', async () => {
   await expect(pending).rejects.toMatchObject({ kind: 'aborted', attempts: 1 });
   const again = fetchWithRetry(`${service.url}/document`, { signal: caller.signal });
   await expect(again).rejects.toMatchObject({ kind: 'aborted', attempts: 0 });
+});
+
+test.each([200, 304])('an answer %i without content may name an encoding', async (status) => {
+  service.on('GET', '/empty', () => ({
+    status,
+    headers: { 'content-encoding': 'gzip' },
+    body: '',
+  }));
+  expect(await (await plainFetch(`${service.url}/empty`)).text()).toBe('');
 });
 
 test('follows redirects and unpacks what the server packed', async () => {

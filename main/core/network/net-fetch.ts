@@ -10,6 +10,9 @@ export interface RequestOptions {
   /** `no-store` and `no-cache` ask every cache on the way for a fresh answer. */
   cache?: 'default' | 'no-store' | 'no-cache' | undefined;
   signal?: AbortSignal | undefined;
+  /** Longest wait for the head of the answer, and between two pieces of its body. */
+  headersTimeoutMs?: number | undefined;
+  idleTimeoutMs?: number | undefined;
 }
 
 const MAX_REDIRECTS = 10;
@@ -56,6 +59,8 @@ export async function plainFetch(
     headers: requestHeaders(options, type),
     ...(body !== undefined && { body }),
     ...(signal && { signal }),
+    headersTimeout: options.headersTimeoutMs,
+    bodyTimeout: options.idleTimeoutMs,
   });
   return new NetResponse(answer);
 }
@@ -94,7 +99,7 @@ export class NetResponse {
     this.#raw = raw;
     this.status = raw.statusCode;
     this.statusText = raw.statusText;
-    const isEmpty = raw.statusCode === 204 || raw.statusCode === 205;
+    const isEmpty = [204, 205, 304].includes(raw.statusCode);
     this.body = isEmpty ? null : decoded(raw);
     if (isEmpty) void this.discard();
   }
@@ -140,7 +145,9 @@ function toHeaders(record: Dispatcher.ResponseData['headers']): Headers {
 }
 
 function decoded({ headers, body }: Dispatcher.ResponseData): Readable {
-  const decoder = decoderFor(headers['content-encoding']);
+  // Some servers name an encoding although they send nothing, which no decoder takes.
+  const hasContent = headers['content-length'] !== '0';
+  const decoder = hasContent && decoderFor(headers['content-encoding']);
   if (!decoder) return body;
   // The reader sees a failure on the decoder's side.
   return pipeline(body, decoder, () => {});
