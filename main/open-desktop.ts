@@ -1,9 +1,8 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
-import path from 'node:path';
 import { errorMessage, StartError } from './core/errors.ts';
 import { openNetwork } from './core/network/net-fetch.ts';
 import { secureDnsResolvers } from './core/network/secure-dns.ts';
-import { PAGES_DIR, RESOURCES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
+import { APP_ICON_FILE, PAGES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
 import { appSettings } from './core/settings.ts';
 import { checkStartFiles } from './core/start-files.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
@@ -54,7 +53,7 @@ function choosePlatform(): void {
       userDataDir: USER_DATA_DIR,
       profileDir: WINDOW_PROFILE_DIR,
       pagesDir: PAGES_DIR,
-      iconFile: path.join(RESOURCES_DIR, 'icon.png'),
+      iconFile: APP_ICON_FILE,
     }),
   );
 }

@@ -1,11 +1,10 @@
-import path from 'node:path';
 import { API } from '../../bridge/api.ts';
 import type { AppSettings } from '../../bridge/records/settings.ts';
 import type { NotificationEvent, NotificationRequest } from '../../bridge/records/window.ts';
 import { getPlatform } from '../platform/current.ts';
 import { serve } from './bridge.ts';
 import { createLogger } from './log.ts';
-import { RESOURCES_DIR } from './paths.ts';
+import { APP_ICON_FILE } from './paths.ts';
 import { platformInfo } from './platform-info.ts';
 import { appSettings } from './settings.ts';
 import { focusMainWindow, isMainWindowFocused } from './windows/main-window.ts';
@@ -43,7 +42,7 @@ export function showNotification({ event, title, body = '' }: NotificationReques
       body,
       silent: !appSettings.notificationSound,
       // macOS shows the program's own icon.
-      ...(platformInfo.isMacOS ? {} : { icon: path.join(RESOURCES_DIR, 'icon.png') }),
+      ...(platformInfo.isMacOS ? {} : { icon: APP_ICON_FILE }),
       onClick: focusMainWindow,
     });
   } catch (error) {

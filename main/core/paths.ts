@@ -26,6 +26,7 @@ export const USER_DATA_DIR = process.env.TARNWICK_HOME
 
 /** Pictures that come with the program. */
 export const RESOURCES_DIR = path.join(import.meta.dirname, '..', '..', 'resources');
+export const APP_ICON_FILE = path.join(RESOURCES_DIR, 'icon.png');
 /** The built pages of the windows. */
 export const PAGES_DIR = path.join(import.meta.dirname, '..', '..', 'dist', 'renderer');
 

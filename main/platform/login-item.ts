@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { escapeMarkup, unescapeMarkup } from '../core/markup.ts';
 import type { PlatformName } from '../core/platform-info.ts';
 
 export interface LoginItem {
@@ -103,26 +104,20 @@ export const LAUNCH_AGENT: FileFormat = {
   format: (name, command) => `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0"><dict>
-<key>Label</key><string>${escapeXml(name)}</string>
+<key>Label</key><string>${escapeMarkup(name)}</string>
 <key>RunAtLoad</key><true/>
 <key>ProgramArguments</key><array>
-${command.map((arg) => `<string>${escapeXml(arg)}</string>`).join('\n')}
+${command.map((arg) => `<string>${escapeMarkup(arg)}</string>`).join('\n')}
 </array>
 </dict></plist>
 `,
   parse: (text) => {
     const list = /<array>([\s\S]*)<\/array>/.exec(text)?.[1] ?? '';
-    return [...list.matchAll(/<string>([\s\S]*?)<\/string>/g)].map(([, arg]) => unescapeXml(arg!));
+    return [...list.matchAll(/<string>([\s\S]*?)<\/string>/g)].map(([, arg]) =>
+      unescapeMarkup(arg!),
+    );
   },
 };
-
-function escapeXml(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
-}
-
-function unescapeXml(text: string): string {
-  return text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
-}
 
 const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`;
 

@@ -1,3 +1,4 @@
+import { escapeMarkup } from '../core/markup.ts';
 import type { Dialogs } from './platform.ts';
 
 type MessageOptions = Parameters<Dialogs['message']>[0];
@@ -15,11 +16,11 @@ export const MESSAGE_SCRIPT = `
 
 /** A message box as a page. */
 export function messagePage({ type, title, message, detail, buttons }: MessageOptions): string {
-  const row = buttons.map((label) => `<button>${escapeHtml(label)}</button>`).join('');
+  const row = buttons.map((label) => `<button>${escapeMarkup(label)}</button>`).join('');
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
-<title>${escapeHtml(title)}</title>
+<title>${escapeMarkup(title)}</title>
 <style>
   :root { color-scheme: dark; font: 14px/1.5 system-ui, sans-serif; background: #18181b; color: #f4f4f5; }
   body { display: flex; flex-direction: column; box-sizing: border-box; height: 100vh; margin: 0; padding: 20px; }
@@ -36,16 +37,8 @@ export function messagePage({ type, title, message, detail, buttons }: MessageOp
 </style>
 <main>
   <div class="mark ${type}">${MARKS[type]}</div>
-  <div><h1>${escapeHtml(message)}</h1>${detail ? `<p>${escapeHtml(detail)}</p>` : ''}</div>
+  <div><h1>${escapeMarkup(message)}</h1>${detail ? `<p>${escapeMarkup(detail)}</p>` : ''}</div>
 </main>
 <nav>${row}</nav>
 `;
-}
-
-function escapeHtml(text: string): string {
-  return text
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-    .replaceAll('"', '&quot;');
 }

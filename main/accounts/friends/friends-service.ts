@@ -12,6 +12,7 @@ import { createLogger } from '../../core/log.ts';
 import { FRIENDS_CACHE_DIR } from '../../core/paths.ts';
 import { getAccountManager } from '../../core/registry.ts';
 import { service } from '../../core/service.ts';
+import { singleFlight } from '../../core/single-flight.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import {
   readAttributes,
@@ -23,7 +24,6 @@ import {
   type FriendsRequest,
 } from './friends-api.ts';
 import { FriendsCache } from './friends-cache.ts';
-import { singleFlight } from './single-flight.ts';
 
 const log = createLogger('Accounts/Friends');
 

@@ -9,6 +9,7 @@ import { createLogger } from '../../core/log.ts';
 import { ACCOUNTS_FILE } from '../../core/paths.ts';
 import { offlinePlayerUuid } from '../../core/player-uuid.ts';
 import { registerAccountManager } from '../../core/registry.ts';
+import { singleFlight } from '../../core/single-flight.ts';
 import { getTokenCipher } from '../../core/token-cipher.ts';
 import { summaryOf, type Account } from './account.ts';
 import { AccountStore } from './account-store.ts';
@@ -33,7 +34,7 @@ export class AccountManager {
   readonly #periodicRefresh: PeriodicRefresh;
   readonly #updateListeners = new Set<ActiveAccountListener>();
   readonly #logoutListeners = new Set<(accountId: string) => void>();
-  readonly #refreshes = new Map<string, Promise<AccountSummary>>();
+  readonly #refreshOnce = singleFlight<AccountSummary>();
   #accounts: Account[] = [];
   #activeId: string | null = null;
   #initialized = false;
@@ -153,13 +154,10 @@ export class AccountManager {
     const isRecent = lastRefreshAt && this.#clock.now() - lastRefreshAt < RECENT_REFRESH_MS;
     if (!force && isRecent && !this.isTokenExpired(accountId)) return summaryOf(account);
 
-    const running = this.#refreshes.get(accountId);
-    if (running) return running;
-    const refresh = this.#performRefresh(accountId, username, refreshToken).finally(() =>
-      this.#refreshes.delete(accountId),
+    return this.#refreshOnce(
+      () => this.#performRefresh(accountId, username, refreshToken),
+      accountId,
     );
-    this.#refreshes.set(accountId, refresh);
-    return refresh;
   }
 
   /** Before a launch: makes sure that the game will be let in, as far as that can be known. */

@@ -1,3 +1,5 @@
+import { escapeMarkup } from '../../core/markup.ts';
+
 /** What the browser shows once it has come back from the sign-in. */
 export function successPage(): string {
   return page({
@@ -14,24 +16,12 @@ export function successPage(): string {
 export function failurePage(text: string): string {
   return page({
     title: 'Login Failed',
-    text: escapeHtml(text),
+    text: escapeMarkup(text),
     icon: '<path d="M17 17l14 14M31 17L17 31"/>',
     color: '#f87171',
     style: '',
     script: '',
   });
-}
-
-const HTML_REFERENCES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => HTML_REFERENCES[character]!);
 }
 
 interface PageParts {

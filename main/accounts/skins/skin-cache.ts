@@ -12,6 +12,7 @@ import { fetchWithRetry } from '../../core/network/fetch-with-retry.ts';
 import { SKIN_CACHE_DIR } from '../../core/paths.ts';
 import { normalizeUuid } from '../../core/player-uuid.ts';
 import { service } from '../../core/service.ts';
+import { singleFlight } from '../../core/single-flight.ts';
 import { fetchSessionProfile, textureUrlFromProfile } from './session-profile.ts';
 
 const log = createLogger('Accounts/Skins');
@@ -45,7 +46,7 @@ type Download = Uint8Array | 'none' | 'failed';
 export class SkinCache {
   readonly #folder: string;
   readonly #clock: Clock;
-  readonly #firstFetches = new Map<string, Promise<Uint8Array | null>>();
+  readonly #firstFetch = singleFlight<Uint8Array | null>();
   readonly #withoutSkin = new Set<string>();
   readonly #revalidating = new Set<string>();
   readonly #failedAt = new Map<string, number>();
@@ -66,11 +67,7 @@ export class SkinCache {
       return cached.bytes;
     }
     if (this.#withoutSkin.has(player.key)) return null;
-    const running = this.#firstFetches.get(player.key);
-    if (running) return running;
-    const fetching = this.#fetchFirst(player).finally(() => this.#firstFetches.delete(player.key));
-    this.#firstFetches.set(player.key, fetching);
-    return fetching;
+    return this.#firstFetch(() => this.#fetchFirst(player), player.key);
   }
 
   /** Asks the services now; the cached skin only serves when they give none. */

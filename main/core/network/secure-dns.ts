@@ -4,6 +4,7 @@ import { Agent, request } from 'undici';
 import { endpointTable } from '../endpoints.ts';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
+import { singleFlight } from '../single-flight.ts';
 import { decodeAnswer, encodeQuestion, type AddressFamily, type DnsAnswer } from './dns-message.ts';
 import { isLoopbackHost } from './hosts.ts';
 
@@ -41,7 +42,7 @@ export class SecureDns {
   /** The resolvers' own names are looked up by the system. */
   readonly #agent = new Agent();
   readonly #known = new Map<string, { addresses: LookupAddress[]; until: number }>();
-  readonly #running = new Map<string, Promise<LookupAddress[]>>();
+  readonly #askOnce = singleFlight<LookupAddress[]>();
   #pausedUntil = 0;
 
   constructor(options: SecureDnsOptions = {}) {
@@ -66,12 +67,7 @@ export class SecureDns {
     if (!isPublicName(host) || this.#now() < this.#pausedUntil) return [];
     const known = this.#known.get(host);
     if (known && known.until > this.#now()) return known.addresses;
-    let running = this.#running.get(host);
-    if (!running) {
-      running = this.#ask(host).finally(() => this.#running.delete(host));
-      this.#running.set(host, running);
-    }
-    return running;
+    return this.#askOnce(() => this.#ask(host), host);
   }
 
   async #ask(host: string): Promise<LookupAddress[]> {

@@ -1,11 +1,11 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { readPngSize } from '../files/png.ts';
 import { createLogger } from '../log.ts';
-import { RESOURCES_DIR, SHORTCUT_ICON_DIR } from '../paths.ts';
+import { APP_ICON_FILE, SHORTCUT_ICON_DIR } from '../paths.ts';
 
 const log = createLogger('Shortcuts');
 
-const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 const ICO_HEADER_BYTES = 22;
 
 /** Writes the icon that Windows shows for an instance; without a usable picture the program's own. */
@@ -14,21 +14,12 @@ export async function writeShortcutIcon(
   png: Uint8Array | null | undefined,
 ): Promise<{ path: string; fellBackToAppIcon: boolean }> {
   await mkdir(SHORTCUT_ICON_DIR, { recursive: true });
-  const given = png && isPng(png) ? png : undefined;
+  const given = png && readPngSize(png) ? png : undefined;
   if (png && !given) log.warn('Provided icon is not a PNG; using app icon');
-  const picture = given ?? (await readFile(path.join(RESOURCES_DIR, 'icon.png')));
+  const picture = given ?? (await readFile(APP_ICON_FILE));
   const file = path.join(SHORTCUT_ICON_DIR, `${instanceId}.ico`);
   await writeFile(file, icoFromPng(picture));
   return { path: file, fellBackToAppIcon: !given };
-}
-
-function isPng(bytes: Uint8Array): boolean {
-  const head = Buffer.from(bytes.subarray(0, 24));
-  return (
-    head.length === 24 &&
-    head.indexOf(PNG_SIGNATURE) === 0 &&
-    head.toString('latin1', 12, 16) === 'IHDR'
-  );
 }
 
 /** An ICO file may hold a PNG as it is. */
@@ -37,8 +28,8 @@ export function icoFromPng(png: Uint8Array): Buffer {
   const header = Buffer.alloc(ICO_HEADER_BYTES);
   header.writeUInt16LE(1, 2); // an icon
   header.writeUInt16LE(1, 4); // one picture
+  const { width = 0, height = 0 } = readPngSize(picture) ?? {};
   // The size stands in one byte each; 0 means 256 or more.
-  const [width, height] = [picture.readUInt32BE(16), picture.readUInt32BE(20)];
   header.writeUInt8(width < 256 ? width : 0, 6);
   header.writeUInt8(height < 256 ? height : 0, 7);
   header.writeUInt16LE(1, 10); // colour planes

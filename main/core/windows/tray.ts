@@ -2,10 +2,13 @@ import path from 'node:path';
 import { getPlatform } from '../../platform/current.ts';
 import type { Tray } from '../../platform/platform.ts';
 import { createLogger } from '../log.ts';
-import { RESOURCES_DIR } from '../paths.ts';
+import { APP_ICON_FILE, RESOURCES_DIR } from '../paths.ts';
 import { platformInfo } from '../platform-info.ts';
 
 const log = createLogger('Windows/Tray');
+
+/** Drawn in the colour of the menu bar. */
+const MAC_ICON_FILE = path.join(RESOURCES_DIR, 'tray', 'trayTemplate.png');
 
 let tray: Tray | undefined;
 
@@ -30,10 +33,7 @@ export class TrayManager {
     log.info('Creating system tray');
     const { show, quit } = this.#actions;
     tray = await getPlatform().shell.createTray({
-      iconFile: path.join(
-        RESOURCES_DIR,
-        platformInfo.isMacOS ? path.join('tray', 'trayTemplate.png') : 'icon.png',
-      ),
+      iconFile: platformInfo.isMacOS ? MAC_ICON_FILE : APP_ICON_FILE,
       tooltip: 'Tarnwick',
       menu: [{ label: 'Show Tarnwick', run: show }, 'separator', { label: 'Quit', run: quit }],
       onClick: show,

@@ -1,4 +1,5 @@
 import { createLogger } from '../../core/log.ts';
+import { escapeMarkup } from '../../core/markup.ts';
 import type { Notice } from '../platform.ts';
 import { Variant } from './dbus-wire.ts';
 import type { DBus } from './dbus.ts';
@@ -37,9 +38,7 @@ export class LinuxNotifier {
   }
 
   async show({ title, body, silent, icon = '', onClick }: Notice): Promise<void> {
-    const text = this.#hasMarkup
-      ? body.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-      : body;
+    const text = this.#hasMarkup ? escapeMarkup(body) : body;
     const hints = {
       'desktop-entry': new Variant('s', 'tarnwick'),
       'suppress-sound': new Variant('b', silent),
