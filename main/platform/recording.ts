@@ -2,15 +2,12 @@ import { Emitter } from './emitter.ts';
 import type {
   AppEvent,
   AppLife,
-  Bounds,
   Dialogs,
   Display,
   GpuDevice,
   JumpListTask,
   Notice,
   Platform,
-  PlatformWindow,
-  SchemeResponse,
   Screens,
   SecretStore,
   Shell,
@@ -19,10 +16,8 @@ import type {
   Tray,
   TrayMenuItem,
   Unsubscribe,
-  WindowEvents,
-  WindowOptions,
-  Windows,
 } from './platform.ts';
+import { RecordingWindows } from './recording-windows.ts';
 
 /**
  * A desktop in memory, for tests. It notes down what it was asked, and its parts have further
@@ -30,7 +25,7 @@ import type {
  */
 export class RecordingPlatform implements Platform {
   readonly app = new RecordingApp();
-  readonly windows = new RecordingWindows(this.app);
+  readonly windows = new RecordingWindows(() => this.app.fire('allWindowsClosed'));
   readonly dialogs = new RecordingDialogs();
   readonly shell = new RecordingShell();
   readonly secrets = new RecordingSecrets();
@@ -114,199 +109,6 @@ export class RecordingApp implements AppLife {
 /** Thrown in place of ending the process, so that nothing after `exitNow` runs. */
 export class ExitCalled extends Error {
   override name = 'ExitCalled';
-}
-
-export class RecordingWindow implements PlatformWindow {
-  readonly id: number;
-  readonly options: WindowOptions;
-  readonly #events = new Emitter<WindowEvents>();
-  readonly #onClosed: () => void;
-  #bounds: Bounds;
-
-  isVisible = false;
-  isMinimized = false;
-  isMaximized = false;
-  isFocused = false;
-  isDestroyed = false;
-  progress = -1;
-  /** Texts that the back end handed to the page. */
-  readonly received: string[] = [];
-
-  constructor(id: number, options: WindowOptions, onClosed: () => void) {
-    this.id = id;
-    this.options = options;
-    this.#onClosed = onClosed;
-    const { x = 0, y = 0, width, height } = options;
-    this.#bounds = { x, y, width, height };
-  }
-
-  show(options = { focus: true }): void {
-    if (!this.isVisible) {
-      this.isVisible = true;
-      this.#events.emit('shown');
-    }
-    if (options.focus) this.focus();
-  }
-
-  hide(): void {
-    this.isVisible = false;
-    this.isFocused = false;
-  }
-
-  focus(): void {
-    if (this.isFocused || !this.isVisible) return;
-    this.isFocused = true;
-    this.#events.emit('focused');
-  }
-
-  /** The user or the system gives the focus to something else. */
-  blur(): void {
-    if (!this.isFocused) return;
-    this.isFocused = false;
-    this.#events.emit('blurred');
-  }
-
-  close(): void {
-    let prevented = false;
-    this.#events.emit('closeRequested', { prevent: () => (prevented = true) });
-    if (!prevented) this.destroy();
-  }
-
-  destroy(): void {
-    if (this.isDestroyed) return;
-    this.isDestroyed = true;
-    this.isVisible = false;
-    this.isFocused = false;
-    this.#events.emit('closed');
-    this.#onClosed();
-  }
-
-  minimize(): void {
-    this.isMinimized = true;
-    this.blur();
-  }
-
-  maximize(): void {
-    this.isMaximized = true;
-    this.#events.emit('resized');
-  }
-
-  restore(): void {
-    if (this.isMinimized) this.isMinimized = false;
-    else this.isMaximized = false;
-    this.#events.emit('resized');
-  }
-
-  getBounds(): Bounds {
-    return { ...this.#bounds };
-  }
-
-  setBounds(bounds: Bounds): void {
-    const old = this.#bounds;
-    this.#bounds = { ...bounds };
-    if (old.x !== bounds.x || old.y !== bounds.y) this.#events.emit('moved');
-    if (old.width !== bounds.width || old.height !== bounds.height) this.#events.emit('resized');
-  }
-
-  setProgress(fraction: number): Support {
-    this.progress = fraction;
-    return 'done';
-  }
-
-  post(text: string): void {
-    this.received.push(text);
-  }
-
-  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
-    return this.#events.on(event, listener);
-  }
-
-  /** The page has painted for the first time. */
-  becomeReady(): void {
-    this.#events.emit('ready');
-  }
-}
-
-export class RecordingWindows implements Windows {
-  /** All windows ever made, closed ones too. */
-  readonly made: RecordingWindow[] = [];
-  readonly #app: RecordingApp;
-  readonly #events = new Emitter<{ created: (window: PlatformWindow) => void }>();
-  readonly #schemes = new Map<string, (url: string) => Promise<SchemeResponse>>();
-  #onPost: ((window: PlatformWindow, text: string) => void) | undefined;
-  #onPostSync: ((window: PlatformWindow, text: string) => string) | undefined;
-
-  themeSource: 'system' | 'light' | 'dark' = 'system';
-  hardwareAcceleration = true;
-  secureDns: string[] = [];
-  cacheClears = 0;
-
-  constructor(app: RecordingApp) {
-    this.#app = app;
-  }
-
-  create(options: WindowOptions): RecordingWindow {
-    const window = new RecordingWindow(this.made.length + 1, options, () => {
-      if (this.list().length === 0) this.#app.fire('allWindowsClosed');
-    });
-    this.made.push(window);
-    this.#events.emit('created', window);
-    return window;
-  }
-
-  list(): RecordingWindow[] {
-    return this.made.filter((window) => !window.isDestroyed);
-  }
-
-  onCreated(listener: (window: PlatformWindow) => void): Unsubscribe {
-    return this.#events.on('created', listener);
-  }
-
-  onPost(listener: (window: PlatformWindow, text: string) => void): void {
-    this.#onPost = listener;
-  }
-
-  onPostSync(listener: (window: PlatformWindow, text: string) => string): void {
-    this.#onPostSync = listener;
-  }
-
-  handleScheme(scheme: string, handler: (url: string) => Promise<SchemeResponse>): void {
-    this.#schemes.set(scheme, handler);
-  }
-
-  setThemeSource(source: 'system' | 'light' | 'dark'): void {
-    this.themeSource = source;
-  }
-
-  disableHardwareAcceleration(): void {
-    this.hardwareAcceleration = false;
-  }
-
-  setSecureDns(resolvers: string[]): void {
-    this.secureDns = resolvers;
-  }
-
-  async clearCache(): Promise<void> {
-    this.cacheClears++;
-  }
-
-  /** The window's page posts a text. */
-  postFromPage(window: RecordingWindow, text: string): void {
-    this.#onPost?.(window, text);
-  }
-
-  /** The window's page posts a text and waits, blocked, for the answer. */
-  postSyncFromPage(window: RecordingWindow, text: string): string {
-    if (!this.#onPostSync) throw new Error('Nobody answers synchronous posts');
-    return this.#onPostSync(window, text);
-  }
-
-  /** A page loads an address of a custom scheme. */
-  async request(url: string): Promise<SchemeResponse> {
-    const handler = this.#schemes.get(url.slice(0, url.indexOf(':')));
-    if (!handler) throw new Error(`Nobody answers ${url}`);
-    return handler(url);
-  }
 }
 
 type OpenOptions = Parameters<Dialogs['open']>[0];

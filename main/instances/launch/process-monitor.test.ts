@@ -6,7 +6,8 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { decode } from '../../../bridge/wire.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { setPlatform } from '../../platform/current.ts';
-import { RecordingPlatform, type RecordingWindow } from '../../platform/recording.ts';
+import type { RecordingWindow } from '../../platform/recording-windows.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
 import { Log4jEventParser } from './log4j-events.ts';
 import { extractCrashHint, ProcessMonitor } from './process-monitor.ts';
 
