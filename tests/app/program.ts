@@ -39,6 +39,8 @@ export class Program {
         TARNWICK_HOME: this.home,
         TARNWICK_HEADLESS: '1',
         TARNWICK_DEVTOOLS_PORT: String(port),
+        // Nothing goes into the keyring of whoever runs the tests.
+        DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere',
         ...services.environment(this.home),
         ...options.env,
       },

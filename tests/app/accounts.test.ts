@@ -1,0 +1,54 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startServices, type Services } from '../services/all.ts';
+import { Program } from './program.ts';
+
+let services: Services;
+let program: Program;
+let tools: string;
+
+beforeAll(async () => {
+  services = await startServices();
+  tools = mkdtempSync(path.join(tmpdir(), 'tarnwick-tools-'));
+  // Stands for the player's browser, and for a player who agrees to everything.
+  const browser = `#!/bin/sh\nexec "${process.execPath}" -e 'fetch(process.argv[1])' "$1"\n`;
+  writeFileSync(path.join(tools, 'xdg-open'), browser, { mode: 0o755 });
+  program = await start();
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+  rmSync(tools, { recursive: true });
+});
+
+function start(home?: string): Promise<Program> {
+  const env = { PATH: `${tools}:${process.env.PATH}` };
+  return Program.start(services, { env, ...(home && { home }) });
+}
+
+/** Files in which a token can be read. */
+function readableTokens(): string[] {
+  return readdirSync(program.home, { recursive: true, encoding: 'utf8' })
+    .map((name) => path.join(program.home, name))
+    .filter((file) => statSync(file, { throwIfNoEntry: false })?.isFile())
+    .filter((file) => /-token-[0-9a-f]{8}-/.test(readFileSync(file, 'latin1')));
+}
+
+test.skipIf(process.platform !== 'linux')('a player signs in through the browser', async () => {
+  const login = await program.api((api) => api.auth.loginMicrosoft());
+  expect(login).toMatchObject({ ok: true, account: { type: 'microsoft' } });
+  expect(await program.quit()).toBe(0);
+  expect(readableTokens()).toEqual([]);
+
+  program = await start(program.home);
+  const { activeAccount } = await program.api((api) => api.auth.initialize());
+  expect(activeAccount).toEqual(login.ok && login.account);
+  const [profile, friends] = await program.api((api) =>
+    Promise.all([api.skin.getProfile(), api.friends.list()]),
+  );
+  expect([profile.code, friends.code]).toEqual(['SUCCESS', 'SUCCESS']);
+  await program.api((api) => api.auth.logout());
+  expect(await program.api((api) => api.friends.list())).toEqual({ code: 'FORBIDDEN' });
+});
