@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { platformInfo } from '../../core/platform-info.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
@@ -33,7 +34,7 @@ export class BrowserProcess {
   constructor(options: BrowserOptions) {
     const child = spawn(options.file, argumentsOf(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: environmentOf(process.env),
+      env: environmentOf(process.env, options.profileDir),
       // Ctrl+C in a terminal is for the program, which then ends the browser in its own time.
       detached: !platformInfo.isWindows,
     });
@@ -102,8 +103,13 @@ function argumentsOf(options: BrowserOptions): string[] {
   return args;
 }
 
-function environmentOf(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  if (!platformInfo.isLinux || env.GTK_THEME) return env;
-  // Until the page has painted, a window shows the desktop theme's background.
-  return { ...env, GTK_THEME: 'Adwaita:dark' };
+function environmentOf(env: NodeJS.ProcessEnv, profileDir: string): NodeJS.ProcessEnv {
+  if (!platformInfo.isLinux) return env;
+  return {
+    // Until the page has painted, a window shows the desktop theme's background.
+    GTK_THEME: 'Adwaita:dark',
+    ...env,
+    // Else this one folder would not lie in the profile.
+    BREAKPAD_DUMP_LOCATION: path.join(profileDir, 'crashes'),
+  };
 }
