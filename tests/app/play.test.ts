@@ -133,10 +133,16 @@ describe('an instance that is installed', () => {
 test('the window makes room for the game and comes back after it', async () => {
   writeFileSync(fileOf('instances/play-vanilla/tiny-game.json'), JSON.stringify({ stayMs: 1000 }));
   await program.api((api) => api.settings.set({ minimizeOnLaunch: true }));
-  const page = await program.window();
-  const closed = new Promise((resolve) => page.once('close', resolve));
-  // The page may be gone before it has its answer.
-  await Promise.all([closed, launch('play-vanilla').catch(() => undefined)]);
+  const devtools = await (await program.window()).createCDPSession();
+  // Without a tray it is minimised, so that the player can reach it.
+  const untilWindowIs = (state: string) =>
+    waitFor(`the window to be ${state}`, async () => {
+      const { bounds } = await devtools.send('Browser.getWindowForTarget');
+      return bounds.windowState === state || undefined;
+    });
+  expect(await launch('play-vanilla')).toEqual({ success: true });
+  await untilWindowIs('minimized');
+  await untilWindowIs('normal');
   expect(await session('play-vanilla')).toMatchObject({ state: 'stopped', exitCode: 0 });
   await program.api((api) => api.settings.set({ minimizeOnLaunch: false }));
   rmSync(fileOf('instances/play-vanilla/tiny-game.json'));
