@@ -21,6 +21,7 @@ export class DesktopWindows implements Windows {
   readonly #surroundings: WindowSurroundings;
   readonly #systemScheme: () => Promise<'light' | 'dark'>;
   #lastId = 0;
+  #themeSource: ThemeSource = 'system';
   #colorScheme = 'dark';
   #answerPost: (window: PlatformWindow, text: string) => void = () => undefined;
   #answerPostSync: (window: PlatformWindow, text: string) => string = () => {
@@ -81,8 +82,15 @@ export class DesktopWindows implements Windows {
   }
 
   setThemeSource(source: ThemeSource): void {
-    if (source !== 'system') this.#setColorScheme(source);
-    else void this.#systemScheme().then((scheme) => this.#setColorScheme(scheme));
+    this.#themeSource = source;
+    if (source !== 'system') {
+      this.#setColorScheme(source);
+      return;
+    }
+    void this.#systemScheme().then((scheme) => {
+      // By then another source may have been chosen.
+      if (this.#themeSource === 'system') this.#setColorScheme(scheme);
+    });
   }
 
   disableHardwareAcceleration(): void {
