@@ -37,6 +37,11 @@ export class CrashAnnouncer {
     this.#runOf = runOf;
   }
 
+  /** Whatever crashes from now on is another run. */
+  gameStarts(instanceId: string): void {
+    this.#shownAt.delete(instanceId);
+  }
+
   reportFound({ instanceId, instanceName, filename, content }: CrashReport): void {
     if (this.#wasJustShown(instanceId) || this.#reports.has(instanceId)) return;
     cancel(this.#exits, instanceId);

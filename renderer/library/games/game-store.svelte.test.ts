@@ -165,6 +165,12 @@ test.each<[string, () => void, string | undefined]>([
   report();
   vi.advanceTimersByTime(12_000);
   expect(crashDialogStore.isOpen).toBe(false);
+
+  // The player tries again at once, and so does the crash.
+  state({ state: 'running' });
+  state({ state: 'crashed', exitCode: 1 });
+  vi.advanceTimersByTime(2000);
+  expect(crashDialogStore.isOpen).toBe(true);
 });
 
 test('five ended runs are kept, and those on screen besides', async () => {

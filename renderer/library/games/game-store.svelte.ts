@@ -336,6 +336,7 @@ export class GameStore {
     name: string | undefined,
     state: GameSessionState,
   ): RunningInstanceRecord {
+    this.#crashes.gameStarts(instanceId);
     const record = {
       instanceId,
       instanceName: name ?? instancesStore.getById(instanceId)?.name ?? instanceId,
