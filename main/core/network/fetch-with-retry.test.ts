@@ -1,10 +1,10 @@
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StandIn, type Trouble } from '../../../tests/services/server.ts';
-import { backoffDelay } from './backoff.ts';
 import { parseRetryAfter, toFetchError, toRendererError } from './fetch-error.ts';
 import { fetchJson, fetchWithRetry } from './fetch-with-retry.ts';
 import { plainFetch } from './net-fetch.ts';
+import { backoffDelay } from './retry.ts';
 
 const QUICK = { baseDelayMs: 1, maxDelayMs: 1 };
 

@@ -1,23 +1,18 @@
 import { createLogger } from '../log.ts';
-import { backoffDelay, waitForRetry } from './backoff.ts';
 import {
-  abortedByCaller,
   FetchError,
   httpStatusToFetchError,
   parseRetryAfter,
   toFetchError,
 } from './fetch-error.ts';
 import { netFetch, type NetResponse, type RequestOptions } from './net-fetch.ts';
+import { retryFetch, type RetryOptions } from './retry.ts';
 
 const log = createLogger('Net');
 
-export interface FetchOptions extends RequestOptions {
+export interface FetchOptions extends RequestOptions, RetryOptions {
   /** For one attempt, the reading of the body included. */
   timeoutMs?: number;
-  /** The first attempt included. */
-  maxAttempts?: number;
-  baseDelayMs?: number;
-  maxDelayMs?: number;
   /** Logs nothing: for addresses that hold a secret. */
   silent?: boolean;
 }
@@ -29,30 +24,21 @@ export async function fetchWithRetry(
   address: string,
   options: FetchOptions = {},
 ): Promise<NetResponse> {
-  const { maxAttempts = DEFAULT_ATTEMPTS, signal, silent = false } = options;
-  const limits = {
-    baseDelayMs: options.baseDelayMs ?? 400,
-    maxDelayMs: options.maxDelayMs ?? 6000,
-  };
-  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
-    if (signal?.aborted) throw abortedByCaller(attempt - 1);
-    const result = await attemptOnce(address, options);
-    if (!(result instanceof FetchError)) return result;
-
-    const error = result.afterAttempts(attempt);
-    const { kind, status, retryAfterMs } = error;
-    if (!error.isRetryable || attempt === maxAttempts) {
-      const details = status === undefined ? { kind, attempt } : { kind, attempt, status };
-      if (!silent) log.warn(`Giving up on ${address}`, details);
-      throw error;
-    }
-    const wait = backoffDelay(attempt, limits, retryAfterMs);
-    if (!silent) {
-      log.debug(`Retrying ${address} in ${Math.round(wait)}ms`, { attempt, maxAttempts, kind });
-    }
-    await waitForRetry(wait, signal, attempt);
-  }
-  throw new FetchError('unknown', 'fetchWithRetry exhausted without error');
+  const { maxAttempts = DEFAULT_ATTEMPTS, silent = false } = options;
+  return retryFetch(
+    () => attemptOnce(address, options),
+    { ...options, maxAttempts },
+    {
+      name: 'fetchWithRetry',
+      onRetry({ waitMs, attempt, kind }) {
+        if (silent) return;
+        log.debug(`Retrying ${address} in ${waitMs}ms`, { attempt, maxAttempts, kind });
+      },
+      onGiveUp(_kind, details) {
+        if (!silent) log.warn(`Giving up on ${address}`, details);
+      },
+    },
+  );
 }
 
 async function attemptOnce(

@@ -5,25 +5,21 @@ import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { TEMP_SUFFIX } from '../files/atomic.ts';
 import { createLogger } from '../log.ts';
-import { backoffDelay, waitForRetry } from './backoff.ts';
 import { downloadHeadersFor } from './download-headers.ts';
 import { abortedByCaller, FetchError, toFetchError } from './fetch-error.ts';
 import { statusError } from './fetch-with-retry.ts';
 import { netFetch, type NetResponse } from './net-fetch.ts';
+import { retryFetch, type RetryOptions } from './retry.ts';
 
 const log = createLogger('Net');
 
-export interface StreamDownloadOptions {
-  maxAttempts?: number;
-  baseDelayMs?: number;
-  maxDelayMs?: number;
+export interface StreamDownloadOptions extends RetryOptions {
   /** Longest time without a byte once the body streams. */
   idleTimeoutMs?: number;
   headersTimeoutMs?: number;
   /** Keeps parallel downloads to one destination apart while they run. */
   tempSuffix?: string;
   headers?: Record<string, string>;
-  signal?: AbortSignal;
   /** After every chunk; the total is 0 while it is unknown. */
   onProgress?: (receivedBytes: number, totalBytes: number) => void;
 }
@@ -37,38 +33,30 @@ export async function streamToFileWithRetry(
   destination: string,
   options: StreamDownloadOptions = {},
 ): Promise<{ bytes: number }> {
-  const { maxAttempts = 4, signal, tempSuffix = '' } = options;
-  const limits = {
-    baseDelayMs: options.baseDelayMs ?? 400,
-    maxDelayMs: options.maxDelayMs ?? 6000,
-  };
+  const { maxAttempts = 4, tempSuffix = '' } = options;
   const temporary = destination + tempSuffix + TEMP_SUFFIX;
   try {
     await mkdir(path.dirname(destination), { recursive: true });
-    for (let attempt = 1; attempt <= maxAttempts; attempt++) {
-      if (signal?.aborted) throw abortedByCaller(attempt - 1);
-      log.debug(`Downloading ${address} (attempt ${attempt}/${maxAttempts})`);
-      const result = await attemptOnce(address, temporary, options);
-      if (!(result instanceof FetchError)) {
-        await rename(temporary, destination);
-        log.debug(`Finished ${address} (${result.bytes} bytes)`);
-        return result;
-      }
-
-      const error = result.afterAttempts(attempt);
-      const { kind, status, retryAfterMs } = error;
-      if (kind === 'aborted') throw error;
-      if (!error.isRetryable || attempt === maxAttempts) {
-        const details = status === undefined ? { kind, attempt } : { kind, attempt, status };
-        log.warn(`Gave up downloading ${address}`, details);
-        throw error;
-      }
-      const wait = backoffDelay(attempt, limits, retryAfterMs);
-      const next = `attempt ${attempt + 1}/${maxAttempts}, ${kind}`;
-      log.info(`Retrying ${address} in ${Math.round(wait)}ms (${next})`);
-      await waitForRetry(wait, signal, attempt);
-    }
-    throw new FetchError('unknown', 'streamToFileWithRetry exhausted without error');
+    const result = await retryFetch(
+      (attempt) => {
+        log.debug(`Downloading ${address} (attempt ${attempt}/${maxAttempts})`);
+        return attemptOnce(address, temporary, options);
+      },
+      { ...options, maxAttempts },
+      {
+        name: 'streamToFileWithRetry',
+        onRetry({ waitMs, attempt, kind }) {
+          const next = `attempt ${attempt + 1}/${maxAttempts}, ${kind}`;
+          log.info(`Retrying ${address} in ${waitMs}ms (${next})`);
+        },
+        onGiveUp(kind, details) {
+          if (kind !== 'aborted') log.warn(`Gave up downloading ${address}`, details);
+        },
+      },
+    );
+    await rename(temporary, destination);
+    log.debug(`Finished ${address} (${result.bytes} bytes)`);
+    return result;
   } catch (error) {
     await rm(temporary, { force: true });
     throw error instanceof FetchError
