@@ -1,6 +1,9 @@
 import { svelte } from '@sveltejs/vite-plugin-svelte';
 import { defineConfig } from 'vitest/config';
 
+/** Tests wait for conditions, not for times: this only ends one that is stuck on a busy machine. */
+const PATIENCE_MS = 30_000;
+
 export default defineConfig({
   test: {
     projects: [
@@ -9,6 +12,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{bridge,main,tests/services,tools}/**/*.test.ts'],
           setupFiles: ['tests/unit-setup.ts'],
+          testTimeout: PATIENCE_MS,
         },
       },
       {
@@ -19,6 +23,7 @@ export default defineConfig({
           include: ['renderer/**/*.test.ts'],
           environment: 'jsdom',
           setupFiles: ['renderer/shell/testing/setup.ts'],
+          testTimeout: PATIENCE_MS,
         },
       },
       {
