@@ -39,7 +39,7 @@ const log = createLogger('Startup');
 
 /** Once windows can exist. Each step waits for the one before. */
 const readySteps: Step[] = [
-  { name: 'end of the program', run: prepareShutDown },
+  { name: 'events of the program', run: listenToProgram },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
   { name: 'migrations', run: () => runMigrations({ versionJsonPath, markVersionManaged }) },
@@ -58,11 +58,11 @@ const readySteps: Step[] = [
   { name: 'tray', run: () => void new TrayManager({ show: showMainWindow, quit }).create() },
   {
     name: 'accounts',
-    run: () => getAccountManager().initialize(),
+    run: initializeAccounts,
     onFailure: 'Failed to initialize the account manager:',
   },
   { name: 'game named on the command line', run: (args) => launchNamed(args, 'cold-start') },
-  { name: 'quick play', run: startQuickplay },
+  { name: 'quick play', run: initializeQuickplay },
 ];
 
 export async function start(args: string[]): Promise<void> {
@@ -116,6 +116,18 @@ function registerRequests(): void {
   registerAnalyticsIpc();
 }
 
+function initializeAccounts(): void {
+  log.info('Initializing account manager...');
+  getAccountManager().initialize();
+  log.info('Account manager initialized');
+}
+
+function initializeQuickplay(): void {
+  log.info('Initializing quickplay manager...');
+  startQuickplay();
+  log.info('Quickplay manager initialized');
+}
+
 function handleSchemes(): void {
   handleScreenshotScheme();
   handleImageScheme();
@@ -126,13 +138,14 @@ function quit(): void {
   getPlatform().app.quit();
 }
 
-/** What happens when the program ends, and what may end it. */
-function prepareShutDown(): void {
-  const { app } = getPlatform();
+/** Failures that nobody caught, new windows, and the end of the program. */
+function listenToProgram(): void {
+  const { app, windows } = getPlatform();
   process.on('uncaughtException', (error) => log.error('Uncaught exception:', error));
   process.on('unhandledRejection', (reason) => log.error('Unhandled promise rejection:', reason));
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
 
+  windows.onCreated(() => log.debug('Browser window created'));
   // On macOS too: the dock's icon belongs to the browser and can't bring a window back.
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');

@@ -1,7 +1,8 @@
+import path from 'node:path';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { createLogger } from '../log.ts';
-import { WINDOW_STATE_FILE } from '../paths.ts';
+import { PAGES_DIR, WINDOW_STATE_FILE } from '../paths.ts';
 import { isQuitting } from '../quitting.ts';
 import { appSettings } from '../settings.ts';
 import { wasOpenedAtLogin } from '../login-item.ts';
@@ -35,6 +36,7 @@ export function createMainWindow(): PlatformWindow {
     minHeight: HEIGHT,
     backgroundColor: BACKGROUND_COLOR,
   });
+  log.info('Loading renderer from file:', path.join(PAGES_DIR, 'main.html'));
   keeper.manage(window);
   setMainWindow(window);
 
