@@ -19,7 +19,7 @@ import { failStart, runSteps, type Step } from './core/steps.ts';
 import { registerThemeIpc } from './core/theme.ts';
 import { registerUpdaterIpc } from './core/updater/update-manager.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
-import { createMainWindow, focusMainWindow, showMainWindow } from './core/windows/main-window.ts';
+import { createMainWindow, showMainWindow } from './core/windows/main-window.ts';
 import { registerAppWindowIpc } from './core/windows/requests.ts';
 import { TrayManager } from './core/windows/tray.ts';
 import { registerJavaIpc } from './gamefiles/java/requests.ts';
@@ -89,7 +89,8 @@ export function receiveSecondCopy(args: string[]): void {
     log.info('Second instance launched hidden, staying in tray');
   } else {
     log.info('Second instance launched, focusing main window');
-    focusMainWindow();
+    // During the start there is none yet; later it may have been closed beside an open console.
+    if (getPlatform().windows.list().length > 0) showMainWindow();
   }
   launchNamed(args, 'second-instance');
 }
