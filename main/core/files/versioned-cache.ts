@@ -1,6 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import type { Logger } from '../log.ts';
-import { isJsonObject, writeJsonWithBackup } from './json-backup.ts';
+import { TEMP_SUFFIX } from './atomic.ts';
+import { isJsonObject } from './json-backup.ts';
 
 /** Facts of a file by which a cache knows that it did not change. */
 export interface FileFacts {
@@ -40,14 +42,20 @@ export function loadVersionedCache<E extends FileFacts>(
   return { schemaVersion, version, entries: {} };
 }
 
-/** A cache that can't be written only costs time, so its owner need not know. */
+/**
+ * Writes the cache without waiting for the disk, which can take seconds after a large download: a
+ * cache that is lost only costs time. For the same reason its owner need not know of a failure.
+ */
 export function persistVersionedCache(
   file: string,
   cache: VersionedCacheFile<FileFacts>,
   log: Logger,
 ): void {
+  const temporary = file + TEMP_SUFFIX;
   try {
-    writeJsonWithBackup(file, cache);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(temporary, JSON.stringify(cache));
+    renameSync(temporary, file);
   } catch (error) {
     log.warn(`Failed to persist cache ${file}:`, error);
   }

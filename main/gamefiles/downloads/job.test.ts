@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -65,6 +66,25 @@ describe('a file', () => {
     expect(await run([file()])).toMatchObject({ success: true, failed: 0 });
     expect(readFileSync(target(), 'utf8')).toBe(CONTENT);
     expect(service.requests).toHaveLength(requests);
+  });
+
+  test('that was checked is read again only when it was touched', async () => {
+    leave('file', CONTENT);
+    let reads = 0;
+    const check = () => {
+      const task = file();
+      task.computeFileHash = async () => {
+        reads++;
+        return SHA1;
+      };
+      return run([task]);
+    };
+    await check();
+    await check();
+    expect(reads).toBe(1);
+    utimesSync(target(), new Date(), new Date(2020, 1, 1));
+    await check();
+    expect(reads).toBe(2);
   });
 
   test.each<[string, string, StandInAnswer | undefined, (string | undefined)[]]>([
@@ -191,5 +211,17 @@ describe('a job', () => {
     const results = await Promise.all([run([file()]), run([file()])]);
     expect(results.map(({ success }) => success)).toEqual([true, true]);
     expect(service.requests).toHaveLength(1);
+  });
+
+  test('that waits for another one can be cancelled', async () => {
+    service.trouble('/file', { stallAfterBytes: 5 });
+    const [first, second] = [new AbortController(), new AbortController()];
+    const fetching = run([file()], { abortSignal: first.signal });
+    await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+    const waiting = run([file()], { abortSignal: second.signal });
+    setTimeout(() => second.abort(), 20);
+    expect(await waiting).toMatchObject({ cancelled: true, failed: 0 });
+    first.abort();
+    await fetching;
   });
 });

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
 import type { FailedFile, FailureReasonCount } from '../../../bridge/records/downloads.ts';
 import { createLogger } from '../../core/log.ts';
@@ -107,11 +109,17 @@ export class DownloadJob {
   async #findMissing(): Promise<DownloadTask[]> {
     const missing = new Set<DownloadTask>();
     const remaining = this.#tasks.values();
+    // A first installation has thousands of files in few folders that aren't there yet.
+    const missingFolders = new Set<string>();
     const check = async (): Promise<void> => {
       for (const task of remaining) {
         if (this.#isCancelled) return;
-        if (await task.shouldDownload()) {
+        const folder = path.dirname(task.path);
+        if (missingFolders.has(folder)) {
           missing.add(task);
+        } else if (await task.shouldDownload()) {
+          missing.add(task);
+          if (!existsSync(folder)) missingFolders.add(folder);
         } else {
           this.#progress.countPresent(task);
           log.debug(this.#describe(task));
@@ -198,8 +206,8 @@ export class DownloadJob {
   }
 }
 
-function nameOf({ displayName, path }: DownloadTask): string {
-  return displayName ?? path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+function nameOf(task: DownloadTask): string {
+  return task.displayName ?? path.basename(task.path);
 }
 
 async function inParallel(workers: number, work: () => Promise<void>): Promise<void> {

@@ -12,14 +12,7 @@ import { getVerifyCache } from './verify-cache.ts';
 const log = createLogger('Download');
 
 export type DownloadItemType =
-  | 'client'
-  | 'library'
-  | 'asset'
-  | 'native'
-  | 'java'
-  | 'asset_index'
-  | 'logging_config'
-  | 'content';
+  'client' | 'library' | 'asset' | 'native' | 'java' | 'asset_index' | 'logging_config' | 'content';
 
 export type DownloadResult =
   { success: true; path: string } | { success: false; path: string; error: string };

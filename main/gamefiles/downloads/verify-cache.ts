@@ -31,11 +31,7 @@ export class VerifyCache {
   }
 
   /** None when the file has changed since. */
-  lookupVerifiedHash(
-    path: string,
-    facts: FileFacts,
-    algorithm: HashAlgorithm,
-  ): string | undefined {
+  lookupVerifiedHash(path: string, facts: FileFacts, algorithm: HashAlgorithm): string | undefined {
     const entry = this.#cache.entries[path];
     const isCurrent = entry?.algorithm === algorithm && sameSizeAndMtime(entry, facts);
     return isCurrent ? entry.hash : undefined;
