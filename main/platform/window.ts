@@ -64,6 +64,8 @@ export class DesktopWindow implements PlatformWindow {
   #wasReady = false;
   #lastCrash = -Infinity;
   #growing: NodeJS.Timeout | undefined;
+  /** How often the program itself has placed the window. */
+  #placings = 0;
 
   constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
     this.id = id;
@@ -294,10 +296,12 @@ export class DesktopWindow implements PlatformWindow {
   async #readPlace(): Promise<void> {
     if (!this.#page || this.#browserWindowId === undefined) return;
     const page = this.#page;
+    const placings = this.#placings;
     const { bounds } = await page.send<{ bounds: BrowserBounds }>('Browser.getWindowBounds', {
       windowId: this.#browserWindowId,
     });
-    if (page !== this.#page) return;
+    // An answer from before the last placing tells nothing of now.
+    if (page !== this.#page || placings !== this.#placings) return;
     this.#isMinimized = bounds.windowState === 'minimized';
     if (this.#isMinimized) return;
     const before = this.#bounds;
@@ -328,6 +332,7 @@ export class DesktopWindow implements PlatformWindow {
 
   #setBrowserBounds(bounds: Partial<BrowserBounds>): void {
     if (this.#browserWindowId === undefined) return;
+    this.#placings++;
     this.#page?.tell('Browser.setWindowBounds', { windowId: this.#browserWindowId, bounds });
   }
 }
