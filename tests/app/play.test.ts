@@ -130,22 +130,26 @@ describe('an instance that is installed', () => {
   });
 });
 
-test('the window makes room for the game and comes back after it', async () => {
-  writeFileSync(fileOf('instances/play-vanilla/tiny-game.json'), JSON.stringify({ stayMs: 1000 }));
-  await program.api((api) => api.settings.set({ minimizeOnLaunch: true }));
-  const devtools = await (await program.window()).createCDPSession();
-  // Without a tray it is minimised, so that the player can reach it.
-  const untilWindowIs = (state: string) =>
-    waitFor(`the window to be ${state}`, async () => {
-      const { bounds } = await devtools.send('Browser.getWindowForTarget');
-      return bounds.windowState === state || undefined;
-    });
-  expect(await launch('play-vanilla')).toEqual({ success: true });
-  await untilWindowIs('minimized');
-  await untilWindowIs('normal');
-  expect(await session('play-vanilla')).toMatchObject({ state: 'stopped', exitCode: 0 });
-  await program.api((api) => api.settings.set({ minimizeOnLaunch: false }));
-  rmSync(fileOf('instances/play-vanilla/tiny-game.json'));
+test('a window that was closed for the game comes back with it when it is asked for', async () => {
+  const id = 'play-vanilla';
+  await program.api(
+    (api, id: string) => api.instances.update(id, { launcherVisibility: 'close' }),
+    id,
+  );
+  const page = await program.window();
+  const closed = new Promise((resolve) => page.once('close', resolve));
+  // The page may be gone before it has its answer.
+  await Promise.all([closed, launch(id).catch(() => undefined)]);
+  const { home } = program;
+  expect(await (await Program.start(services, { home })).ended).toBe(0);
+  expect(await session(id)).toMatchObject({ state: 'running' });
+
+  await program.api((api, id: string) => api.game.stop(id), id);
+  await untilState(id, 'stopped');
+  await program.api(
+    (api, id: string) => api.instances.update(id, { launcherVisibility: 'keep' }),
+    id,
+  );
 });
 
 test('a shortcut starts a game in the running program, which takes it along when it ends', async () => {

@@ -28,6 +28,8 @@ type Answerer = (request: StandInRequest) => StandInAnswer | Promise<StandInAnsw
 export type Trouble =
   | StandInAnswer
   | { delayMs: number }
+  /** Answers only then. */
+  | { until: Promise<void> }
   /** Takes the request and never answers. */
   | 'hang'
   /** The right head and this many bytes of the body; then the connection breaks, or falls silent. */
@@ -124,6 +126,7 @@ export class StandIn {
     const trouble = this.#takeTrouble(request.path);
     if (trouble === 'hang') return;
     if (trouble && 'delayMs' in trouble) await sleep(trouble.delayMs);
+    else if (trouble && 'until' in trouble) await trouble.until;
     else if (trouble && 'cutAfterBytes' in trouble) {
       return sendPart(response, await this.#answer(request), trouble.cutAfterBytes, () =>
         response.destroy(),

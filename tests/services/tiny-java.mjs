@@ -4,8 +4,9 @@
 //   files      texts by path below the working folder, such as a crash report
 //   stayMs     how long the game runs after that
 //   exitCode   how it ends
+//   curedBy    a file, and a text in it, with which the game runs as usual in place of all that
 // The tools that loader installers and OptiFine run are recognised, and leave a result.
-import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -38,8 +39,12 @@ function usualGame() {
       '[Render thread/INFO]: OpenAL initialized on device Tiny Speaker',
       '[Render thread/INFO]: Sound engine started',
     ].map((line) => `[${new Date().toTimeString().slice(0, 8)}] ${line}`),
-    stayMs: 30_000,
+    stayMs: 120_000,
   };
+}
+
+function holds({ file, text }) {
+  return existsSync(file) && readFileSync(file, 'utf8').includes(text);
 }
 
 async function play() {
@@ -49,6 +54,7 @@ async function play() {
   } catch {
     plan = usualGame();
   }
+  if (plan.curedBy && holds(plan.curedBy)) plan = usualGame();
   const run = { args, env: process.env, cwd: process.cwd(), pid: process.pid };
   write('tiny-game-run.json', JSON.stringify(run, null, 2));
   // A real Java ends with this code when it is asked to stop.

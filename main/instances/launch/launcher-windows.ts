@@ -17,7 +17,7 @@ export class LauncherWindows {
     // Without a tray icon the player could not bring a hidden window back.
     const areHidden = visibility === 'close' || hasTray();
     for (const window of getPlatform().windows.list()) {
-      if (!window.isVisible || (window.isMinimized && !areHidden)) continue;
+      if (!window.isVisible) continue;
       this.#away.add(window);
       if (areHidden) window.hide();
       else window.minimize();
