@@ -115,11 +115,12 @@ export class DownloadJob {
       for (const task of remaining) {
         if (this.#isCancelled) return;
         const folder = path.dirname(task.path);
-        if (missingFolders.has(folder)) {
+        if (missingFolders.has(folder) || (await task.shouldDownload())) {
           missing.add(task);
-        } else if (await task.shouldDownload()) {
-          missing.add(task);
-          if (!existsSync(folder)) missingFolders.add(folder);
+          if (missingFolders.has(folder) || !existsSync(folder)) {
+            missingFolders.add(folder);
+            task.startsFresh = true;
+          }
         } else {
           this.#progress.countPresent(task);
           log.debug(this.#describe(task));

@@ -31,6 +31,8 @@ export class DownloadTask implements ExpectedFile {
   fallbackUrls: string[] = [];
   /** What an earlier attempt left behind may be continued. */
   resumable = true;
+  /** Its folder was missing just before, so that the first attempt needs no look for a part. */
+  startsFresh = false;
   idleTimeoutMs = 30_000;
   /** Downloads the file even when it is there and right. */
   force = false;
@@ -99,7 +101,8 @@ export class DownloadTask implements ExpectedFile {
     { resume = true }: { resume?: boolean } = {},
   ): Promise<DownloadResult> {
     try {
-      const mayResume = resume && this.resumable;
+      const mayResume = resume && this.resumable && !this.startsFresh;
+      this.startsFresh = false;
       this.outcome = await fetchFile(url, this, { onBytes, signal, resume: mayResume });
       return { success: true, path: this.path };
     } catch (error) {
