@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { until } from '../../tests/until.ts';
 import type { Api } from '../../bridge/api.ts';
 import { createAccounts } from '../../tests/accounts.ts';
 import { gamesThatRun } from '../../tests/games.ts';
@@ -128,5 +129,5 @@ it('asks the friends service for nothing while the friends list is off', async (
 
   // The heartbeat begins with the setting's change.
   await api.settings.set({ disableFriendsList: false });
-  await vi.waitFor(() => expect(services.requestsTo('/presence')).toHaveLength(1));
+  await until(() => expect(services.requestsTo('/presence')).toHaveLength(1));
 });

@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import { API } from '../../../bridge/api.ts';
 import { createAccounts } from '../../../tests/accounts.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
@@ -192,7 +193,7 @@ describe('while the launcher runs', () => {
     clock.advance(1_800_000);
     expect(refreshCount()).toBe(0);
     clock.advance(1_800_000);
-    await vi.waitFor(() => expect(accounts.isTokenExpired()).toBe(false));
+    await until(() => expect(accounts.isTokenExpired()).toBe(false));
     expect(refreshCount()).toBe(1);
 
     // Another account is active for a while; the first one's tokens are checked on return.
@@ -201,7 +202,7 @@ describe('while the launcher runs', () => {
     expect(clock.waits).toEqual([]);
     accounts.switchAccount(id);
     clock.advance(0);
-    await vi.waitFor(() => expect(accounts.isTokenExpired()).toBe(false));
+    await until(() => expect(accounts.isTokenExpired()).toBe(false));
     expect(refreshCount()).toBe(2);
   });
 
@@ -209,9 +210,9 @@ describe('while the launcher runs', () => {
     await accounts.loginMicrosoft();
     services.trouble('/oauth20_token.srf', { status: 429, headers: { 'retry-after': '7200' } }, 1);
     clock.advance(3_600_000);
-    await vi.waitFor(() => expect(clock.waits).toEqual([1_800_000, 1_800_000]));
+    await until(() => expect(clock.waits).toEqual([1_800_000, 1_800_000]));
     clock.advance(1_800_000);
-    await vi.waitFor(() => expect(accounts.isTokenExpired()).toBe(false));
+    await until(() => expect(accounts.isTokenExpired()).toBe(false));
     expect(refreshCount()).toBe(2);
   });
 
@@ -219,11 +220,11 @@ describe('while the launcher runs', () => {
     await accounts.loginMicrosoft();
     services.trouble('/user/authenticate', { status: 500 }, 1);
     clock.advance(3_600_000);
-    await vi.waitFor(() => expect(services.requestsTo('/user/')).toHaveLength(2));
+    await until(() => expect(services.requestsTo('/user/')).toHaveLength(2));
     expect(names()).toEqual(['Alex']);
     alex.xboxError = 2148916227;
     clock.advance(1_800_000);
-    await vi.waitFor(() => expect(names()).toEqual([]));
+    await until(() => expect(names()).toEqual([]));
     expect(clock.waits).toEqual([]);
   });
 });

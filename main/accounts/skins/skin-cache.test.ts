@@ -1,7 +1,8 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { SkinUpdated } from '../../../bridge/records/skins.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
@@ -57,7 +58,7 @@ it('answers an old skin at once and tells when there is another', async () => {
   services.wardrobe.dress(steve, blue);
   clock.advance(31 * 60_000);
   expect(await skins.getCachedSkin(steve.uuid, 'microsoft')).toEqual(red);
-  await vi.waitFor(() => expect(heard).toEqual([{ uuid: steve.uuid, accountType: 'microsoft' }]));
+  await until(() => expect(heard).toEqual([{ uuid: steve.uuid, accountType: 'microsoft' }]));
   expect(profileRequests().at(-1)?.headers['cache-control']).toBe('no-cache');
   // The same picture again is no news.
   await skins.revalidateActiveSkin(steve.uuid, 'microsoft');

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { StandIn } from '../../../tests/services/server.ts';
 import { planImageResize } from './downscale-image.ts';
@@ -208,7 +209,7 @@ describe('remote images', () => {
     utimesSync(path.join(folder, file), eightDaysAgo, eightDaysAgo);
     const images = open();
     expect((await ask(images, 'kept.png', true))?.toString()).toBe('first');
-    await vi.waitFor(async () =>
+    await until(async () =>
       expect((await ask(images, 'kept.png', true))?.toString()).toBe('second'),
     );
   });

@@ -11,7 +11,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import { hashOf } from '../../../tests/services/archives.ts';
 import { StandIn, type StandInAnswer, type Trouble } from '../../../tests/services/server.ts';
 import type { DownloadJobProgress } from './job-progress.ts';
@@ -195,7 +196,7 @@ describe('a job', () => {
     service.trouble('/file', { stallAfterBytes: 5 }, 1);
     const cancelling = new AbortController();
     const running = run([file()], { abortSignal: cancelling.signal });
-    await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+    await until(() => expect(service.requests).toHaveLength(1));
     // So that the first bytes have arrived.
     await new Promise((resolve) => setTimeout(resolve, 100));
     cancelling.abort();
@@ -217,7 +218,7 @@ describe('a job', () => {
     service.trouble('/file', { stallAfterBytes: 5 });
     const [first, second] = [new AbortController(), new AbortController()];
     const fetching = run([file()], { abortSignal: first.signal });
-    await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+    await until(() => expect(service.requests).toHaveLength(1));
     const waiting = run([file()], { abortSignal: second.signal });
     setTimeout(() => second.abort(), 20);
     expect(await waiting).toMatchObject({ cancelled: true, failed: 0 });

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { CrashReport } from '../../../bridge/records/crash.ts';
 import type { ScreenshotAdded } from '../../../bridge/records/instance-files.ts';
@@ -49,7 +50,7 @@ it('reports new files, one at a time and none that was there before', async () =
   rmSync(path.join(directory, 'reports/old.txt'));
   const appears = async (name: string, ...expected: string[]): Promise<void> => {
     write(`reports/${name}`);
-    await vi.waitFor(() => expect(seen).toEqual(expected), { timeout: 5000 });
+    await until(() => expect(seen).toEqual(expected));
   };
   write('reports/other.log');
   await appears('first.txt', 'first.txt');
@@ -90,7 +91,7 @@ it('announces a new screenshot', async () => {
   await getScreenshotWatcher().watch(instance);
   write('screenshots/2026-01-03 (1).PNG', 'picture');
   write('screenshots/picture.jpg');
-  await vi.waitFor(() => expect(heard).toHaveLength(1), { timeout: 5000 });
+  await until(() => expect(heard).toHaveLength(1));
   await getScreenshotWatcher().disposeAll();
   expect(heard[0]).toMatchObject({
     instanceId: 'one',

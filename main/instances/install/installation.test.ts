@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type {
   InstallationFailed,
@@ -87,7 +88,7 @@ async function create(name: string, gameVersion = '1.20.4'): Promise<string> {
 }
 
 /** Waits for the job that runs or waits. */
-const ended = (id: string) => vi.waitFor(() => expect(installer.isInstalling(id)).toBe(false));
+const ended = (id: string) => until(() => expect(installer.isInstalling(id)).toBe(false));
 const isComplete = (id: string) => instances.getInstance(id)?.installComplete;
 const versionOf = async (id: string) => (await instances.resolveInstanceVersion(id))!;
 const clientJar = path.join(VERSIONS_DIR, '1.20.4', '1.20.4.jar');
@@ -303,7 +304,7 @@ describe('the queue', () => {
   it('ends a running job as cancelled, whatever breaks, and reports nothing after that', async () => {
     services.mojang.trouble('/v1/objects', 'hang');
     const id = await create('A');
-    await vi.waitFor(() => expect(services.mojang.requestsTo('/v1/objects')).not.toEqual([]));
+    await until(() => expect(services.mojang.requestsTo('/v1/objects')).not.toEqual([]));
     progress = [];
     await installer.cancelAndWait(id);
     expect(ends).toMatchObject([
@@ -317,7 +318,7 @@ describe('the queue', () => {
   it('does not keep a cancelled job waiting for Java', async () => {
     services.foojay.trouble('/archives', { delayMs: 3000 });
     const id = await create('A');
-    await vi.waitFor(() => expect(services.foojay.requestsTo('/archives')).not.toEqual([]));
+    await until(() => expect(services.foojay.requestsTo('/archives')).not.toEqual([]));
     const start = performance.now();
     await installer.cancelAndWait(id);
     expect(performance.now() - start).toBeLessThan(2000);

@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { GameStateChanged } from '../../../bridge/records/game.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -117,7 +118,6 @@ function update(patch: InstancePatch): void {
 
 const states = () => changes.map(({ state }) => state);
 /** A busy machine takes its time to start a process. */
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000 });
 const untilState = (state: string) => until(() => expect(states()).toContain(state));
 const startedWith = (): string[] =>
   (JSON.parse(readFileSync(path.join(gameDir, 'tiny-game-run.json'), 'utf8')) as { args: string[] })

@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -171,7 +172,7 @@ describe('creating', () => {
     api.instances.onInstallationError(heard);
     outcome = failure;
     await create('My Game');
-    await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+    await until(() => expect(heard).toHaveBeenCalled());
     expect(heard.mock.calls).toEqual([[{ instanceId: 'my-game', instanceName: 'My Game', error }]]);
   });
 
@@ -356,7 +357,7 @@ describe('deleting', () => {
   it('ends an installation first, and lets nobody in until it is done', async () => {
     installing = ['test'];
     const deletion = api.instances.delete('test');
-    await vi.waitFor(() => expect(instances.getInstance('test')).toBeNull());
+    await until(() => expect(instances.getInstance('test')).toBeNull());
     expect(installing).toEqual([]);
     expect(await api.instances.delete('test')).toMatchObject({ code: 'INSTANCE_NOT_FOUND' });
     expect(await deletion).toEqual({ success: true });

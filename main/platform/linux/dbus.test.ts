@@ -2,7 +2,8 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import { DBus } from './dbus.ts';
 import { Variant, WireReader, WireWriter } from './dbus-wire.ts';
 import { linuxFileDialogs } from './file-dialogs.ts';
@@ -121,7 +122,7 @@ describe.skipIf(!daemon)('on a message bus', () => {
     panel.serve('/StatusNotifierWatcher', ({ member }) =>
       member === 'Get' ? ['v', [new Variant('b', true)]] : undefined,
     );
-    await vi.waitFor(() => expect(tray.isShown).toBe(true));
+    await until(() => expect(tray.isShown).toBe(true));
 
     const menu = {
       destination: program.name,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
 import { fakeApi } from '../../shell/testing/fake-api.ts';
 import { sampleAccount } from '../../shell/testing/sample-records.ts';
@@ -65,7 +66,7 @@ test('what a cancelled login still answers changes nothing, not even during the 
   expect(store.isLoading).toBe(false);
 
   const second = store.loginMicrosoft();
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await until(() => expect(answers).toHaveLength(2));
   answers[0]!({ ok: false, reason: 'unknown' });
   expect(await first).toBeUndefined();
   expect(store).toMatchObject({ isLoading: true, error: null });

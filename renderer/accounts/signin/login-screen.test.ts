@@ -1,5 +1,6 @@
 import { mount, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
 import { fakeApi } from '../../shell/testing/fake-api.ts';
 import { sampleAccount } from '../../shell/testing/sample-records.ts';
@@ -39,7 +40,7 @@ afterEach(async () => {
 });
 
 async function press(label: string): Promise<void> {
-  const button = await vi.waitFor(() =>
+  const button = await until(() =>
     [...document.querySelectorAll('button')].find((each) => each.textContent.trim() === label)!,
   );
   button.click();

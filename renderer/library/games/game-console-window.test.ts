@@ -1,5 +1,6 @@
 import { mount, tick, unmount } from 'svelte';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { GameStateChanged } from '../../../bridge/records/game.ts';
 import { fakeApi } from '../../shell/testing/fake-api.ts';
 import GameConsoleWindow from './GameConsoleWindow.svelte';
@@ -29,7 +30,7 @@ async function change(event: Partial<GameStateChanged> & Pick<GameStateChanged, 
 }
 
 test('the window shows its instance, and forgets the log when a new run begins', async () => {
-  await vi.waitFor(() => expect(text()).toContain('Running • 1.21.4'));
+  await until(() => expect(text()).toContain('Running • 1.21.4'));
   expect(text()).toContain('Latest release');
   expect(text()).toMatch(/2 lines.*Warnings: 1.*Info: 1/);
 

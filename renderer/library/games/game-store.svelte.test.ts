@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { GameStateChanged, LaunchResult } from '../../../bridge/records/game.ts';
 import { alertDialogStore } from '../../shell/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../shell/testing/fake-api.ts';
@@ -199,7 +200,7 @@ test('games that ran before the window opened are taken over while they run', as
     },
   });
   stop = store.initializeListeners();
-  await vi.waitFor(() => expect(record()).toMatchObject({ state: 'running', logBuffer: ['kept'] }));
+  await until(() => expect(record()).toMatchObject({ state: 'running', logBuffer: ['kept'] }));
   expect(store.runningInstances.has('over')).toBe(false);
 });
 
@@ -212,7 +213,7 @@ test('a crash that no window has seen is shown when one opens', async () => {
     },
   });
   stop = store.initializeListeners();
-  await vi.waitFor(() => expect(record()).toMatchObject({ findings, logBuffer: ['last words'] }));
+  await until(() => expect(record()).toMatchObject({ findings, logBuffer: ['last words'] }));
   vi.advanceTimersByTime(2000);
   expect(crashDialogStore.data).toMatchObject({ instanceId: 'meadow', exitCode: 1 });
 });

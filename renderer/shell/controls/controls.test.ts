@@ -1,5 +1,6 @@
 import { flushSync, mount, unmount, type Component } from 'svelte';
 import { afterEach, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import Checkbox from './Checkbox.svelte';
 import ConfirmDialog from './ConfirmDialog.svelte';
 import { pageEntries } from './page-entries.ts';
@@ -32,7 +33,7 @@ test('a failed confirmation is shown, and can be tried again', async () => {
   button('Delete').click();
   flushSync();
   expect(button('Delete').disabled).toBe(true);
-  await vi.waitFor(() => {
+  await until(() => {
     expect(document.querySelector('[role="alert"]')?.textContent).toContain('The folder is in use');
   });
   expect(button('Delete').disabled).toBe(false);

@@ -1,5 +1,6 @@
 import { flushSync, mount, tick, unmount, type Component } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
@@ -220,5 +221,5 @@ test('friends are for Microsoft accounts', async () => {
   const account = { id: 'b', type: 'offline', username: 'Steve', uuid: 'b' } as const;
   fakeApi.fire('auth:state-changed', { accounts: [account], activeAccount: account });
   flushSync();
-  await vi.waitFor(() => expect(button('Friends')).toBeUndefined());
+  await until(() => expect(button('Friends')).toBeUndefined());
 });
