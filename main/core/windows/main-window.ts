@@ -4,6 +4,7 @@ import type { PlatformWindow } from '../../platform/platform.ts';
 import { createLogger } from '../log.ts';
 import { PAGES_DIR, WINDOW_STATE_FILE } from '../paths.ts';
 import { isQuitting } from '../quitting.ts';
+import { getGameRunner } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { wasOpenedAtLogin } from '../login-item.ts';
 import { hasTray } from './tray.ts';
@@ -41,10 +42,15 @@ export function createMainWindow(): PlatformWindow {
   setMainWindow(window);
 
   window.on('closeRequested', (event) => {
+    if (isQuitting()) return;
     // Without a tray icon nothing could bring a hidden window back.
-    if (!appSettings.minimizeToTray || isQuitting() || !hasTray()) return;
-    event.prevent();
-    window.hide();
+    if (appSettings.minimizeToTray && hasTray()) {
+      event.prevent();
+      window.hide();
+    } else if (getGameRunner().closeAfterLastGame(window)) {
+      // A player who closes the launcher doesn't want to lose the game.
+      event.prevent();
+    }
   });
 
   if (appSettings.autoLaunch && appSettings.autoLaunchMinimized && wasOpenedAtLogin()) {

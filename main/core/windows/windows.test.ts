@@ -1,11 +1,13 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
 import { openPage } from '../../../tests/page.ts';
 import type { Bounds, Display } from '../../platform/platform.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { WINDOW_STATE_FILE } from '../paths.ts';
+import { registerGameRunner } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { JumpListManager } from './jump-list.ts';
 import { createMainWindow, focusMainWindow } from './main-window.ts';
@@ -15,11 +17,14 @@ import { TrayManager } from './tray.ts';
 const defaults = structuredClone({ ...appSettings });
 let platform: RecordingPlatform;
 let api: Api;
+let running: string[];
 
 beforeEach(() => {
   Object.assign(appSettings, defaults);
   platform = new RecordingPlatform();
   api = openPage(platform);
+  registerGameRunner(() => gamesThatRun(() => running));
+  running = [];
   registerAppWindowIpc();
 });
 
@@ -44,6 +49,14 @@ describe('the main window', () => {
     if (outcome === 'ends') return;
     platform.shell.clickTrayMenu('Show Tarnwick');
     expect(window).toMatchObject({ isVisible: true, isFocused: true });
+  });
+
+  test('closed while a game runs, it doesn’t end the program', () => {
+    appSettings.minimizeToTray = false;
+    running = ['one'];
+    const window = openMain();
+    window.close();
+    expect(window.isDestroyed).toBe(false);
   });
 
   test('stays in the tray only when the login item opened it so', () => {

@@ -298,6 +298,18 @@ test('a crash that no window was there to see is told to the next one, once', as
 });
 
 describe('the launcher’s windows', () => {
+  test('are closed by the player without the game', async () => {
+    const [window] = platform.windows.list();
+    expect(runner.closeAfterLastGame(window!)).toBe(false);
+    plan({ stayMs: 300 });
+    update({ launcherVisibility: 'keep' });
+    await api.game.launch('one');
+    expect(runner.closeAfterLastGame(window!)).toBe(true);
+    expect([window!.isVisible, platform.app.quits]).toEqual([false, 0]);
+    await untilState('stopped');
+    await until(() => expect([window!.isVisible, platform.app.quits]).toEqual([false, 1]));
+  });
+
   const visible = () => platform.windows.list().map((window) => window.isVisible);
 
   test.each([

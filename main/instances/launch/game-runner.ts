@@ -18,6 +18,7 @@ import {
   type JavaRuntimeManager,
 } from '../../gamefiles/java/runtime-manager.ts';
 import { getPlatform } from '../../platform/current.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
 import { isDefaultInstance } from '../records/default-instances.ts';
 import {
   noteLastPlayed,
@@ -169,6 +170,17 @@ export class GameRunner {
 
   stopAll(): void {
     for (const id of [...this.#launches.keys(), ...this.#games.keys()]) this.stop(id);
+  }
+
+  /**
+   * The player closes the main window, and the program would end with it. Where games run or start,
+   * it only goes out of sight and ends with the last of them; answers whether that is so.
+   */
+  closeAfterLastGame(window: PlatformWindow): boolean {
+    if (this.#games.size + this.#launches.size === 0) return false;
+    log.info('The launcher closes when the last game has ended');
+    this.#windows.closeAfterLastGame(window);
+    return true;
   }
 
   /** The program ends before its games do: their time counts all the same. */

@@ -25,6 +25,13 @@ export class LauncherWindows {
     if (visibility === 'close') this.#quitWithLastGame();
   }
 
+  /** The player closes a window; those that are still open then keep the launcher running. */
+  closeAfterLastGame(window: PlatformWindow): void {
+    this.#away.add(window);
+    window.hide();
+    this.#quitWithLastGame();
+  }
+
   bringBack(): void {
     this.#keepOpen();
     for (const window of this.#away) {
