@@ -36,10 +36,14 @@ const START: Place = { page: 'dashboard', params: undefined };
 
 /** Which page is on screen, with one step of history in either direction. */
 export class NavigationStore {
-  #current = $state.raw(START);
+  #current = $state.raw<Place>(START);
   #previous = $state.raw<Place>();
   #forward = $state.raw<Place>();
   #returning = $state(false);
+
+  constructor(start: Place = START) {
+    this.#current = start;
+  }
 
   get page(): PageId | PageRequest {
     return this.#current.page;
@@ -99,7 +103,7 @@ export class NavigationStore {
 
   /** Back to the instance that the user came from, without a step that would lead away again. */
   navigateToInstance(instanceId: string): void {
-    this.#current = { page: 'detail', params: { type: 'instance', slug: instanceId } };
+    this.#show({ page: 'detail', params: { type: 'instance', slug: instanceId } });
     this.#returning = true;
     this.#previous = undefined;
     this.#forward = undefined;
@@ -111,7 +115,7 @@ export class NavigationStore {
     if (!this.#previous && fallback === this.page) return;
     this.#forward = this.#current;
     this.#returning = true;
-    this.#current = this.#previous ?? { page: fallback, params: undefined };
+    this.#show(this.#previous ?? { page: fallback, params: undefined });
     this.#previous = undefined;
   }
 
@@ -119,7 +123,7 @@ export class NavigationStore {
     if (!this.#forward) return;
     this.#previous = this.#current;
     this.#returning = false;
-    this.#current = this.#forward;
+    this.#show(this.#forward);
     this.#forward = undefined;
   }
 
@@ -128,8 +132,28 @@ export class NavigationStore {
     if (this.page !== 'newInstance') this.#previous = this.#current;
     this.#forward = undefined;
     this.#returning = false;
-    this.#current = place;
+    this.#show(place);
   }
+
+  #show(place: Place): void {
+    this.#current = place;
+    rememberPlace(place);
+  }
+}
+
+/**
+ * The place as the fragment of the window's address. A window that was hidden is opened anew, at
+ * its last address.
+ */
+function rememberPlace({ page, params }: Place): void {
+  if (page === 'newInstance') return;
+  history.replaceState(null, '', `#${new URLSearchParams({ page, ...params })}`);
+}
+
+export function rememberedPlace(): Place | undefined {
+  const { page, ...params } = Object.fromEntries(new URLSearchParams(location.hash.slice(1)));
+  if (!page) return undefined;
+  return { page, params: Object.keys(params).length > 0 ? params : undefined } as Place;
 }
 
 /** Where a step back leads without a history. */
@@ -139,7 +163,7 @@ export function fallbackPageForDetailType(type: DetailType | undefined): PageId 
   return type ? 'discoverContent' : 'dashboard';
 }
 
-export const navigationStore = new NavigationStore();
+export const navigationStore = new NavigationStore(rememberedPlace());
 
 export const navigateTo: NavigationStore['navigateTo'] = (page) => navigationStore.navigateTo(page);
 

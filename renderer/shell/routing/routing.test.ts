@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { fakeApi } from '../testing/fake-api.ts';
-import { NavigationStore } from './navigation-store.svelte.ts';
+import { NavigationStore, rememberedPlace } from './navigation-store.svelte.ts';
 
 const where = ({ page, params }: NavigationStore) => (params ? [page, params] : page);
 
@@ -22,6 +22,16 @@ test('one step back, then on by the kind of page', () => {
   expect([where(router), router.forwardPage]).toEqual(['dashboard', 'library']);
   router.navigateTo('servers');
   expect(router.canGoForward).toBe(false);
+});
+
+test('a window that is opened anew shows the page that it showed', () => {
+  new NavigationStore().navigateToDetail('instance', 'meadow & lake');
+  expect(where(new NavigationStore(rememberedPlace()))).toEqual([
+    'detail',
+    { type: 'instance', slug: 'meadow & lake' },
+  ]);
+  new NavigationStore().navigateTo('library');
+  expect(where(new NavigationStore(rememberedPlace()))).toBe('library');
 });
 
 test('a project leads back to the one that named it, with all its parameters', () => {
