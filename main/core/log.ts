@@ -53,6 +53,10 @@ function open(): number {
   const opened = openSync(LOG_FILE, 'a');
   if (fstatSync(opened).size < ROTATE_BYTES) return opened;
   closeSync(opened);
-  renameSync(LOG_FILE, `${LOG_FILE}.old`);
+  try {
+    renameSync(LOG_FILE, `${LOG_FILE}.old`);
+  } catch {
+    // Somebody has it open, and Windows then refuses. It goes on growing until the next start.
+  }
   return openSync(LOG_FILE, 'a');
 }

@@ -1,28 +1,8 @@
 import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import path from 'node:path';
-import { platformInfo, type PlatformName } from './platform-info.ts';
+import { USER_DATA_DIR } from './user-data-dir.js';
 
-/** Where the launcher's own folder lies when the system decides. */
-export function systemUserDataDir(
-  platform: PlatformName,
-  env: NodeJS.ProcessEnv,
-  home: string,
-): string {
-  switch (platform) {
-    case 'win32':
-      return path.join(env.APPDATA || path.join(home, 'AppData', 'Roaming'), 'Tarnwick');
-    case 'darwin':
-      return path.join(home, 'Library', 'Application Support', 'Tarnwick');
-    case 'linux':
-      return path.join(env.XDG_DATA_HOME || path.join(home, '.local', 'share'), 'tarnwick');
-  }
-}
-
-/** The launcher's own folder. It never moves. */
-export const USER_DATA_DIR = process.env.TARNWICK_HOME
-  ? path.resolve(process.env.TARNWICK_HOME)
-  : systemUserDataDir(platformInfo.platform, process.env, homedir());
+export { USER_DATA_DIR };
 
 /** Pictures that come with the program. */
 export const RESOURCES_DIR = path.join(import.meta.dirname, '..', '..', 'resources');

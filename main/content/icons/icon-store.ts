@@ -1,18 +1,11 @@
 import { createHash } from 'node:crypto';
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { IconBytes } from '../../../bridge/records/instance-files.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
+import { renameFileSync } from '../../core/files/held-files.ts';
 import { isSafeName } from '../../core/files/names.ts';
 import { createLogger } from '../../core/log.ts';
 import { ICON_STORE_DIR } from '../../core/paths.ts';
@@ -119,7 +112,7 @@ export class IconStore {
     mkdirSync(folder, { recursive: true });
     if (!existsSync(file)) {
       write(file + TEMP_SUFFIX);
-      renameSync(file + TEMP_SUFFIX, file);
+      renameFileSync(file + TEMP_SUFFIX, file);
     }
     for (const other of readdirSync(folder)) {
       if (other === filename) continue;

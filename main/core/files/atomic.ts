@@ -1,15 +1,7 @@
-import {
-  closeSync,
-  fchmodSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeSync,
-} from 'node:fs';
+import { closeSync, fchmodSync, fsyncSync, mkdirSync, openSync, rmSync, writeSync } from 'node:fs';
 import path from 'node:path';
 import { platformInfo } from '../platform-info.ts';
+import { renameFileSync } from './held-files.ts';
 
 /** What is being written lies beside its target under this ending until it is complete. */
 export const TEMP_SUFFIX = '.tmp';
@@ -37,7 +29,7 @@ export function writeBytesAtomic(
   try {
     writeFlushed(temporary, bytes, options.mode);
     options.beforeReplace?.();
-    renameSync(temporary, file);
+    renameFileSync(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

@@ -1,8 +1,9 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLimiter } from '../limiter.ts';
 import { createLogger } from '../log.ts';
+import { removeAll } from './held-files.ts';
 
 const log = createLogger('Files');
 
@@ -24,7 +25,7 @@ export async function clearDirectoryContents(folder: string): Promise<void> {
   const limit = createLimiter(REMOVALS_AT_ONCE);
   const remove = async (name: string): Promise<void> => {
     try {
-      await rm(path.join(folder, name), { recursive: true, force: true });
+      await removeAll(path.join(folder, name));
     } catch (error) {
       log.warn(`Failed to remove ${path.join(folder, name)}:`, errorMessage(error));
     }

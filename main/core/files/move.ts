@@ -3,10 +3,11 @@ import { rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
+import { removeAll, renameFile } from './held-files.ts';
 
 const log = createLogger('Files');
 
-const OBSTRUCTED = new Set(['EEXIST', 'EPERM', 'EACCES', 'ENOTEMPTY']);
+const OBSTRUCTED = new Set(['EEXIST', 'EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY']);
 
 /**
  * Renames, replacing whatever stands at the destination. That is only moved aside until the
@@ -18,7 +19,7 @@ export async function renameReplacing(source: string, destination: string): Prom
     return;
   } catch (error) {
     if (!OBSTRUCTED.has(errorCode(error) ?? '')) throw error;
-    await replaceObstruction(source, destination, error);
+    await replaceObstruction(source, destination);
   }
 }
 
@@ -40,25 +41,22 @@ export async function isSameFilesystem(folderA: string, folderB: string): Promis
   }
 }
 
-async function replaceObstruction(
-  source: string,
-  destination: string,
-  refusal: unknown,
-): Promise<void> {
+async function replaceObstruction(source: string, destination: string): Promise<void> {
   const aside = `${destination}.old-${randomUUID().slice(0, 8)}`;
   try {
-    await rename(destination, aside);
+    await renameFile(destination, aside);
   } catch (error) {
-    // Nothing stood there, so the refusal was about something else.
-    throw errorCode(error) === 'ENOENT' ? refusal : error;
+    if (errorCode(error) !== 'ENOENT') throw error;
+    // Nothing stands there, so the refusal was about the source.
+    return renameFile(source, destination);
   }
   try {
-    await rename(source, destination);
+    await renameFile(source, destination);
   } catch (error) {
-    await rename(aside, destination);
+    await renameFile(aside, destination);
     throw error;
   }
-  await rm(aside, { recursive: true, force: true }).catch((error: unknown) => {
+  await removeAll(aside).catch((error: unknown) => {
     log.warn(`Failed to remove the replaced ${aside}:`, errorMessage(error));
   });
 }

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Logger } from '../log.ts';
 import { TEMP_SUFFIX } from './atomic.ts';
+import { renameFileSync } from './held-files.ts';
 import { isJsonObject } from './json-backup.ts';
 
 /** Facts of a file by which a cache knows that it did not change. */
@@ -55,7 +56,7 @@ export function persistVersionedCache(
   try {
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(temporary, JSON.stringify(cache));
-    renameSync(temporary, file);
+    renameFileSync(temporary, file);
   } catch (error) {
     log.warn(`Failed to persist cache ${file}:`, error);
   }

@@ -1,10 +1,11 @@
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
 import { TEMP_SUFFIX } from './atomic.ts';
+import { renameFile } from './held-files.ts';
 import { toForwardSlashes } from './safe-paths.ts';
 
 /** A file on disk, bytes in memory or an empty folder, and the name that it gets in the archive. */
@@ -29,7 +30,7 @@ export async function writeZip(entries: ZipWriteEntry[], destination: string): P
     }
     zip.end();
     await pipeline(zip.outputStream, createWriteStream(temporary));
-    await rename(temporary, destination);
+    await renameFile(temporary, destination);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -1,9 +1,10 @@
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { TEMP_SUFFIX } from '../files/atomic.ts';
+import { renameFile } from '../files/held-files.ts';
 import { createLogger } from '../log.ts';
 import { downloadHeadersFor } from './download-headers.ts';
 import { abortedByCaller, FetchError, toFetchError } from './fetch-error.ts';
@@ -54,7 +55,7 @@ export async function streamToFileWithRetry(
         },
       },
     );
-    await rename(temporary, destination);
+    await renameFile(temporary, destination);
     log.debug(`Finished ${address} (${result.bytes} bytes)`);
     return result;
   } catch (error) {

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { extract } from 'tar';
 import { errorMessage } from '../../core/errors.ts';
+import { removeAll, renameFile } from '../../core/files/held-files.ts';
 import { assertSafeArchivePath } from '../../core/files/safe-paths.ts';
 import { extractZip } from '../../core/files/zip-extract.ts';
 import { createLogger } from '../../core/log.ts';
@@ -58,7 +59,7 @@ export class DiscoInstaller {
       const manifest = path.join(staging, 'manifest');
       await writeManifestFromDisk(manifest, runtime);
       await this.#swapIntoPlace(component, runtime);
-      await rename(manifest, this.#folders.integrityManifest(component));
+      await renameFile(manifest, this.#folders.integrityManifest(component));
       await this.#noteOrigin(component, pkg);
       const { provider, javaVersion, packageType } = pkg;
       log.info(`Installed ${provider} ${javaVersion} (${packageType}) as ${component}`);
@@ -96,7 +97,7 @@ export class DiscoInstaller {
   async #layOut(home: string, folder: string): Promise<string> {
     if (this.#folders.platform.os !== 'osx') return home;
     await mkdir(folder);
-    await rename(home, path.join(folder, 'jre.bundle'));
+    await renameFile(home, path.join(folder, 'jre.bundle'));
     return folder;
   }
 
@@ -105,13 +106,13 @@ export class DiscoInstaller {
     const target = this.#folders.component(component);
     const old = `${target}.old`;
     await mkdir(path.dirname(target), { recursive: true });
-    await rm(old, { recursive: true, force: true });
+    await removeAll(old);
     const wasThere = existsSync(target);
-    if (wasThere) await rename(target, old);
+    if (wasThere) await renameFile(target, old);
     try {
-      await rename(runtime, target);
+      await renameFile(runtime, target);
     } catch (error) {
-      if (wasThere) await rename(old, target);
+      if (wasThere) await renameFile(old, target);
       throw error;
     }
     await removeLeftover(old);
@@ -136,7 +137,7 @@ export class DiscoInstaller {
 
 /** What can't be removed only takes space until the next attempt. */
 async function removeLeftover(folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true }).catch((error: unknown) =>
+  await removeAll(folder).catch((error: unknown) =>
     log.debug(`${folder} could not be removed:`, errorMessage(error)),
   );
 }
@@ -159,7 +160,7 @@ async function download(
 }
 
 async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promise<void> {
-  await rm(folder, { recursive: true, force: true });
+  await removeAll(folder);
   await mkdir(folder, { recursive: true });
   if (pkg.archiveType === 'zip' || pkg.filename.endsWith('.zip')) {
     await extractZip(archive, folder);

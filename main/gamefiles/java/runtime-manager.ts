@@ -1,5 +1,4 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type {
@@ -13,6 +12,7 @@ import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { folderSize } from '../../core/files/folder-size.ts';
+import { removeAll } from '../../core/files/held-files.ts';
 import { createLimiter, type Limiter } from '../../core/limiter.ts';
 import { createLogger } from '../../core/log.ts';
 import { getGameRunner } from '../../core/registry.ts';
@@ -249,7 +249,7 @@ export class JavaRuntimeManager {
       assertComponentName(component);
       await this.#alone(component, async () => {
         await this.#checks.cancel(component);
-        await rm(path.join(this.#folders.root, component), { recursive: true, force: true });
+        await removeAll(path.join(this.#folders.root, component));
       });
       return { success: true };
     } catch (error) {

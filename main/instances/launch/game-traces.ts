@@ -1,5 +1,5 @@
-import { rm } from 'node:fs/promises';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { removeAll } from '../../core/files/held-files.ts';
 import { createLogger } from '../../core/log.ts';
 import { getInstanceManager } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -64,7 +64,7 @@ export async function tidyUpAfterGame({ instance, nativesDir }: RunningGame): Pr
       log.error('Failed to read the quickplay results:', error),
     );
   }
-  await rm(nativesDir, { recursive: true, force: true }).catch((error: unknown) =>
+  await removeAll(nativesDir).catch((error: unknown) =>
     log.warn(`Failed to delete ${nativesDir}:`, error),
   );
 }

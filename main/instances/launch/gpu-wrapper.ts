@@ -3,6 +3,7 @@ import { copyFile, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../core/errors.ts';
+import { renameFile } from '../../core/files/held-files.ts';
 import { sha1File } from '../../core/files/hash.ts';
 import { createLogger } from '../../core/log.ts';
 import { platformInfo } from '../../core/platform-info.ts';
@@ -116,7 +117,7 @@ async function replaceJavaw(javaw: string, wrapper: string): Promise<boolean> {
     }
     if (!existsSync(saved) && existsSync(javaw)) await copyFile(javaw, saved);
     await copyFile(wrapper, temporary);
-    await rename(temporary, javaw);
+    await renameFile(temporary, javaw);
     log.info('Replaced javaw.exe with the dedicated GPU wrapper.');
     return true;
   } catch (error) {

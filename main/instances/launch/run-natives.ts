@@ -1,8 +1,9 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import type { Clock } from '../../core/clock.ts';
+import { removeAll } from '../../core/files/held-files.ts';
 import { gameDirs } from '../../gamefiles/game-dirs.ts';
 import { extractNatives } from '../../gamefiles/libraries/extract-natives.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
@@ -45,6 +46,6 @@ async function pruneOldNatives(folder: string): Promise<void> {
   await Promise.all(
     old
       .slice(0, -KEPT_FOLDERS)
-      .map((name) => rm(path.join(folder, name), { recursive: true }).catch(() => undefined)),
+      .map((name) => removeAll(path.join(folder, name)).catch(() => undefined)),
   );
 }

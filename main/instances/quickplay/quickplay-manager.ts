@@ -5,6 +5,7 @@ import type {
   QuickplayType,
 } from '../../../bridge/records/quickplay.ts';
 import { systemClock, type Clock } from '../../core/clock.ts';
+import { removeAll } from '../../core/files/held-files.ts';
 import { createLogger } from '../../core/log.ts';
 import { QUICKPLAY_FILE, QUICKPLAY_RUNS_DIR } from '../../core/paths.ts';
 import { getAccountManager, getGameRunner } from '../../core/registry.ts';
@@ -140,7 +141,7 @@ export class QuickplayManager {
     const { file, runsDir } = this.#options;
     try {
       await rm(file, { force: true });
-      await rm(runsDir, { recursive: true, force: true });
+      await removeAll(runsDir);
     } catch (error) {
       log.error('Failed to clear quickplay data:', error);
       throw error;

@@ -6,6 +6,7 @@ import {
 } from '../../content/manager/content-manifest.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { clearDirectoryContents } from '../../core/files/clear-folder.ts';
+import { removeAll } from '../../core/files/held-files.ts';
 import { createLogger } from '../../core/log.ts';
 import { getGameRunner, getInstallationManager } from '../../core/registry.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
@@ -75,7 +76,7 @@ function assertNotPlaying(id: string): void {
 
 async function removeFolder(folder: string): Promise<void> {
   try {
-    await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+    await removeAll(folder);
   } catch (error) {
     log.error(`Failed to remove instance directory ${folder}: ${errorMessage(error)}`);
     throw filesStay(errorMessage(error), error);

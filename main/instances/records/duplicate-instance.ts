@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentManifest, ContentType } from '../../../bridge/records/content.ts';
 import type {
@@ -13,6 +12,7 @@ import {
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
 import { errorMessage } from '../../core/errors.ts';
+import { removeAll } from '../../core/files/held-files.ts';
 import { createLogger } from '../../core/log.ts';
 import { isDefaultInstance } from './default-instances.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
@@ -113,7 +113,7 @@ function keptManifest(
 async function removeUnfinished(paths: string[]): Promise<void> {
   for (const unfinished of paths) {
     try {
-      await rm(unfinished, { recursive: true, force: true });
+      await removeAll(unfinished);
     } catch (error) {
       log.warn(`Failed to remove the unfinished copy ${unfinished}:`, errorMessage(error));
     }

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { renameFileSync } from '../../core/files/held-files.ts';
 import {
   backupPath,
   isJsonObject,
@@ -96,7 +97,7 @@ export class InstanceStorage {
     const ending = `.unreadable-${Date.now()}`;
     for (const file of [this.#file, backupPath(this.#file)]) {
       if (!existsSync(file)) continue;
-      renameSync(file, file + ending);
+      renameFileSync(file, file + ending);
       log.warn(`Kept the unreadable list as ${path.basename(file)}${ending}`);
     }
     this.#holdsUnread = false;

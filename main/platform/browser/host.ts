@@ -1,7 +1,7 @@
-import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage, StartError } from '../../core/errors.ts';
+import { removeAll } from '../../core/files/held-files.ts';
 import { createLogger } from '../../core/log.ts';
 import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './connection.ts';
 import { findBrowser } from './find.ts';
@@ -108,7 +108,7 @@ export class BrowserHost {
     }
     for (const name of ['Cache', 'Code Cache']) {
       const folder = path.join(this.#options.profileDir, 'Default', name);
-      await rm(folder, { recursive: true, force: true });
+      await removeAll(folder);
     }
   }
 

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { retryWhileHeld, retryWhileHeldSync } from './held-files.ts';
+
+/** Fails as often as said, then works. */
+function failing(times: number, code: string): { attempt: () => void; count: () => number } {
+  let count = 0;
+  const attempt = (): void => {
+    if (++count <= times) throw Object.assign(new Error(code), { code });
+  };
+  return { attempt, count: () => count };
+}
+
+test.each([
+  { name: 'a scanner lets go', system: 'win32', failures: 3, code: 'EPERM', attempts: 4 },
+  { name: 'a game keeps the file', system: 'win32', failures: 99, code: 'EBUSY', fails: true },
+  { name: 'the file is missing', system: 'win32', failures: 99, code: 'ENOENT', attempts: 1 },
+  { name: 'no right to do it', system: 'linux', failures: 99, code: 'EACCES', attempts: 1 },
+] as const)('$name', async ({ system, failures, code, ...expected }) => {
+  for (const isAsync of [true, false]) {
+    const { attempt, count } = failing(failures, code);
+    let waited = 0;
+    const patience = { system, pause: (ms: number) => void (waited += ms) };
+    let hasFailed = false;
+    try {
+      if (isAsync) await retryWhileHeld(async () => attempt(), patience);
+      else retryWhileHeldSync(attempt, patience);
+    } catch {
+      hasFailed = true;
+    }
+    expect(hasFailed).toBe(failures === 99);
+    if ('attempts' in expected) expect(count()).toBe(expected.attempts);
+    // The whole program stands still for as long.
+    expect(waited).toBeLessThan(1500);
+  }
+});

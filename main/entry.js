@@ -1,0 +1,20 @@
+import { enableCompileCache } from 'node:module';
+import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { USER_DATA_DIR } from './core/user-data-dir.js';
+
+// Sources are kept between starts as they were read and compiled. This file, and what it reads before
+// this line, is plain JavaScript: for a single module in TypeScript the runtime would load its
+// compiler, which takes longer than all the rest up to the window.
+enableCompileCache(path.join(USER_DATA_DIR, 'compile-cache'));
+
+const args = process.argv.slice(2);
+const { openDesktop } = await import('./open-desktop.ts');
+await openDesktop(args, (later) => {
+  void import('./start.ts').then(({ receiveSecondCopy }) => receiveSecondCopy(later));
+});
+
+// The browser is on its way; loading the rest would hold back what it is waiting for.
+await setImmediate();
+const { start } = await import('./start.ts');
+await start(args);
