@@ -2,6 +2,7 @@ import { enableCompileCache } from 'node:module';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { USER_DATA_DIR } from './core/user-data-dir.js';
+import { goOnWithoutConsole, WITHOUT_CONSOLE } from './platform/win32/without-console.js';
 
 // Sources are kept between starts as they were read and compiled. This file, and what it reads before
 // this line, is plain JavaScript: for a single module in TypeScript the runtime would load its
@@ -9,6 +10,8 @@ import { USER_DATA_DIR } from './core/user-data-dir.js';
 enableCompileCache(path.join(USER_DATA_DIR, 'compile-cache'));
 
 const args = process.argv.slice(2);
+if (args.includes(WITHOUT_CONSOLE)) goOnWithoutConsole(args);
+
 const { openDesktop } = await import('./open-desktop.ts');
 await openDesktop(args, (later) => {
   void import('./start.ts').then(({ receiveSecondCopy }) => receiveSecondCopy(later));

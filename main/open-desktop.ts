@@ -1,7 +1,6 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
+import { secureDnsResolvers } from './core/endpoints.ts';
 import { errorMessage, StartError } from './core/errors.ts';
-import { openNetwork } from './core/network/net-fetch.ts';
-import { secureDnsResolvers } from './core/network/secure-dns.ts';
 import { APP_ICON_FILE, PAGES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
 import { appSettings } from './core/settings.ts';
 import { checkStartFiles } from './core/start-files.ts';
@@ -24,7 +23,7 @@ export async function openDesktop(
     { name: 'desktop', run: choosePlatform },
     { name: 'single copy', run: () => takeLock(args, onSecondCopy) },
     { name: 'hardware acceleration', run: applyHardwareAcceleration },
-    { name: 'secure DNS', run: applySecureDns, onFailure: 'Failed to configure secure DNS:' },
+    { name: 'secure DNS of the windows', run: applySecureDns },
     { name: 'browser', run: () => getPlatform().app.ready({ showsWindow: !isHidden(args) }) },
   ];
   try {
@@ -69,7 +68,5 @@ function applyHardwareAcceleration(): void {
 }
 
 function applySecureDns(): void {
-  const { secureDns } = appSettings;
-  openNetwork({ secureDns });
-  if (secureDns) getPlatform().windows.setSecureDns(secureDnsResolvers());
+  if (appSettings.secureDns) getPlatform().windows.setSecureDns(secureDnsResolvers());
 }

@@ -10,10 +10,12 @@ import { createLogger } from './core/log.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { registerMakerServicesIpc } from './core/maker-services/requests.ts';
 import { runMigrations } from './core/migrations.ts';
+import { openNetwork } from './core/network/net-fetch.ts';
 import { registerNotificationIpc } from './core/notifications.ts';
 import { platformInfo } from './core/platform-info.ts';
 import { setQuitting } from './core/quitting.ts';
 import { getAccountManager, getGameRunner, getUpdateManager } from './core/registry.ts';
+import { appSettings } from './core/settings.ts';
 import { registerSettingsIpc } from './core/settings-requests.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { registerThemeIpc } from './core/theme.ts';
@@ -40,6 +42,7 @@ const log = createLogger('Startup');
 /** Once windows can exist. Each step waits for the one before. */
 const readySteps: Step[] = [
   { name: 'events of the program', run: listenToProgram },
+  { name: 'network', run: () => openNetwork({ secureDns: appSettings.secureDns }) },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
   { name: 'migrations', run: () => runMigrations({ versionJsonPath, markVersionManaged }) },

@@ -9,6 +9,6 @@ const isDemo = args[0] === '--demo';
 become(node, [
   // The runtime's own notices are no business of a player.
   '--disable-warning=ExperimentalWarning',
-  path.join(root, isDemo ? 'tools/demo.ts' : 'main/entry.ts'),
+  path.join(root, isDemo ? 'tools/demo.ts' : 'main/entry.js'),
   ...(isDemo ? args.slice(1) : args),
 ]);

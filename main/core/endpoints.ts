@@ -96,6 +96,11 @@ const table: EndpointTable = { ...PUBLIC_ENDPOINTS };
  */
 export const endpointTable: Readonly<EndpointTable> = table;
 
+/** DNS over HTTPS, for the program and its windows; the first choice first. */
+export function secureDnsResolvers(): string[] {
+  return [endpointTable.CLOUDFLARE_DNS_URL, endpointTable.GOOGLE_DNS_URL];
+}
+
 /** Puts other addresses in place; `undefined` takes one away. */
 export function replaceEndpoints(addresses: Partial<EndpointTable>): void {
   Object.assign(table, addresses);

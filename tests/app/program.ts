@@ -9,7 +9,7 @@ import { connect, type Browser, type Page } from 'puppeteer-core';
 import type { Api } from '../../bridge/api.ts';
 import type { Services } from '../services/all.ts';
 
-const ENTRY = path.join(import.meta.dirname, '../../main/entry.ts');
+const ENTRY = path.join(import.meta.dirname, '../../main/entry.js');
 const WAIT_MS = 60_000;
 
 export interface ProgramOptions {

@@ -1,7 +1,7 @@
 import { lookup as systemLookup, type LookupAddress, type LookupOptions } from 'node:dns';
 import type { LookupFunction } from 'node:net';
 import { Agent, request } from 'undici';
-import { endpointTable } from '../endpoints.ts';
+import { secureDnsResolvers } from '../endpoints.ts';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { singleFlight } from '../single-flight.ts';
@@ -24,11 +24,6 @@ export interface SecureDnsOptions {
   resolvers?: () => string[];
   fallback?: typeof systemLookup;
   now?: () => number;
-}
-
-/** The resolvers that the program and its windows ask, the first choice first. */
-export function secureDnsResolvers(): string[] {
-  return [endpointTable.CLOUDFLARE_DNS_URL, endpointTable.GOOGLE_DNS_URL];
 }
 
 /**
