@@ -1,9 +1,12 @@
 import '../bridge/window-api.ts';
 import { mount } from 'svelte';
 import GameConsoleWindow from './library/games/GameConsoleWindow.svelte';
+import { localeStore } from './messages/locale.svelte.ts';
 import './shell/theme/theme.css';
 
-mount(GameConsoleWindow, {
-  target: document.getElementById('app')!,
-  props: { instanceId: new URLSearchParams(location.search).get('instanceId') ?? '' },
-});
+void localeStore.restore().then(() =>
+  mount(GameConsoleWindow, {
+    target: document.getElementById('app')!,
+    props: { instanceId: new URLSearchParams(location.search).get('instanceId') ?? '' },
+  }),
+);

@@ -2,6 +2,7 @@
 import '../shell/testing/fake-api.ts';
 import { mount } from 'svelte';
 import { localeStore, type Locale } from '../messages/locale.svelte.ts';
+import { loadAllTranslations } from '../messages/translations.ts';
 import { themeStore, type ColorMode } from '../shell/theme/theme-store.svelte.ts';
 import '../shell/theme/theme.css';
 import Gallery from './Gallery.svelte';
@@ -16,6 +17,7 @@ if (theme) themeStore.setTheme(theme as ColorMode);
 const color = query.get('color');
 if (color) themeStore.setColorTheme(color as typeof themeStore.colorTheme);
 themeStore.setPerformanceMode(query.get('performance') === 'true');
+await loadAllTranslations();
 localeStore.setLocale((query.get('locale') ?? 'en') as Locale);
 
 mount(Gallery, {

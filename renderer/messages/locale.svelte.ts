@@ -1,3 +1,5 @@
+import { isLoaded, loadTranslations } from './translations.ts';
+
 /** The languages of the interface, in the order in which the settings offer them. */
 export const SUPPORTED_LOCALES = ['en', 'pl', 'es', 'pt'] as const;
 
@@ -11,12 +13,13 @@ const STORAGE_KEY = 'preferred-locale';
  */
 class LocaleStore {
   #current = $state<Locale>('en');
+  /** The last one asked for; its texts may be on their way. */
+  #wanted: Locale = 'en';
 
   constructor() {
-    this.#show(storedLocale() ?? 'en');
     window.addEventListener('storage', (event) => {
       // The key is null when the whole storage was cleared; the choice then stays until the next start.
-      if (event.key === STORAGE_KEY) this.#show(storedLocale() ?? 'en');
+      if (event.key === STORAGE_KEY) void this.restore();
     });
   }
 
@@ -24,21 +27,36 @@ class LocaleStore {
     return this.#current;
   }
 
-  /** Chooses the language at start; the main window calls it once, before it mounts its root. */
-  init(): void {
-    this.#apply(detectInitialLocale());
+  /** Chooses the language at start; the main window waits for it before it mounts its root. */
+  async init(): Promise<void> {
+    await this.#apply(detectInitialLocale());
+  }
+
+  /** What other windows do in place of `init`. */
+  async restore(): Promise<void> {
+    await this.#show(storedLocale() ?? 'en');
   }
 
   setLocale(locale: Locale): void {
-    if (locale !== this.#current) this.#apply(locale);
+    if (locale !== this.#wanted) void this.#apply(locale);
   }
 
-  #apply(locale: Locale): void {
+  async #apply(locale: Locale): Promise<void> {
     localStorage.setItem(STORAGE_KEY, locale);
-    this.#show(locale);
+    await this.#show(locale);
   }
 
-  #show(locale: Locale): void {
+  /** At once, if its texts are there. */
+  async #show(locale: Locale): Promise<void> {
+    this.#wanted = locale;
+    if (!isLoaded(locale)) {
+      try {
+        await loadTranslations(locale);
+      } catch (error) {
+        console.error('Texts stay in English:', error);
+      }
+      if (locale !== this.#wanted) return;
+    }
     this.#current = locale;
     document.documentElement.lang = locale;
   }

@@ -62,12 +62,12 @@ describe('the language', () => {
     ['the first language we speak', null, ['de-DE', 'pt-BR', 'pl'], 'pt'],
     ['not an unknown stored one', 'fr', ['pl'], 'pl'],
     ['English for want of a better one', null, ['PT-BR', 'de'], 'en'],
-  ])('at start is %s', (_, stored, languages, expected) => {
+  ])('at start is %s', async (_, stored, languages, expected) => {
     if (stored) localStorage.setItem('preferred-locale', stored);
     else localStorage.removeItem('preferred-locale');
     Object.defineProperty(navigator, 'languages', { value: languages, configurable: true });
     expect(detectInitialLocale()).toBe(expected);
-    localeStore.init();
+    await localeStore.init();
     expect(localStorage.getItem('preferred-locale')).toBe(expected);
     expect(document.documentElement.lang).toBe(expected);
   });

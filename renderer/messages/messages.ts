@@ -1,12 +1,10 @@
 import { LOG_PASTE_HOST, WEBSITE_HOST } from '../../bridge/public-hosts.ts';
-import en from './en.json';
-import es from './es.json';
+import english from './en.json?raw';
 import { localeStore } from './locale.svelte.ts';
 import type { PARAMETERS } from './parameters.ts';
-import pl from './pl.json';
-import pt from './pt.json';
+import { translationsIn, type MessageKey } from './translations.ts';
 
-export type MessageKey = keyof typeof en;
+export type { MessageKey };
 
 export type MessageParams = Readonly<Record<string, string | number>>;
 
@@ -26,9 +24,9 @@ type ParameterOf<Key> = Key extends keyof typeof PARAMETERS
 
 type Messages = { readonly [Key in MessageKey]: Message<ParameterOf<Key>> };
 
-type Texts = Partial<Record<MessageKey, string>>;
-
 type AnyMessage = (params?: MessageParams, options?: MessageOptions) => string;
+
+const en = JSON.parse(english) as Readonly<Record<MessageKey, string>>;
 
 /** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */
 export const m = table<Messages>(Object.keys(en).map((key) => [key, message(key as MessageKey)]));
@@ -56,16 +54,10 @@ function table<Table>(entries: Iterable<readonly [string, unknown]>): Table {
 
 function message(key: MessageKey): AnyMessage {
   return (params, options) => {
-    const texts = TRANSLATIONS.get(options?.locale ?? localeStore.current);
+    const texts = translationsIn(options?.locale ?? localeStore.current);
     return fill(split(texts?.[key] ?? en[key]), params);
   };
 }
-
-const TRANSLATIONS = new Map<string, Texts>([
-  ['pl', pl],
-  ['es', es],
-  ['pt', pt],
-]);
 
 const splitTexts = new Map<string, readonly string[]>();
 

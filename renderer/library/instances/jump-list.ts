@@ -1,6 +1,5 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { api } from '../../shell/api.ts';
-import { instanceIconToPng } from '../../shell/icons/instance-icon-png.ts';
 
 /** The recent instances in the menu of the program's button in the Windows taskbar. */
 export class JumpList {
@@ -13,6 +12,8 @@ export class JumpList {
     if (signature === this.#sent) return;
     this.#sent = signature;
 
+    // Only Windows needs it, and with it come all the pictures.
+    const { instanceIconToPng } = await import('../../shell/icons/instance-icon-png.ts');
     const items = await Promise.all(
       recent.map(async ({ id, name, icon }) => ({
         id,

@@ -1,0 +1,34 @@
+import type en from './en.json';
+
+export type MessageKey = keyof typeof en;
+
+export type Texts = Partial<Record<MessageKey, string>>;
+
+/** Fetched when they are needed, as plain text: the browser reads that much faster than code. */
+const LOADERS: Readonly<Record<string, () => Promise<{ default: string }>>> = {
+  pl: () => import('./pl.json?raw'),
+  es: () => import('./es.json?raw'),
+  pt: () => import('./pt.json?raw'),
+};
+
+const loaded = new Map<string, Texts>();
+
+/** The texts of a language that has been loaded. English has none here: it is always there. */
+export function translationsIn(locale: string): Texts | undefined {
+  return loaded.get(locale);
+}
+
+/** Whether messages can be shown in the language. */
+export function isLoaded(locale: string): boolean {
+  return !Object.hasOwn(LOADERS, locale) || loaded.has(locale);
+}
+
+export async function loadTranslations(locale: string): Promise<void> {
+  if (isLoaded(locale)) return;
+  const { default: text } = await LOADERS[locale]!();
+  loaded.set(locale, JSON.parse(text) as Texts);
+}
+
+export async function loadAllTranslations(): Promise<void> {
+  await Promise.all(Object.keys(LOADERS).map(loadTranslations));
+}
