@@ -1,19 +1,32 @@
 import { spawn, type SpawnOptions } from 'node:child_process';
+import { access } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { createLogger } from '../core/log.ts';
 import { platformInfo } from '../core/platform-info.ts';
+import { windowsProgram } from '../core/windows-program.ts';
 import type { DBus } from './linux/dbus.ts';
+
+const log = createLogger('Desktop/Shell');
 
 /** A program that runs so long has found what it was to open. */
 const SETTLED_MS = 2000;
 
-/** Opens an address or a path with the program that the system has for it. */
-export async function openWithSystem(target: string): Promise<void> {
-  if (platformInfo.isMacOS) await run('open', [target]);
-  else if (platformInfo.isLinux) await run('xdg-open', [target]);
-  // This one takes the target as it is; the shell's "start" would interpret it.
-  else await run('rundll32.exe', ['url.dll,FileProtocolHandler', target]);
+/** Opens a web address in the player's browser. */
+export function openAddress(address: string): Promise<void> {
+  if (!platformInfo.isWindows) return openWithSystem(address);
+  // This one takes the address as it is; the shell's "start" would interpret it.
+  const { href } = new URL(address);
+  return run(windowsProgram('rundll32.exe'), ['url.dll,FileProtocolHandler', href]);
+}
+
+/** Opens a file or a folder with the program that the system has for it. */
+export async function openPath(target: string): Promise<void> {
+  if (!platformInfo.isWindows) return openWithSystem(target);
+  // For a missing one, the explorer would show some other folder.
+  await access(target);
+  runExplorer(`"${target}"`);
 }
 
 /** Opens the folder that holds a file, with the file selected where the system can do that. */
@@ -23,9 +36,7 @@ export async function showInFolder(file: string, bus: DBus | undefined): Promise
     return;
   }
   if (platformInfo.isWindows) {
-    // The explorer reads its line itself, and no path holds a quotation mark there. Its exit code
-    // says nothing.
-    spawn('explorer.exe', [`/select,"${file}"`], { ...DETACHED, windowsVerbatimArguments: true });
+    runExplorer(`/select,"${file}"`);
     return;
   }
   try {
@@ -42,6 +53,19 @@ export async function showInFolder(file: string, bus: DBus | undefined): Promise
     // Not every file manager can select.
     await openWithSystem(path.dirname(file));
   }
+}
+
+function openWithSystem(target: string): Promise<void> {
+  return run(platformInfo.isMacOS ? 'open' : 'xdg-open', [target]);
+}
+
+/** It reads its line itself, and no path holds a quotation mark there. Its exit code says nothing. */
+function runExplorer(line: string): void {
+  const options = { ...DETACHED, windowsVerbatimArguments: true };
+  const explorer = spawn(windowsProgram('explorer.exe'), [line], options);
+  explorer.on('error', (error) =>
+    log.warn(`The explorer could not be started for ${line}:`, error),
+  );
 }
 
 const DETACHED: SpawnOptions = { detached: true, stdio: 'ignore' };

@@ -278,7 +278,7 @@ export interface SystemFacts {
   gpuDevices(): Promise<GpuDevice[]>;
   /** The platform's words for features such as "gpu_compositing" and "webgl". */
   gpuFeatures(): Promise<Record<string, string>>;
-  desktopFolder(): string;
+  desktopFolder(): Promise<string>;
   /** The versions of what draws the windows, as "name version" lines of the log. */
   componentVersions(): Promise<string[]>;
 }

@@ -269,7 +269,7 @@ export class RecordingSystem implements SystemFacts {
     return this.features;
   }
 
-  desktopFolder(): string {
+  async desktopFolder(): Promise<string> {
     return this.desktop;
   }
 

@@ -5,7 +5,7 @@ import { notifyOnMac } from './darwin/script.ts';
 import type { DBus } from './linux/dbus.ts';
 import { LinuxNotifier } from './linux/notifications.ts';
 import { createLinuxTray } from './linux/tray.ts';
-import { openWithSystem, showInFolder } from './opener.ts';
+import { openAddress, openPath, showInFolder } from './opener.ts';
 import type { Notice, Shell, Support, Tray } from './platform.ts';
 import { WindowsTray } from './win32/tray.ts';
 import type { DesktopWindows } from './windows.ts';
@@ -79,11 +79,11 @@ export class DesktopShell implements Shell {
 
   async openExternal(url: string): Promise<void> {
     if (!/^https?:\/\//i.test(url)) throw new Error('Only web addresses are opened');
-    await openWithSystem(url);
+    await openAddress(url);
   }
 
   openPath(path: string): Promise<void> {
-    return openWithSystem(path);
+    return openPath(path);
   }
 
   async showItemInFolder(path: string): Promise<void> {

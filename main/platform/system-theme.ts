@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { platformInfo } from '../core/platform-info.ts';
+import { windowsProgram } from '../core/windows-program.ts';
 import type { DBus } from './linux/dbus.ts';
 
 const run = promisify(execFile);
@@ -25,7 +26,11 @@ async function prefersDark(bus: DBus | undefined): Promise<boolean> {
   }
   if (platformInfo.isWindows) {
     const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Themes\Personalize`;
-    const { stdout } = await run('reg.exe', ['query', key, '/v', 'AppsUseLightTheme']);
+    const { stdout } = await run(
+      windowsProgram('reg.exe'),
+      ['query', key, '/v', 'AppsUseLightTheme'],
+      { windowsHide: true },
+    );
     return /0x0\s*$/.test(stdout.trimEnd());
   }
   if (!bus) return true;

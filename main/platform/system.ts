@@ -7,6 +7,7 @@ import { promisify } from 'node:util';
 import { platformInfo } from '../core/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { GpuDevice, SystemFacts } from './platform.ts';
+import { runPowerShell } from './win32/powershell.ts';
 
 interface GpuInfo {
   gpu: {
@@ -61,7 +62,12 @@ export class DesktopSystem implements SystemFacts {
     return gpu.featureStatus ?? {};
   }
 
-  desktopFolder(): string {
+  async desktopFolder(): Promise<string> {
+    // Cloud storage and players move it.
+    if (platformInfo.isWindows) {
+      const [folder] = await runPowerShell("Answer ([Environment]::GetFolderPath('Desktop'))", {});
+      if (folder) return folder;
+    }
     if (platformInfo.isLinux) {
       const config = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config');
       const folder = desktopFromUserDirs(config, homedir());

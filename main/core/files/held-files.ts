@@ -1,6 +1,7 @@
 import { renameSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { pauseThread } from '../clock.ts';
 import { errorCode } from '../errors.ts';
 import { platformInfo, type PlatformName } from '../platform-info.ts';
 
@@ -66,8 +67,4 @@ export function retryWhileHeldSync(
 /** Elsewhere such a refusal is about rights, and stays. */
 function waitsOn(system: PlatformName): readonly number[] {
   return system === 'win32' ? WAITS_MS : [];
-}
-
-function pauseThread(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }

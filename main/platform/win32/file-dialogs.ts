@@ -21,12 +21,11 @@ if ($in.kind -eq 'folder') {
 # Without an owner in front, the dialog could open behind the launcher.
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
 if ($dialog.ShowDialog($owner) -eq 'OK') {
-  if ($in.kind -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }
+  if ($in.kind -eq 'folder') { Answer $dialog.SelectedPath } else { Answer $dialog.FileNames }
 }
 `;
 
-export const showWindowsFileDialog: ShowFileDialog = async ({ filters, ...request }) => {
+export const showWindowsFileDialog: ShowFileDialog = ({ filters, ...request }) => {
   const filter = filters.map((each) => `${each.name}|${patternsOf(each).join(';')}`).join('|');
-  const output = await runPowerShell(SCRIPT, { ...request, filter });
-  return output.split(/\r?\n/).filter((line) => line !== '');
+  return runPowerShell(SCRIPT, { ...request, filter });
 };

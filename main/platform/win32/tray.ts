@@ -1,14 +1,18 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { createLogger } from '../../core/log.ts';
+import { pauseThread } from '../../core/clock.ts';
 import type { Notice, Shell, Tray } from '../platform.ts';
 import { startPowerShell } from './powershell.ts';
 
 const log = createLogger('Windows/Tray');
 
+/** Between two looks at the input. */
+const LOOK_MS = 100;
+
 /**
- * Shows the icon and its notices until its input ends. It prints a line for each thing that
- * happens, and reads one notice from each line as Base64 of its JSON.
+ * Shows the icon and its notices until it reads an empty line or its input ends. It prints a line
+ * for each thing that happens, and reads one notice from each line as Base64 of its JSON.
  */
 const SCRIPT = `
 $icon = New-Object System.Windows.Forms.NotifyIcon
@@ -33,11 +37,11 @@ $icon.Visible = $true
 
 $reader = New-Object System.IO.StreamReader ([Console]::OpenStandardInput())
 $script:line = $reader.ReadLineAsync()
-$timer = New-Object System.Windows.Forms.Timer -Property @{ Interval = 200 }
+$timer = New-Object System.Windows.Forms.Timer -Property @{ Interval = ${LOOK_MS} }
 $timer.add_Tick({
   if (-not $script:line.IsCompleted) { return }
   $text = $script:line.Result
-  if ($text -eq $null) { $icon.Visible = $false; [System.Windows.Forms.Application]::Exit(); return }
+  if (-not $text) { $icon.Visible = $false; [System.Windows.Forms.Application]::Exit(); return }
   $json = [System.Text.Encoding]::UTF8.GetString([Convert]::FromBase64String($text))
   $notice = $json | ConvertFrom-Json
   $icon.ShowBalloonTip(10000, $notice.title, $notice.body, 'None')
@@ -69,6 +73,7 @@ export class WindowsTray implements Tray {
     // An icon that can't be reached any more takes no notices either.
     this.#child.stdin!.on('error', (error) => log.debug('No tray:', error.message));
     this.#child.on('error', (error) => log.warn('The tray could not be started:', error));
+    process.once('exit', () => this.#remove());
     this.#child.on('close', () => {
       this.#isShown = false;
       onDecided();
@@ -95,5 +100,12 @@ export class WindowsTray implements Tray {
     // An empty text would be refused.
     const json = JSON.stringify({ title, body: body || ' ' });
     this.#child.stdin!.write(`${Buffer.from(json).toString('base64')}\n`);
+  }
+
+  /** Windows ends the child with this process, and an icon without its program stays in the tray. */
+  #remove(): void {
+    if (!this.#isShown) return;
+    this.#child.stdin!.write('\n');
+    pauseThread(3 * LOOK_MS);
   }
 }

@@ -1,0 +1,10 @@
+import path from 'node:path';
+
+/**
+ * The file of a program that comes with Windows. A bare name would be looked for in the current
+ * folder first, and not everybody's PATH is sound.
+ */
+export function windowsProgram(name: string, env: NodeJS.ProcessEnv = process.env): string {
+  const root = env.SystemRoot || 'C:\\Windows';
+  return path.win32.join(root, name === 'explorer.exe' ? '' : 'System32', name);
+}
