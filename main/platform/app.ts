@@ -6,6 +6,7 @@ import { systemLoginItems, type LoginItem } from './login-item.ts';
 import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
 import { argumentsForRelaunch, startAfterEnd } from './relaunch.ts';
 import type { SingleCopy } from './single-copy.ts';
+import { WITHOUT_CONSOLE } from './win32/without-console.js';
 
 const log = createLogger('App');
 
@@ -18,6 +19,8 @@ const SLEEP_MS = 30_000;
 
 /** Marks a start by macOS, which doesn't tell its programs. */
 const LOGIN_MARK = '--opened-at-login';
+/** What the system itself must say when it starts the program at login. */
+const LOGIN_MARKS = { darwin: [LOGIN_MARK], win32: [WITHOUT_CONSOLE], linux: [] };
 
 export class DesktopApp implements AppLife {
   readonly #host: BrowserHost;
@@ -97,8 +100,8 @@ export class DesktopApp implements AppLife {
     try {
       if (openAtLogin) {
         const { file, args: own } = this.executable;
-        const mark = platformInfo.isMacOS ? [LOGIN_MARK] : [];
-        this.#loginItems.write(this.#id, [file, ...own, ...args, ...mark]);
+        const marks = LOGIN_MARKS[platformInfo.platform];
+        this.#loginItems.write(this.#id, [file, ...own, ...args, ...marks]);
       } else {
         this.#loginItems.remove(this.#id);
       }
@@ -117,8 +120,9 @@ export class DesktopApp implements AppLife {
   getLoginItem(): LoginItem {
     const command = this.#loginItems.read(this.#id);
     if (!command) return { openAtLogin: false, args: [] };
+    const marks: string[] = LOGIN_MARKS[platformInfo.platform];
     const args = command.slice(1 + this.executable.args.length);
-    return { openAtLogin: true, args: args.filter((arg) => arg !== LOGIN_MARK) };
+    return { openAtLogin: true, args: args.filter((arg) => !marks.includes(arg)) };
   }
 
   async #end(): Promise<void> {

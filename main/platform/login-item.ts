@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { escapeMarkup, unescapeMarkup } from '../core/markup.ts';
 import type { PlatformName } from '../core/platform-info.ts';
+import { windowsProgram } from '../core/windows-program.ts';
 
 export interface LoginItem {
   openAtLogin: boolean;
@@ -99,6 +100,7 @@ function unquoteExec(quoted: string): string {
   return escaped.replaceAll(/\\(["`$\\])/g, '$1');
 }
 
+/** Without its last two keys the system would slow the games down, and end them with the launcher. */
 export const LAUNCH_AGENT: FileFormat = {
   extension: '.plist',
   format: (name, command) => `<?xml version="1.0" encoding="UTF-8"?>
@@ -106,6 +108,8 @@ export const LAUNCH_AGENT: FileFormat = {
 <plist version="1.0"><dict>
 <key>Label</key><string>${escapeMarkup(name)}</string>
 <key>RunAtLoad</key><true/>
+<key>ProcessType</key><string>Interactive</string>
+<key>AbandonProcessGroup</key><true/>
 <key>ProgramArguments</key><array>
 ${command.map((arg) => `<string>${escapeMarkup(arg)}</string>`).join('\n')}
 </array>
@@ -142,7 +146,7 @@ class RegistryLoginItems implements LoginItems {
 /** Undefined when the entry doesn't exist or the change is refused. */
 function reg(...args: string[]): string | undefined {
   try {
-    return execFileSync('reg.exe', args, {
+    return execFileSync(windowsProgram('reg.exe'), args, {
       encoding: 'utf8',
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],

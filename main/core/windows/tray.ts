@@ -1,14 +1,19 @@
 import path from 'node:path';
 import { getPlatform } from '../../platform/current.ts';
 import type { Tray } from '../../platform/platform.ts';
+import { systemClock, type Clock } from '../clock.ts';
 import { createLogger } from '../log.ts';
 import { APP_ICON_FILE, RESOURCES_DIR } from '../paths.ts';
 import { platformInfo } from '../platform-info.ts';
+import { getGameRunner } from '../registry.ts';
 
 const log = createLogger('Windows/Tray');
 
 /** Drawn in the colour of the menu bar. */
 const MAC_ICON_FILE = path.join(RESOURCES_DIR, 'tray', 'trayTemplate.png');
+
+/** At login some desktops show their tray after the program has started. */
+const TRAY_PATIENCE_MS = 20_000;
 
 let tray: Tray | undefined;
 
@@ -19,10 +24,12 @@ export function hasTray(): boolean {
 
 export class TrayManager {
   readonly #actions: { show: () => void; quit: () => void };
+  readonly #clock: Clock;
   #creation: Promise<void> | undefined;
 
-  constructor(actions: { show: () => void; quit: () => void }) {
+  constructor(actions: { show: () => void; quit: () => void }, clock: Clock = systemClock) {
     this.#actions = actions;
+    this.#clock = clock;
   }
 
   create(): Promise<void> {
@@ -38,6 +45,16 @@ export class TrayManager {
       menu: [{ label: 'Show Tarnwick', run: show }, 'separator', { label: 'Quit', run: quit }],
       onClick: show,
     });
-    if (!tray.isShown) log.info('This desktop has no tray; closing the window ends the program');
+    if (tray.isShown) return;
+    log.info('This desktop has no tray; closing the window ends the program');
+    this.#clock.after(TRAY_PATIENCE_MS, () => this.#showLostWindow());
+  }
+
+  /** A program that was started in the tray would run on unseen. */
+  #showLostWindow(): void {
+    const isSeen = getPlatform()
+      .windows.list()
+      .some((window) => window.isVisible);
+    if (!hasTray() && !isSeen && getGameRunner().getRunningCount() === 0) this.#actions.show();
   }
 }

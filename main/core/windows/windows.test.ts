@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import type { Bounds, Display } from '../../platform/platform.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
@@ -65,6 +66,19 @@ describe('the main window', () => {
     Object.assign(appSettings, { autoLaunch: true, autoLaunchMinimized: true });
     expect(openMain().isVisible).toBe(false);
     vi.restoreAllMocks();
+  });
+
+  test('started in a tray that never appears, it shows itself', async () => {
+    vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'entry.ts', '--hidden']);
+    Object.assign(appSettings, { autoLaunch: true, autoLaunchMinimized: true });
+    const window = openMain();
+    vi.restoreAllMocks();
+    platform.shell.hasTray = false;
+    const clock = new ManualClock();
+    await new TrayManager({ show: focusMainWindow, quit: () => {} }, clock).create();
+    expect(window.isVisible).toBe(false);
+    clock.advance(60_000);
+    expect(window.isVisible).toBe(true);
   });
 
   const screen = { x: 0, y: 0, width: 1920, height: 1080 };
