@@ -1,4 +1,4 @@
-import type { BackMessage, CallMessage } from '../../bridge/client.ts';
+import { NOT_SERVED, type BackMessage, type CallMessage } from '../../bridge/client.ts';
 import type { Events } from '../../bridge/events.ts';
 import type { Handlers } from '../../bridge/members.ts';
 import { decode, encode } from '../../bridge/wire.ts';
@@ -79,7 +79,8 @@ function run(window: PlatformWindow, channel: string, args: unknown[]): unknown 
 }
 
 function notServed(channel: string): Error {
-  return new Error(`"${channel}" is not available in this version`);
+  const error = new Error(`"${channel}" is not available in this version`);
+  return Object.assign(error, { code: NOT_SERVED });
 }
 
 function failure(id: number, error: unknown): BackMessage {

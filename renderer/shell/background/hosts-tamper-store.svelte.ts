@@ -1,5 +1,6 @@
 import type { HostsEntry, HostsRepairResult } from '../../../bridge/records/security.ts';
 import { api } from '../api.ts';
+import { logFailure } from '../log-failure.ts';
 
 export type HostsRepairFailure = Extract<HostsRepairResult, { ok: false }>['reason'];
 
@@ -41,7 +42,7 @@ export class HostsTamperStore {
       this.#entries = entries;
       this.#isOpen = true;
     } catch (error) {
-      console.error('Hosts file scan failed:', error);
+      logFailure('Hosts file scan failed:', error);
     }
   }
 

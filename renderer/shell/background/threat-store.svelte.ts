@@ -1,5 +1,6 @@
 import type { ThreatReport } from '../../../bridge/records/security.ts';
 import { api } from '../api.ts';
+import { logFailure } from '../log-failure.ts';
 
 /** Traces of known malware on this machine, shown one after the other. */
 export class ThreatStore {
@@ -22,7 +23,7 @@ export class ThreatStore {
     try {
       this.#show((await api.security.scanSystemThreats()).threats);
     } catch (error) {
-      console.error('System threat scan failed:', error);
+      logFailure('System threat scan failed:', error);
     }
   }
 

@@ -6,18 +6,18 @@ import { themeStore } from '../theme/theme-store.svelte.ts';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 
 /**
- * What is asked and said at a start, one after the other. It waits for the main layout, whose
- * dialogs show it.
+ * What is asked and said at a start, one after the other: a newcomer is asked about analytics and
+ * then told of the early access. It all waits for the main layout, whose dialogs show it.
  */
 export async function showStartNotices(): Promise<void> {
   try {
     const { analyticsConsentChosen } = await api.settings.getAll();
-    if (!analyticsConsentChosen) rootDialogs.analyticsConsent = true;
-    else rootDialogs.performanceSuggestion = await themeStore.shouldSuggestPerformanceMode();
+    if (analyticsConsentChosen) tellOfEarlyAccess(suggestPerformanceMode);
+    else rootDialogs.analyticsConsent = true;
   } catch (error) {
     console.warn('The questions of the start wait for the next one:', error);
+    tellOfEarlyAccess();
   }
-  if (!rootDialogs.analyticsConsent && !rootDialogs.performanceSuggestion) greetNewcomer();
 }
 
 export function chooseAnalytics(allowed: boolean): void {
@@ -25,22 +25,32 @@ export function chooseAnalytics(allowed: boolean): void {
   api.settings
     .set({ disableAnalytics: !allowed, analyticsConsentChosen: true })
     .catch((error: unknown) => console.warn('The next start asks about analytics again:', error));
-  greetNewcomer();
+  tellOfEarlyAccess();
 }
 
 export function choosePerformanceMode(enabled: boolean): void {
   rootDialogs.performanceSuggestion = false;
   themeStore.markPerformanceModeSuggested();
   if (enabled) themeStore.setPerformanceMode(true);
-  greetNewcomer();
 }
 
-function greetNewcomer(): void {
-  if (loadFirstRunCompleted()) return;
+/** Until it has been closed once. `goOn` runs when it is out of the way. */
+function tellOfEarlyAccess(goOn?: () => void): void {
+  if (loadFirstRunCompleted()) {
+    goOn?.();
+    return;
+  }
   showAlert({
     title: m.beta_notice_title(),
     message: m.beta_notice_message(),
     wide: true,
-    onClose: () => saveFirstRunCompleted(true),
+    onClose: () => {
+      saveFirstRunCompleted(true);
+      goOn?.();
+    },
   });
+}
+
+async function suggestPerformanceMode(): Promise<void> {
+  rootDialogs.performanceSuggestion = await themeStore.shouldSuggestPerformanceMode();
 }

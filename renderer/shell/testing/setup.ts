@@ -14,6 +14,8 @@ Element.prototype.animate ??= () => {
 
 Element.prototype.getAnimations ??= () => [];
 
+HTMLCanvasElement.prototype.getContext = () => null;
+
 globalThis.CSS ??= {
   escape: (text: string) => text.replace(/[^\w-]/g, '\\$&'),
 } as typeof CSS;

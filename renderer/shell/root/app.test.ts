@@ -1,0 +1,62 @@
+import { flushSync, mount, unmount } from 'svelte';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { alertDialogStore } from '../alerts/alert-dialog-store.svelte.ts';
+import { discoverFilterStore } from '../features/discover-filter-store.svelte.ts';
+import { navigationStore } from '../routing/navigation-store.svelte.ts';
+import { fakeApi } from '../testing/fake-api.ts';
+import { sampleSettings } from '../testing/sample-records.ts';
+import { themeStore } from '../theme/theme-store.svelte.ts';
+import App from './App.svelte';
+import { rootDialogs } from './root-dialogs.svelte.ts';
+import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';
+
+let app: object;
+
+async function start(settings: Parameters<typeof sampleSettings>[0]): Promise<void> {
+  fakeApi.answer({ settings: { getAll: () => sampleSettings(settings) } });
+  app = mount(App, { target: document.body });
+  flushSync();
+  await fakeApi.settled();
+}
+
+/** Whatever of the start lies above the main layout now. */
+const shown = () => [
+  ...(rootDialogs.analyticsConsent ? ['analytics'] : []),
+  ...(alertDialogStore.isOpen ? ['early access'] : []),
+  ...(rootDialogs.performanceSuggestion ? ['performance'] : []),
+];
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.spyOn(themeStore, 'shouldSuggestPerformanceMode').mockResolvedValue(true);
+});
+afterEach(() => unmount(app));
+
+test('a newcomer is asked one thing at a time', async () => {
+  await start({ analyticsConsentChosen: false });
+  expect(shown()).toEqual(['analytics']);
+  chooseAnalytics(false);
+  expect(shown()).toEqual(['early access']);
+  alertDialogStore.close();
+  expect(shown()).toEqual([]);
+});
+
+test('a later start asks what is left', async () => {
+  await start({ analyticsConsentChosen: true });
+  expect(shown()).toEqual(['early access']);
+  alertDialogStore.close();
+  await fakeApi.settled();
+  expect(shown()).toEqual(['performance']);
+  choosePerformanceMode(false);
+  expect(shown()).toEqual([]);
+});
+
+test('a link to the discover page chooses its type once', async () => {
+  await start({});
+  navigationStore.navigateToDiscover('shader');
+  flushSync();
+  expect(discoverFilterStore.activeContentType).toBe('shader');
+  discoverFilterStore.setContentType('mod');
+  flushSync();
+  expect(discoverFilterStore.activeContentType).toBe('mod');
+});
