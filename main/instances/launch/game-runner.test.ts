@@ -329,9 +329,11 @@ describe('the launcher’s windows', () => {
   });
 
   test.each([
-    ['close with the game', 1, () => {}],
+    ['close with the game', 1, 0, () => {}],
+    ['come back to tell of a crash', 0, 1, () => {}],
     [
       'stay when the player brings one back',
+      0,
       0,
       () => {
         const [window] = platform.windows.list();
@@ -339,13 +341,13 @@ describe('the launcher’s windows', () => {
         window!.hide();
       },
     ],
-  ])('%s', async (_, quits, meanwhile) => {
-    plan({ stayMs: 100 });
+  ])('%s', async (_, quits, exitCode, meanwhile) => {
+    plan({ stayMs: 100, exitCode });
     update({ launcherVisibility: 'close' });
     await api.game.launch('one');
     await untilState('running');
     meanwhile();
-    await untilState('stopped');
+    await untilState(exitCode === 0 ? 'stopped' : 'crashed');
     await until(() => expect(binFolders()).toEqual([]));
     await until(() => expect([platform.app.quits, visible()]).toEqual([quits, [quits === 0]]));
   });

@@ -320,7 +320,9 @@ export class GameRunner {
     this.#games.delete(id);
     // Now, so that the next run of the instance keeps its own.
     unwatchGameFiles(instance);
-    if (this.#games.size === 0 && !this.#windows.quitsWithLastGame) this.#windows.bringBack();
+    // A crash is told, also where the launcher would have ended with the game.
+    const comesBack = hasCrashed || !this.#windows.quitsWithLastGame;
+    if (this.#games.size === 0 && comesBack) this.#windows.bringBack();
 
     await tidyUpAfterGame(game);
     log.info(`${instance.name} exited with code ${exitCode}`);
