@@ -74,7 +74,7 @@ export class InstallQueue {
     this.#waiting.splice(this.#waiting.indexOf(entry), 1);
     Object.assign(entry.job.progress, { phase: 'cancelled', queuePosition: 0 });
     sendProgress(entry.job);
-    entry.answer.resolve(failed(instanceId, CANCELLED));
+    entry.answer.resolve({ success: false, instanceId, error: CANCELLED, surfaced: true });
     this.#sendPositions();
     return true;
   }

@@ -294,8 +294,12 @@ describe('the queue', () => {
       { instanceId: b, phase: 'cancelled', queuePosition: 0 },
       { instanceId: c, queuePosition: 1 },
     ]);
-    const cancelled = { success: false, instanceId: b, error: 'Installation cancelled' };
-    expect(await bResult).toEqual(cancelled);
+    expect(await bResult).toEqual({
+      success: false,
+      instanceId: b,
+      error: 'Installation cancelled',
+      surfaced: true,
+    });
     await Promise.all([a, c].map(ended));
     expect(ends).toEqual([a, c]);
     expect(installer.cancel(b)).toBe(false);
