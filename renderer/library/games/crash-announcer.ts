@@ -37,8 +37,9 @@ export class CrashAnnouncer {
     this.#runOf = runOf;
   }
 
-  /** Whatever crashes from now on is another run. */
+  /** Whatever crashes from now on is another run. Whoever plays again knows how the last one ended. */
   gameStarts(instanceId: string): void {
+    cancel(this.#exits, instanceId);
     this.#shownAt.delete(instanceId);
   }
 

@@ -44,3 +44,23 @@ test('the window shows its instance, and forgets the log when a new run begins',
   expect(text()).toMatch(/Scanning mods.*0 lines/);
   expect(text()).not.toContain('The file is missing');
 });
+
+test('a new run is followed, wherever its reader was in the last one', async () => {
+  await until(() => expect(text()).toContain('2 lines'));
+  const log = document.querySelector('.overflow-y-auto')!;
+  const jumps = () => document.querySelectorAll('[aria-label="Scroll to end"]').length;
+  Object.defineProperties(log, { scrollHeight: { value: 900 }, clientHeight: { value: 100 } });
+  for (const top of [800, 0]) {
+    log.scrollTop = top;
+    log.dispatchEvent(new Event('scroll'));
+  }
+  await tick();
+  expect(jumps()).toBe(2);
+
+  await change({ state: 'stopped' });
+  await change({ state: 'scanning' });
+  fakeApi.fire('game:output', { instanceId: 'latest-release', lines: ['new'], timestamp: 0 });
+  await tick();
+  expect(text()).toContain('1 lines');
+  await until(() => expect(jumps()).toBe(1));
+});

@@ -174,6 +174,19 @@ test.each<[string, () => void, string | undefined]>([
   expect(crashDialogStore.isOpen).toBe(true);
 });
 
+test('whoever plays again at once is told of the next crash only', () => {
+  state({ state: 'running' });
+  state({ state: 'crashed', exitCode: 1 });
+  vi.advanceTimersByTime(1000);
+  state({ state: 'running' });
+  vi.advanceTimersByTime(5000);
+  expect(crashDialogStore.isOpen).toBe(false);
+
+  state({ state: 'crashed', exitCode: 2 });
+  vi.advanceTimersByTime(2000);
+  expect(crashDialogStore.data?.exitCode).toBe(2);
+});
+
 test('five ended runs are kept, and those on screen besides', async () => {
   await store.openConsole('run-0');
   for (let run = 0; run < 8; run++) {
