@@ -1,9 +1,9 @@
-import { execFile, type ChildProcess } from 'node:child_process';
-import path from 'node:path';
+import { spawn, type ChildProcess } from 'node:child_process';
 import type { Clock } from '../../core/clock.ts';
 import { errorCode, errorMessage } from '../../core/errors.ts';
 import { createLogger } from '../../core/log.ts';
 import { platformInfo } from '../../core/platform-info.ts';
+import { windowsProgram } from '../../core/windows-program.ts';
 
 const log = createLogger('Game/Stop');
 
@@ -55,14 +55,33 @@ function signalAll(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
   const { pid } = child;
   if (pid === undefined) return;
   if (platformInfo.isWindows) {
-    // Windows ends a process without asking it, and leaves alone what that one has started.
-    const taskkill = path.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32\\taskkill.exe');
-    execFile(taskkill, ['/pid', String(pid), '/T', '/F'], (error) => error && child.kill(signal));
+    endTree(pid, { isForced: signal === 'SIGKILL' });
     return;
   }
   // Only what was started around a game leads a group.
   if (exists(-pid)) process.kill(-pid, signal);
   else child.kill(signal);
+}
+
+/**
+ * Windows knows no signals: it closes the windows of a process and of what that one has started, or
+ * ends them on the spot. A game whose window is closed saves its world first.
+ */
+function endTree(pid: number, { isForced }: { isForced: boolean }): void {
+  const args = ['/pid', String(pid), '/T', ...(isForced ? ['/F'] : [])];
+  const taskkill = spawn(windowsProgram('taskkill.exe'), args, {
+    // It must do its work also when the launcher ends at this moment.
+    detached: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  // It prints a line for each process that it could ask.
+  let wasAsked = false;
+  taskkill.stdout.on('data', () => (wasAsked = true));
+  taskkill.on('error', (error) => log.error('Failed to stop process:', errorMessage(error)));
+  taskkill.on('close', () => {
+    // The game has no window yet.
+    if (!wasAsked && !isForced) endTree(pid, { isForced: true });
+  });
 }
 
 /** Of a process, or with a negative id of the group that it leads. */

@@ -24,7 +24,7 @@ export function shellInvocation(
     executable: process.env.ComSpec || 'cmd.exe',
     // With /s exactly the outer quotes go, and the rest is taken as it stands.
     args: ['/d', '/s', '/c', `"${line}"`],
-    options: { windowsVerbatimArguments: true },
+    options: { windowsVerbatimArguments: true, windowsHide: true },
   };
 }
 
@@ -49,7 +49,6 @@ export async function runHook(
       ...options,
       cwd: folder,
       stdio: 'ignore',
-      windowsHide: true,
     });
     const [code, signal] = (await once(shell, 'exit')) as [number | null, string | null];
     if (code !== 0) throw new Error(`It ended with ${code ?? signal}`);

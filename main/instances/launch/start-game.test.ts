@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -78,7 +79,20 @@ describe('cmd.exe', () => {
       'win32',
     );
     expect(args).toEqual(['/d', '/s', '/c', '"start /wait "C:\\java.exe" "$&" %command%"']);
-    expect(options).toEqual({ windowsVerbatimArguments: true });
+    expect(options).toMatchObject({ windowsVerbatimArguments: true });
+  });
+
+  test('runs a command that is too long for its line', async () => {
+    const long = [...HOSTILE, 'x'.repeat(9000)];
+    const { args, options } = wrapInShell(
+      { executable: process.execPath, args: ['-e', tellArguments, '--', ...long] },
+      'start /wait %command%',
+      'win32',
+    );
+    const [, runtime, file] = /^"start \/wait "(.*)" "(.*)""$/.exec(args.at(-1)!)!;
+    const run = spawn(runtime!, [file!], { env: options!.env });
+    const expected = long.map((part) => part.replace('\n', ' '));
+    expect(JSON.parse(await text(run.stdout))).toEqual([null, ...expected]);
   });
 });
 

@@ -1,13 +1,19 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import path from 'node:path';
 import { createLogger } from '../../core/log.ts';
 import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
 import { REDACTION_TOKENS } from '../crash/redaction.ts';
 import type { LaunchCommand } from './command.ts';
+import { HANDED_COMMAND } from './handed-command.js';
 import { quoteForShell, shellInvocation, type Invocation } from './shell.ts';
 
 const log = createLogger('Game/Launch');
 
 const COMMAND_MARK = '%command%';
+
+/** cmd.exe takes 8191 characters, and the class path of a game alone is often longer. */
+const MAX_CMD_LINE = 8000;
+const HANDED_COMMAND_FILE = path.join(import.meta.dirname, 'handed-command.js');
 
 export interface StartOptions {
   instanceName: string;
@@ -21,13 +27,15 @@ export interface StartOptions {
 /** Starts the game. That it can't be started is told by the process, as its error. */
 export function startGame(command: LaunchCommand, options: StartOptions): ChildProcess {
   const { executable, args, options: shellOptions } = wrap(command, options);
+  const isWrapped = executable !== command.executable;
   return spawn(executable, args, {
     ...shellOptions,
     cwd: command.cwd,
-    env: command.env,
+    env: { ...command.env, ...shellOptions?.env },
     stdio: ['ignore', 'pipe', 'pipe'],
-    // What is started around the game leads a group of processes, which can be ended together.
-    detached: executable !== command.executable && !platformInfo.isWindows,
+    // What is started around the game leads a group of processes, which can be ended together. On
+    // Windows it is the game that must stand alone, else the system ends it with the launcher.
+    detached: platformInfo.isWindows ? !isWrapped : isWrapped,
   });
 }
 
@@ -67,11 +75,19 @@ export function wrapInShell(
   wrapper: string,
   system: PlatformName = platformInfo.platform,
 ): Invocation {
-  const quoted = quoteForShell([executable, ...args], system);
-  return shellInvocation(
-    wrapper.replace(COMMAND_MARK, () => quoted),
+  const lineWith = (parts: string[]): string => {
+    const quoted = quoteForShell(parts, system);
+    return wrapper.replace(COMMAND_MARK, () => quoted);
+  };
+  const command = [executable, ...args];
+  const line = lineWith(command);
+  if (system !== 'win32' || line.length <= MAX_CMD_LINE) return shellInvocation(line, system);
+  const { options, ...shell } = shellInvocation(
+    lineWith([process.execPath, HANDED_COMMAND_FILE]),
     system,
   );
+  const handed = command.map((part) => part.replace(/[\r\n]+/g, ' ')).join('\n');
+  return { ...shell, options: { ...options, env: { [HANDED_COMMAND]: handed } } };
 }
 
 /** For a wrapper such as "program --option", which gets the command as further arguments. */
