@@ -70,7 +70,10 @@ export const WATCHER = `{
   // Nor do the browser's keys and menu belong to this program.
   addEventListener('keydown', (event) => {
     const isCommand = event.ctrlKey || event.metaKey;
-    if (isCommand && 'ntohjpsudlkebm'.includes(event.key.toLowerCase())) event.preventDefault();
+    const key = event.key.toLowerCase();
+    // With the command key of macOS, these two hide and minimise any window.
+    const isOfSystem = event.metaKey && 'hm'.includes(key);
+    if (isCommand && !isOfSystem && 'ntohjpsudlkebm'.includes(key)) event.preventDefault();
     if (isCommand && event.shiftKey && event.key === 'Delete') event.preventDefault();
     if (event.key === 'F1' || event.key === 'F7') event.preventDefault();
   });

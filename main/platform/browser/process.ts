@@ -88,6 +88,10 @@ const ARGUMENTS = [
   // Skins are drawn in three dimensions, on machines without a graphics card too.
   '--enable-unsafe-swiftshader',
   '--class=tarnwick',
+  // On Windows, Edge and a browser with an administrator's rights would start themselves anew, and
+  // the new process would not have the pipes.
+  '--edge-skip-compat-layer-relaunch',
+  '--do-not-de-elevate',
 ];
 
 function argumentsOf(options: BrowserOptions): string[] {
