@@ -6,6 +6,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { startServices } from '../tests/services/all.ts';
+import { passSignals } from './prepare.mjs';
 
 const root = path.join(import.meta.dirname, '..');
 // Kept between runs, as a player's own folder is.
@@ -23,9 +24,7 @@ const program = spawn(
     env: { ...process.env, ...services.environment(home), TARNWICK_HOME: home },
   },
 );
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => program.kill(signal));
-}
+passSignals(program);
 program.on('close', async (code) => {
   await services.stop();
   process.exitCode = code ?? 1;

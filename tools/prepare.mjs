@@ -7,12 +7,14 @@ import { fileURLToPath } from 'node:url';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 
-/** The Node.js that the packages brought along; the back end needs it. */
-export const node = path.join(
-  root,
-  'node_modules/node/bin',
-  process.platform === 'win32' ? 'node.exe' : 'node',
-);
+const isWindows = process.platform === 'win32';
+const broughtNode = path.join(root, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node');
+
+/** The Node.js that the packages brought along. Where they have none, the machine's own must do. */
+export const node = existsSync(broughtNode) ? broughtNode : process.execPath;
+
+/** The back end's sources ask for it. */
+const NEEDED_NODE = [24, 2];
 
 /** Ends with one clear line. */
 export function fail(line) {
@@ -22,7 +24,12 @@ export function fail(line) {
 
 /** What must be there before anything else runs; names what is missing. */
 export function prepare() {
-  if (!existsSync(node)) fail('Some packages are missing. Install them with: npm ci');
+  if (!existsSync(path.join(root, 'node_modules/.package-lock.json'))) {
+    fail('Some packages are missing. Install them with: npm ci');
+  }
+  if (node !== broughtNode && !isNewEnough(process.versions.node)) {
+    fail('The packages brought no Node.js for this machine. Install Node.js 24 or newer.');
+  }
   if (!missingBrowser()) return;
   if (process.getuid?.() === 0 && isDebian()) installBrowser();
   const missing = missingBrowser();
@@ -47,10 +54,19 @@ export function become(command, args, env = {}) {
     stdio: 'inherit',
     env: { ...process.env, ...env },
   });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
-    process.on(signal, () => child.kill(signal));
+  passSignals(child);
   child.on('error', (error) => fail(error.message));
   child.on('exit', (code) => process.exit(code ?? 1));
+}
+
+/**
+ * Whoever ends this process means the child, which then ends in its own time. On Windows the console
+ * tells both, and a signal from here would kill the child on the spot.
+ */
+export function passSignals(child) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.on(signal, () => isWindows || child.kill(signal));
+  }
 }
 
 /** The pages are built anew only when a source is newer than the last build. */
@@ -70,6 +86,11 @@ export function buildPages() {
     'warn',
   ]);
   if (code !== 0) fail('The pages could not be built.');
+}
+
+function isNewEnough(version) {
+  const [major, minor] = version.split('.').map(Number);
+  return major > NEEDED_NODE[0] || (major === NEEDED_NODE[0] && minor >= NEEDED_NODE[1]);
 }
 
 function newest(file) {
