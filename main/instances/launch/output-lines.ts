@@ -1,10 +1,19 @@
-import { StringDecoder } from 'node:string_decoder';
+import { isUtf8 } from 'node:buffer';
 import type { Readable } from 'node:stream';
+import type { TextDecoder } from 'node:util';
+import { getSystemDecoder } from '../../core/system-text.ts';
+
+const LINE_FEED = 10;
+const RETURN = 13;
 
 /** Hands over the lines of a stream as they arrive, and the last one also without a line end. */
-export function readLines(stream: Readable, onLine: (line: string) => void): void {
-  const decoder = new StringDecoder('utf8');
-  let rest = '';
+export function readLines(
+  stream: Readable,
+  onLine: (line: string) => void,
+  oldDecoder: () => TextDecoder = getSystemDecoder,
+): void {
+  /** The beginning of a line whose end is still to come. */
+  let rest: Buffer[] = [];
   let endedWithReturn = false;
 
   stream.on('data', (chunk: Buffer) => {
@@ -12,18 +21,37 @@ export function readLines(stream: Readable, onLine: (line: string) => void): voi
     stream.pause();
     setImmediate(() => stream.resume());
 
-    let text = decoder.write(chunk);
+    const end = Math.max(chunk.lastIndexOf(LINE_FEED), chunk.lastIndexOf(RETURN)) + 1;
+    if (end === 0) {
+      rest.push(chunk);
+      endedWithReturn = false;
+      return;
+    }
+    let text = decode(Buffer.concat([...rest, chunk.subarray(0, end)]), oldDecoder);
+    rest = end < chunk.length ? [chunk.subarray(end)] : [];
     // The two characters of one line end may arrive apart.
     if (endedWithReturn && text.startsWith('\n')) text = text.slice(1);
-    endedWithReturn = text.endsWith('\r');
+    endedWithReturn = rest.length === 0 && text.endsWith('\r');
     if (text === '') return;
-    const lines = text.split(/\r\n|\n|\r/);
-    lines[0] = rest + lines[0];
-    rest = lines.pop()!;
-    lines.forEach(onLine);
+    text
+      .split(/\r\n|\n|\r/)
+      .slice(0, -1)
+      .forEach(onLine);
   });
   stream.on('end', () => {
-    rest += decoder.end();
-    if (rest !== '') onLine(rest);
+    if (rest.length > 0) onLine(decode(Buffer.concat(rest), oldDecoder));
   });
+}
+
+/** Game and mods may write in different ways, so that each line is judged by itself. */
+function decode(bytes: Buffer, oldDecoder: () => TextDecoder): string {
+  if (isUtf8(bytes)) return bytes.toString();
+  const lines: string[] = [];
+  for (let start = 0; start < bytes.length;) {
+    const end = bytes.indexOf(LINE_FEED, start) + 1 || bytes.length;
+    const line = bytes.subarray(start, end);
+    lines.push(isUtf8(line) ? line.toString() : oldDecoder().decode(line));
+    start = end;
+  }
+  return lines.join('');
 }

@@ -1,14 +1,17 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { PassThrough } from 'node:stream';
+import { finished } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { decode } from '../../../bridge/wire.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
+import { decoderOf } from '../../core/system-text.ts';
 import { setPlatform } from '../../platform/current.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { Log4jEventParser } from './log4j-events.ts';
+import { readLines } from './output-lines.ts';
 import { extractCrashHint, ProcessMonitor } from './process-monitor.ts';
 
 let window: RecordingWindow;
@@ -151,6 +154,24 @@ test('lines and characters may arrive in parts', async () => {
   const bytes = Buffer.from('é\r\n\nb\rc\n');
   for (const byte of bytes) await print(Buffer.of(byte));
   expect(lines).toEqual(['é', '', 'b', 'c']);
+});
+
+test.each([
+  // "Привет" and "日本" in the code pages of Russian and Japanese Windows.
+  ['1251', 'cff0e8e2e5f2', 'Привет'],
+  ['932', '93fa967b', '日本'],
+  ['1', '41', 'A'],
+])('old versions of Java print in code page %s', async (codePage, hex, text) => {
+  const stream = new PassThrough();
+  const lines: string[] = [];
+  readLines(
+    stream,
+    (line) => lines.push(line),
+    () => decoderOf(codePage),
+  );
+  stream.end(Buffer.concat([Buffer.from('Grüße\n'), Buffer.from(hex, 'hex'), Buffer.from('\nä')]));
+  await finished(stream);
+  expect(lines).toEqual(['Grüße', text, 'ä']);
 });
 
 test.each([

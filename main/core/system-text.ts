@@ -1,0 +1,49 @@
+import { execFileSync } from 'node:child_process';
+import { TextDecoder } from 'node:util';
+import { errorMessage } from './errors.ts';
+import { createLogger } from './log.ts';
+import { platformInfo } from './platform-info.ts';
+import { service } from './service.ts';
+import { windowsProgram } from './windows-program.ts';
+
+const log = createLogger('System');
+
+/** Code pages of Windows that "windows-" and their number don't name. */
+const CODE_PAGES: Record<string, string> = {
+  '932': 'shift_jis',
+  '936': 'gbk',
+  '949': 'euc-kr',
+  '950': 'big5',
+  '65001': 'utf-8',
+};
+
+/**
+ * Reads text of programs that write as the system did before UTF-8: on Windows, Java does up to
+ * version 17.
+ */
+export const getSystemDecoder = service(() =>
+  platformInfo.isWindows ? decoderOf(readCodePage()) : new TextDecoder(),
+);
+
+export function decoderOf(codePage: string): TextDecoder {
+  try {
+    return new TextDecoder(CODE_PAGES[codePage] ?? `windows-${codePage}`);
+  } catch {
+    // One that nobody has used for long. Most of its text is ASCII.
+    return new TextDecoder();
+  }
+}
+
+function readCodePage(): string {
+  const key = String.raw`HKLM\SYSTEM\CurrentControlSet\Control\Nls\CodePage`;
+  try {
+    const output = execFileSync(windowsProgram('reg.exe'), ['query', key, '/v', 'ACP'], {
+      encoding: 'latin1',
+      windowsHide: true,
+    });
+    return /REG_SZ\s+(\d+)/.exec(output)![1]!;
+  } catch (error) {
+    log.warn('The code page of the system is unknown:', errorMessage(error));
+    return '1252';
+  }
+}
