@@ -40,6 +40,7 @@ test.skipIf(process.platform === 'win32').each([
   ['without a wrapper', undefined, null],
   ['in a shell', 'W=1 %command%', '1'],
   ['in a program', ' env  W=2 ', '2'],
+  ['in a program between quotation marks', '"env" "W=3 4"', '3 4'],
 ])('arguments reach the game as they are %s', async (_, wrapperCommand, variable) => {
   const game = startGame(command(), { instanceName: 'One', wrapperCommand });
   expect(JSON.parse(await text(game.stdout!))).toEqual([variable, ...HOSTILE]);

@@ -90,9 +90,13 @@ export function wrapInShell(
   return { ...shell, options: { ...options, env: { [HANDED_COMMAND]: handed } } };
 }
 
-/** For a wrapper such as "program --option", which gets the command as further arguments. */
+/**
+ * For a wrapper such as "program --option", which gets the command as further arguments. Most
+ * programs on Windows lie in a folder with a blank in its name, hence the quotation marks.
+ */
 function wrapInProgram({ executable, args }: Invocation, wrapper: string): Invocation {
-  const [program = '', ...programArgs] = wrapper.split(/\s+/);
+  const words = wrapper.matchAll(/"([^"]+)"|\S+/g);
+  const [program = '', ...programArgs] = Array.from(words, ([word, quoted]) => quoted ?? word);
   log.info(`Using wrapper: ${program}`);
   return { executable: program, args: [...programArgs, executable, ...args] };
 }
