@@ -19,7 +19,8 @@ function spriteElement(): Element {
   if (!sprite) {
     const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
     svg.setAttribute('aria-hidden', 'true');
-    svg.style.cssText = 'position: absolute; width: 0; height: 0';
+    // Hidden, too: the browser would let Tab stop at it as something that can be scrolled.
+    svg.style.cssText = 'position: absolute; width: 0; height: 0; visibility: hidden';
     document.body.append(svg);
     sprite = svg;
   }
