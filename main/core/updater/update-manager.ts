@@ -1,5 +1,6 @@
 import { API } from '../../../bridge/api.ts';
 import type { UpdaterStatus } from '../../../bridge/records/updater.ts';
+import { defaultUpdaterStatus } from '../../../bridge/updater-status.ts';
 import { serve } from '../bridge.ts';
 import { registerUpdateManager } from '../registry.ts';
 import { VERSION } from '../version.ts';
@@ -12,29 +13,14 @@ export class UpdateManager {
   readonly isDisabled = true;
 
   getState(): UpdaterStatus {
-    return {
+    return defaultUpdaterStatus({
       currentVersion: VERSION,
-      latestVersion: null,
-      minimumSupportedVersion: null,
-      lockState: { locked: false, reason: 'none' },
       phase: 'disabled',
-      channel: 'stable',
       lastVerifiedAt: 0,
-      lastCheckAttemptAt: 0,
-      nextCheckAt: 0,
       installedAt: 0,
-      downloadProgress: 0,
-      macManualDownloadUrl: null,
-      errorMessage: null,
-      errorKind: null,
-      errorStage: null,
-      autoRestartAt: null,
-      readOnlyInstall: false,
-      latestNotes: null,
-      latestReleasedAt: null,
       disabled: true,
       initialCheckCompleted: true,
-    };
+    });
   }
 
   checkNow(): Promise<UpdaterStatus> {

@@ -3,6 +3,7 @@ import type {
   UpdateLockState,
   UpdaterStatus,
 } from '../../../bridge/records/updater.ts';
+import { defaultUpdaterStatus } from '../../../bridge/updater-status.ts';
 import { m } from '../../messages/messages.ts';
 import { api } from '../api.ts';
 import { toastStore } from '../toasts/toast-store.svelte.ts';
@@ -142,32 +143,6 @@ function initialStatus(): UpdaterStatus {
     console.warn('The state of the updater is unknown:', error);
     return defaultUpdaterStatus();
   }
-}
-
-export function defaultUpdaterStatus(now = Date.now()): UpdaterStatus {
-  return {
-    currentVersion: '0.0.0',
-    latestVersion: null,
-    minimumSupportedVersion: null,
-    lockState: { locked: false, reason: 'none' },
-    phase: 'idle',
-    channel: 'stable',
-    lastVerifiedAt: now,
-    lastCheckAttemptAt: 0,
-    nextCheckAt: 0,
-    installedAt: now,
-    downloadProgress: 0,
-    macManualDownloadUrl: null,
-    errorMessage: null,
-    errorKind: null,
-    errorStage: null,
-    autoRestartAt: null,
-    readOnlyInstall: false,
-    latestNotes: null,
-    latestReleasedAt: null,
-    disabled: false,
-    initialCheckCompleted: false,
-  };
 }
 
 export const updaterStore = new UpdaterStore();

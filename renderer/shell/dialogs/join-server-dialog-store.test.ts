@@ -1,26 +1,14 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { fakeApi } from '../testing/fake-api.ts';
-import { sampleInstance } from '../testing/sample-records.ts';
+import { sampleInstance, sampleServer } from '../testing/sample-records.ts';
 import { JoinServerDialogStore } from './join-server-dialog-store.svelte.ts';
 
-const server: ServerEntry = {
-  id: 7,
-  name: 'Lantern Valley',
-  address: 'play.lantern.example',
-  port: 25570,
-  tags: [],
+const server = sampleServer({
   version: { min: '1.20', max: '1.20.4' },
-  players: { online: 12, max: 100 },
-  featured: false,
-  ranking: 1,
-  position: 1,
-  pro: false,
-  premium: true,
   modpack: { platform: 'modrinth', projectId: 'lanterns', name: 'Lantern Pack' },
-};
+});
 
 const instances = [
   sampleInstance({ id: 'too-new', minecraftVersion: '1.21' }),
@@ -71,8 +59,8 @@ test('the game joins the server once its modpack is installed, and only then', a
   await fakeApi.settled();
   const target = {
     type: 'multiplayer',
-    identifier: 'play.lantern.example:25570',
-    name: 'Lantern Valley',
+    identifier: 'play.hollow-pines.example:25570',
+    name: 'Hollow Pines',
   };
   expect(fakeApi.calls('game.launchQuickplay')).toEqual([['pack', target]]);
 });

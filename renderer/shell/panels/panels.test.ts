@@ -5,23 +5,10 @@ import { serverDetailStore } from '../../home/servers/server-detail-store.svelte
 import { serversStore } from '../../home/servers/servers-store.svelte.ts';
 import { navigationStore } from '../routing/navigation-store.svelte.ts';
 import { fakeApi } from '../testing/fake-api.ts';
+import { sampleServer } from '../testing/sample-records.ts';
 import ServerDetailsSidebar from './ServerDetailsSidebar.svelte';
 
-const pines: ServerEntry = {
-  id: 7,
-  name: 'Hollow Pines',
-  address: 'play.pines.example',
-  port: 25570,
-  tags: ['survival'],
-  version: { min: '1.8', max: '1.21' },
-  players: { online: 12_408, max: 20_000 },
-  featured: false,
-  ranking: 3,
-  position: 3,
-  pro: false,
-  premium: true,
-  region: 'north_america',
-};
+const pines = sampleServer();
 
 let panel: object;
 const writeText = vi.fn(async (_text: string) => {});
@@ -60,7 +47,7 @@ test.each<[string, Partial<ServerEntry>, Record<string, string | undefined>]>([
     {},
     {
       Port: '25570',
-      Version: '1.8 - 1.21',
+      Version: '1.8 - 1.21.4',
       Players: '12,408',
       Ranking: '#3',
       Region: 'North America',

@@ -2,8 +2,10 @@ import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { AppSettings } from '../../../bridge/records/settings.ts';
+import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import type { Appearance } from '../../../bridge/records/skins.ts';
 import type { UpdaterStatus } from '../../../bridge/records/updater.ts';
+import { defaultUpdaterStatus } from '../../../bridge/updater-status.ts';
 
 /** Records for tests and for looking at screens. Give the fields that matter, the rest is filled. */
 
@@ -131,28 +133,30 @@ export function sampleSettings(fields: Partial<AppSettings> = {}): AppSettings {
 }
 
 export function sampleUpdaterStatus(fields: Partial<UpdaterStatus> = {}): UpdaterStatus {
-  return {
+  return defaultUpdaterStatus({
     currentVersion: '4.0.0',
     latestVersion: '4.0.0',
-    minimumSupportedVersion: '4.0.0',
-    lockState: { locked: false, reason: 'none' },
     phase: 'up-to-date',
-    channel: 'stable',
-    lastVerifiedAt: Date.parse(START),
-    lastCheckAttemptAt: Date.parse(START),
-    nextCheckAt: Date.parse(START) + DAY_MS,
-    installedAt: Date.parse(START),
-    downloadProgress: 0,
-    macManualDownloadUrl: null,
-    errorMessage: null,
-    errorKind: null,
-    errorStage: null,
-    autoRestartAt: null,
-    readOnlyInstall: false,
-    latestNotes: null,
-    latestReleasedAt: null,
-    disabled: false,
     initialCheckCompleted: true,
+    ...fields,
+  });
+}
+
+export function sampleServer(fields: Partial<ServerEntry> = {}): ServerEntry {
+  return {
+    id: 7,
+    name: 'Hollow Pines',
+    address: 'play.hollow-pines.example',
+    port: 25570,
+    tags: ['survival'],
+    version: { min: '1.8', max: '1.21.4' },
+    players: { online: 12_408, max: 20_000 },
+    featured: false,
+    ranking: 3,
+    position: 3,
+    pro: false,
+    premium: true,
+    region: 'north_america',
     ...fields,
   };
 }

@@ -1,0 +1,28 @@
+import { onDestroy } from 'svelte';
+import { copyToClipboard } from './clipboard.ts';
+
+/** Copies a text, and lets its button say so for a moment. Create it in the button's component. */
+export class CopyMark {
+  /** Another text on the same button has not been copied. */
+  #copied = $state<string>();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  readonly #shownMs: number;
+
+  constructor(shownMs = 1600) {
+    this.#shownMs = shownMs;
+    onDestroy(() => clearTimeout(this.#timer));
+  }
+
+  isCopied(text: string): boolean {
+    return this.#copied === text;
+  }
+
+  /** Answers whether the text is in the clipboard now. */
+  async copy(text: string): Promise<boolean> {
+    if (!(await copyToClipboard(text))) return false;
+    this.#copied = text;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => (this.#copied = undefined), this.#shownMs);
+    return true;
+  }
+}
