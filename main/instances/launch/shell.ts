@@ -28,12 +28,17 @@ export function shellInvocation(
   };
 }
 
-/** Makes each part reach the program as it is: nothing in it is a command to the shell. */
+/**
+ * A program with its arguments as a part of a shell's line. Each argument reaches the program as it
+ * is: nothing in it is a command to the shell.
+ */
 export function quoteForShell(
-  parts: string[],
+  [program = '', ...args]: string[],
   system: PlatformName = platformInfo.platform,
 ): string {
-  return parts.map(system === 'win32' ? quoteForCmd : quoteForSh).join(' ');
+  if (system !== 'win32') return [program, ...args].map(quoteForSh).join(' ');
+  // As plain as cmd.exe needs it to find the file.
+  return [`"${program}"`, ...args.map(quoteForCmd)].join(' ');
 }
 
 /** Runs a command that the player set for before or after the game. Never fails. */

@@ -64,11 +64,13 @@ describe('cmd.exe', () => {
     ['two\r\nlines', '"two lines"'],
     ['', '""'],
   ])('gets %j quoted', (part, quoted) => {
-    expect(quoteForShell([part], 'win32')).toBe(quoted);
+    expect(quoteForShell(['C:\\100%\\java.exe', part], 'win32')).toBe(
+      `"C:\\100%\\java.exe" ${quoted}`,
+    );
   });
 
   test('gets nothing outside of quotes that it could run', () => {
-    const line = quoteForShell(HOSTILE, 'win32');
+    const line = quoteForShell(['java.exe', ...HOSTILE], 'win32');
     // What stays when everything within quotes goes, as cmd.exe sees them.
     expect(line.replace(/"[^"]*"/g, '')).toMatch(/^(?: |\^%)*$/);
   });
