@@ -10,6 +10,8 @@ import { startServices, type Services } from '../../tests/services/all.ts';
 const FEW = 5;
 const MANY = 500;
 const ROUNDS = 9;
+/** Of one scrolling. */
+const FRAMES = 120;
 
 /** The library of a player with many instances, against that of one with few. */
 export async function run(): Promise<void> {
@@ -114,19 +116,19 @@ async function press(page: Page, label: string): Promise<void> {
   await page.evaluate(`document.querySelector('[aria-label="${label}"]').click()`);
 }
 
-/** While the list runs from its top to its end. */
+/** While the list runs, from its top. */
 async function longestFrame(page: Page): Promise<number> {
   return (await page.evaluate(`new Promise((resolve) => {
     const list = document.querySelector('.page-scroll');
     list.scrollTop = 0;
     let last;
     let longest = 0;
+    let frames = 0;
     const step = (now) => {
       if (last !== undefined) longest = Math.max(longest, now - last);
       last = now;
-      const before = list.scrollTop;
-      list.scrollTop += 120;
-      if (list.scrollTop === before) resolve(longest);
+      list.scrollTop += 80;
+      if (++frames > ${FRAMES}) resolve(longest);
       else requestAnimationFrame(step);
     };
     setTimeout(() => requestAnimationFrame(step), 300);

@@ -1,6 +1,10 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { LibrarySort } from '../../shell/preferences/storage-keys.ts';
-import { comparePinned, isDefaultInstance } from '../instances/instances-store.svelte.ts';
+import {
+  comparePinned,
+  getDisplayVersionId,
+  isDefaultInstance,
+} from '../instances/instances-store.svelte.ts';
 
 interface LibraryView {
   query: string;
@@ -27,7 +31,9 @@ export function visibleInstances(
   return instances
     .filter((instance) => !hideDefaultInstances || !isDefaultInstance(instance))
     .filter(
-      ({ name, versionId }) => name.toLowerCase().includes(wanted) || versionId.includes(query),
+      (instance) =>
+        instance.name.toLowerCase().includes(wanted) ||
+        getDisplayVersionId(instance).includes(query),
     )
     .sort(ORDERS[sort])
     .sort(comparePinned);
