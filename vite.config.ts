@@ -1,14 +1,20 @@
 import { svelte } from '@sveltejs/vite-plugin-svelte';
 import tailwindcss from '@tailwindcss/vite';
 import path from 'node:path';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+import { APP_LOGO_SVG } from './renderer/shell/icons/brand-marks.ts';
 
 const page = (name: string) => path.join(import.meta.dirname, 'renderer', name);
+
+const logo: Plugin = {
+  name: 'logo',
+  transformIndexHtml: (html) => html.replace('%LOGO%', APP_LOGO_SVG),
+};
 
 export default defineConfig({
   root: 'renderer',
   publicDir: false,
-  plugins: [svelte(), tailwindcss()],
+  plugins: [svelte(), tailwindcss(), logo],
   build: {
     outDir: '../dist/renderer',
     emptyOutDir: true,

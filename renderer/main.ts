@@ -7,7 +7,9 @@ import './shell/theme/theme.css';
 
 // Not awaited here: the bundler would tear the modules apart that this page shares with its dialogs.
 void localeStore.init().then(() => {
-  mount(App, { target: document.getElementById('app')! });
+  const target = document.getElementById('app')!;
+  target.replaceChildren();
+  mount(App, { target });
   // The other languages are there by the time that somebody chooses one.
   requestIdleCallback(() => void loadAllTranslations());
 });
