@@ -30,10 +30,9 @@ export function prepare() {
   if (node !== broughtNode && !isNewEnough(process.versions.node)) {
     fail('The packages brought no Node.js for this machine. Install Node.js 24 or newer.');
   }
-  if (!missingBrowser()) return;
-  if (process.getuid?.() === 0 && isDebian()) installBrowser();
-  const missing = missingBrowser();
-  if (missing) fail(missing);
+  // Elsewhere the program itself looks for a browser, and the start needn't wait for two searches.
+  const canInstall = process.getuid?.() === 0 && isDebian();
+  if (canInstall && missingBrowser()) installBrowser();
 }
 
 /** Answers the exit code; a signal counts as a failure. */
@@ -100,7 +99,7 @@ function newest(file) {
 }
 
 /** Answers what is missing, in the program's own words. */
-function missingBrowser() {
+export function missingBrowser() {
   // The program's own search needs the newer Node.js.
   const search = [path.join(root, 'tools/find-browser.ts')];
   const { status, stderr } = spawnSync(node, search, { encoding: 'utf8' });

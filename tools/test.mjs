@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { buildPages, node, prepare, root, run } from './prepare.mjs';
+import { buildPages, fail, missingBrowser, node, prepare, root, run } from './prepare.mjs';
 
 const bin = (file) => path.join(root, 'node_modules', file);
 
@@ -23,6 +23,8 @@ const checks = [
 ];
 
 prepare();
+const missing = missingBrowser();
+if (missing) fail(missing);
 buildPages();
 
 let failed = 0;
