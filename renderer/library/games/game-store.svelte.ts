@@ -19,7 +19,7 @@ import { toastStore } from '../../shell/toasts/toast-store.svelte.ts';
 import { trackEvent } from '../../shell/track-event.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
-import { instancesStore } from '../instances/instances-store.svelte.ts';
+import { gameVersionOf, instancesStore } from '../instances/instances-store.svelte.ts';
 import { CrashAnnouncer } from './crash-announcer.ts';
 import { isActiveState } from './game-states.ts';
 import { launchErrorMessage } from './launch-error-texts.ts';
@@ -227,7 +227,7 @@ export class GameStore {
     const instance = instancesStore.getById(instanceId);
     trackEvent('game_launch', {
       loader: instance?.gameType ?? 'unknown',
-      mc_version: instance?.minecraftVersion ?? 'unknown',
+      mc_version: (instance && gameVersionOf(instance)) || 'unknown',
     });
     return true;
   }
