@@ -118,10 +118,12 @@ describe.skipIf(!daemon)('on a message bus', () => {
     const tray = await createLinuxTray(program, options);
     expect(tray.isShown).toBe(false);
 
-    const panel = await connect('org.kde.StatusNotifierWatcher');
+    const panel = await connect();
     panel.serve('/StatusNotifierWatcher', ({ member }) =>
       member === 'Get' ? ['v', [new Variant('b', true)]] : undefined,
     );
+    // Asked as soon as it has its name.
+    await panel.callBus('RequestName', 'su', ['org.kde.StatusNotifierWatcher', 0]);
     await until(() => expect(tray.isShown).toBe(true));
 
     const menu = {
