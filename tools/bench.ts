@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { buildPages } from './prepare.mjs';
 
 /**
  * Measures parts of the program against a plain baseline: those that are named, or all.
@@ -18,6 +19,7 @@ if (unknown.length > 0) {
   process.exit(1);
 }
 
+buildPages();
 // Set before the program's modules load: what they write must not reach the player's own folder.
 const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-bench-'));
 process.env.TARNWICK_HOME = home;
