@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
 import { errorMessage, StartError } from '../../core/errors.ts';
 import { removeAll } from '../../core/files/held-files.ts';
 import { createLogger } from '../../core/log.ts';
@@ -11,10 +12,12 @@ import { OWN_WORLD, PageSession, type PageOptions, type PageTarget } from './ses
 
 const log = createLogger('Windows/Browser');
 
-/** Stands in the first window until its page takes its place. */
-const EMPTY_PAGE = `data:text/html;base64,${btoa(
-  '<!doctype html><html style="background:#18181b"><title>Tarnwick</title>',
-)}`;
+/**
+ * The first window opens for this address, and waits before it asks for it until its page takes over.
+ * It lies at the pages' own origin: for any other one the browser would have to start a second
+ * process before the first page shows.
+ */
+const FIRST_ADDRESS = `${PAGE_ORIGIN}/`;
 
 const OPEN_TIMEOUT_MS = 30_000;
 /** A browser that is about to end can still hold the profile; a new one then ends at once. */
@@ -183,10 +186,10 @@ export class BrowserHost {
       if (this.#isClosed) throw new BrowserGoneError('The program is ending');
       prepareProfile(this.#options.profileDir, {
         secureDns: this.secureDns,
-        first: { address: EMPTY_PAGE, place },
+        first: { address: FIRST_ADDRESS, place },
       });
       const opened = this.#awaitTarget({ isFirst: true });
-      const browser = this.#spawn(EMPTY_PAGE);
+      const browser = this.#spawn(FIRST_ADDRESS);
       this.#browser = browser;
       this.#isEnding = false;
       const ended = browser.ended.then((end) => {

@@ -30,10 +30,11 @@ type Json = { [name: string]: Json | unknown };
 export function prepareProfile(profileDir: string, options: ProfileOptions): void {
   mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
   removeForeignLock(profileDir);
-  change(path.join(profileDir, 'Default', 'Preferences'), {
+  const preferences = path.join(profileDir, 'Default', 'Preferences');
+  change(preferences, {
     browser: {
       theme: { color_scheme: DARK, color_scheme2: DARK },
-      app_window_placement: placementOf(options.first),
+      app_window_placement: firstPlacement(preferences, options.first),
     },
     extensions: { theme: { system_theme: BROWSER_THEME } },
     credentials_enable_service: false,
@@ -50,30 +51,34 @@ export function prepareProfile(profileDir: string, options: ProfileOptions): voi
 const DARK = 2;
 const BROWSER_THEME = 0;
 
-function placementOf({ address, place }: ProfileOptions['first']): Json {
-  if (!place) return {};
-  const { x, y, width, height } = place.bounds;
-  if (x === undefined || y === undefined) return {};
-  return {
-    // The browser names a window's place after the address that it opened with.
-    [`_${address.slice(address.indexOf(':') + 1)}`]: {
-      left: x,
-      top: y,
-      right: x + width,
-      bottom: y + height,
-      maximized: place.isMaximized,
-    },
-  };
+/**
+ * The browser names a window's place after the address that it opened with. It notes the place with
+ * a level for each dot of the name, but looks for it under the whole name.
+ */
+function firstPlacement(preferences: string, { address, place }: ProfileOptions['first']): Json {
+  const { host, pathname } = new URL(address);
+  const name = `${host}_${pathname}`;
+  const placement = place ? placementOf(place) : notedPlacement(preferences, name.split('.'));
+  return placement ? { [name]: placement } : {};
+}
+
+function placementOf({ bounds, isMaximized }: Place): Json | undefined {
+  const { x, y, width, height } = bounds;
+  if (x === undefined || y === undefined) return undefined;
+  return { left: x, top: y, right: x + width, bottom: y + height, maximized: isMaximized };
+}
+
+function notedPlacement(preferences: string, levels: string[]): Json | undefined {
+  const noted = ['browser', 'app_window_placement', ...levels].reduce<unknown>(
+    (inner, level) => (isRecord(inner) ? inner[level] : undefined),
+    readJson(preferences),
+  );
+  return isRecord(noted) ? noted : undefined;
 }
 
 /** Lays the values over those of the file. The browser fills in what is missing. */
 function change(file: string, values: Json): void {
-  let stored: Json = {};
-  try {
-    stored = JSON.parse(readFileSync(file, 'utf8')) as Json;
-  } catch {
-    // The profile is new, or the browser will make the file anew.
-  }
+  const stored = readJson(file);
   const before = JSON.stringify(stored);
   const after = JSON.stringify(merge(stored, values));
   if (after === before) return;
@@ -81,6 +86,15 @@ function change(file: string, values: Json): void {
     writeTextAtomic(file, after);
   } catch (error) {
     log.warn('The profile of the windows could not be written:', error);
+  }
+}
+
+function readJson(file: string): Json {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Json;
+  } catch {
+    // The profile is new, or the browser will make the file anew.
+    return {};
   }
 }
 
