@@ -4,12 +4,16 @@ import type {
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../core/log.ts';
-import { getInstallationManager } from '../../core/registry.ts';
-import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { followInstall } from './background-install.ts';
 import { chooseVersion } from './chosen-version.ts';
 import { isDefaultInstance } from './default-instances.ts';
-import { instanceNotFound, newRecord, refusal, type InstanceTools } from './instance-tools.ts';
+import {
+  assertNotInstalling,
+  instanceNotFound,
+  newRecord,
+  refusal,
+  type InstanceTools,
+} from './instance-tools.ts';
 
 const log = createLogger('Instances');
 
@@ -71,8 +75,6 @@ function assertVersionCanChange(id: string, { list }: InstanceTools): InstanceRe
   if (isDefaultInstance(record)) throw refusal('Cannot modify default instances');
   if (record.modpackInfo) throw refusal('Cannot change version on modpack-linked instances');
   // The running job would install the old version, and then call the instance complete.
-  if (getInstallationManager().isInstalling(id)) {
-    throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
-  }
+  assertNotInstalling(id);
   return record;
 }

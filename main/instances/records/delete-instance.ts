@@ -15,7 +15,12 @@ import {
   isDefaultInstance,
   type DefaultInstanceId,
 } from './default-instances.ts';
-import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
+import {
+  assertNotInstalling,
+  instanceNotFound,
+  refusal,
+  type InstanceTools,
+} from './instance-tools.ts';
 
 const log = createLogger('Instances');
 
@@ -54,9 +59,7 @@ export async function purgeInstanceData(
   if (!record) throw instanceNotFound(id);
   if (!isDefaultInstance(record)) throw refusal('Only default instances can be reset');
   assertNotPlaying(id);
-  if (getInstallationManager().isInstalling(id)) {
-    throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
-  }
+  assertNotInstalling(id);
 
   await list.whileUnusable(id, () => emptyFolder(storage.getInstanceDirectory(id)));
   try {
