@@ -53,7 +53,8 @@ export async function resolveAndVerifyVersion(
   return version;
 }
 
-async function tryToResolve(id: string): Promise<ResolvedVersion | undefined> {
+/** Undefined when it can't be resolved, which only the log tells. */
+export async function tryToResolve(id: string): Promise<ResolvedVersion | undefined> {
   try {
     return (await getInstanceManager().resolveInstanceVersion(id)) ?? undefined;
   } catch (error) {

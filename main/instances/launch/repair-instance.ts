@@ -11,6 +11,7 @@ import { markVersionChainManaged } from '../../gamefiles/versions/version-folder
 import { customJavaPath } from '../records/custom-java.ts';
 import { resolveLoaderInstaller } from '../records/loader-version.ts';
 import { runtimeComponentOf } from './launch-java.ts';
+import { tryToResolve } from './launch-version.ts';
 
 const log = createLogger('Game/Repair');
 
@@ -53,14 +54,10 @@ async function reinstall(
 
 /** As a launch does: an instance whose stored description is lost gets it back first. */
 async function resolveOrRepair(id: string): Promise<ResolvedVersion> {
-  const instances = getInstanceManager();
-  const resolve = () =>
-    instances.resolveInstanceVersion(id).catch((error: unknown) => {
-      log.warn(`The version of ${id} could not be resolved:`, errorMessage(error));
-      return null;
-    });
-  let version = await resolve();
-  if (!version && (await instances.repairVersionManifest(id)).repaired) version = await resolve();
+  let version = await tryToResolve(id);
+  if (!version && (await getInstanceManager().repairVersionManifest(id)).repaired) {
+    version = await tryToResolve(id);
+  }
   if (!version) throw new Error('Failed to resolve version');
   return version;
 }
