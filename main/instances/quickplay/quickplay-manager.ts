@@ -74,7 +74,6 @@ export class QuickplayManager {
     const played = { type, epochLastPlayedTimeMs: this.#clock.now() };
     const game = { gamemode, type };
     const entries = this.#lists.get(accountKey) ?? [];
-    this.#lists.set(accountKey, entries);
     const entry = findEntry(entries, run);
     if (entry) {
       Object.assign(entry, played, name && { name });
