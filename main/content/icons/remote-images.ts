@@ -8,6 +8,7 @@ import { createLogger } from '../../core/log.ts';
 import { netFetch, type NetResponse } from '../../core/network/net-fetch.ts';
 import { REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
 import { service } from '../../core/service.ts';
+import { singleFlight } from '../../core/single-flight.ts';
 import { downscaleImage } from './downscale-image.ts';
 import { IMAGE_SCHEME } from './stored-icon-url.ts';
 
@@ -51,7 +52,7 @@ export class RemoteImages {
   readonly #memory = new Map<string, Buffer>();
   #memoryBytes = 0;
   readonly #failedAt = new Map<string, number>();
-  readonly #inFlight = new Map<string, Promise<Buffer | undefined>>();
+  readonly #shareFetch = singleFlight<Buffer | undefined>();
 
   constructor({ folder, clock = systemClock }: { folder: string; clock?: Clock }) {
     this.#folder = folder;
@@ -76,11 +77,7 @@ export class RemoteImages {
     const key = keyOf(request);
     const failedAt = this.#failedAt.get(key) ?? -Infinity;
     if (this.#clock.now() - failedAt < FAILURE_PAUSE_MS) return undefined;
-    const running = this.#inFlight.get(key);
-    if (running) return running;
-    const fetching = this.#fetch(request).finally(() => this.#inFlight.delete(key));
-    this.#inFlight.set(key, fetching);
-    const bytes = await fetching;
+    const bytes = await this.#shareFetch(() => this.#fetch(request), key);
     if (bytes) this.#failedAt.delete(key);
     else this.#failedAt.set(key, this.#clock.now());
     return bytes;

@@ -18,6 +18,7 @@ import { createLogger } from '../../core/log.ts';
 import { getGameRunner } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { service } from '../../core/service.ts';
+import { singleFlight } from '../../core/single-flight.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import type { DownloadTask } from '../downloads/task.ts';
 import { gameDirs } from '../game-dirs.ts';
@@ -62,7 +63,7 @@ export class JavaRuntimeManager {
   readonly #checks: IntegrityChecks;
   readonly #updatePatienceMs: number;
   readonly #isGameRunning: () => boolean;
-  readonly #installs = new Map<string, Promise<JavaInstallResult>>();
+  readonly #installOnce = singleFlight<JavaInstallResult>();
   /** By component: whoever changes its files does so alone. */
   readonly #changes = new Map<string, Limiter>();
 
@@ -210,15 +211,11 @@ export class JavaRuntimeManager {
 
   /** Installs or reinstalls; whoever asks while that runs gets the same result. */
   downloadComponent(component: string): Promise<JavaInstallResult> {
-    const running = this.#installs.get(component);
-    if (running) return running;
-    const install = this.#alone(component, () => this.#install(component))
-      .catch((error: unknown) =>
+    const install = (): Promise<JavaInstallResult> =>
+      this.#alone(component, () => this.#install(component)).catch((error: unknown) =>
         reportFailure(component, { success: false, error: errorMessage(error) }),
-      )
-      .finally(() => this.#installs.delete(component));
-    this.#installs.set(component, install);
-    return install;
+      );
+    return this.#installOnce(install, component);
   }
 
   /**
