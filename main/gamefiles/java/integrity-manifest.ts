@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { JavaVerifyResult } from '../../../bridge/records/java.ts';
 import { writeTextAtomic } from '../../core/files/atomic.ts';
 import { sha1File } from '../../core/files/hash.ts';
+import { sameSizeAndMtime, type FileFacts } from '../../core/files/versioned-cache.ts';
 import { listFilesRecursive } from '../../core/files/walk.ts';
 import { createLimiter } from '../../core/limiter.ts';
 import { listedFiles, type RuntimeFileManifest } from './file-manifest.ts';
@@ -17,10 +18,8 @@ const QUERIES_AT_ONCE = 16;
  * A file as it was when its hash was computed. While size and time stay as noted, it need not be
  * read again.
  */
-export interface CheckedFile {
+export interface CheckedFile extends FileFacts {
   sha1: string;
-  size: number;
-  mtimeMs: number;
 }
 
 export interface IntegrityResult extends JavaVerifyResult {
@@ -32,7 +31,7 @@ export interface IntegrityResult extends JavaVerifyResult {
 
 interface Entry {
   sha1: string;
-  fingerprint?: { size: number; mtimeMs: number };
+  fingerprint?: FileFacts;
 }
 
 /** Whether the list of a runtime's files exists in today's form. */
@@ -105,7 +104,7 @@ export async function verifyManifest(
     }
     const { size, mtimeMs } = facts;
     const { fingerprint } = entry;
-    if (useFingerprints && fingerprint?.size === size && fingerprint.mtimeMs === mtimeMs) {
+    if (useFingerprints && fingerprint && sameSizeAndMtime(fingerprint, facts)) {
       result.freshEntries.set(name, { sha1: entry.sha1, size, mtimeMs });
     } else {
       toHash.push([name, entry]);
