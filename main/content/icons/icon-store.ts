@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto';
-import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { IconBytes } from '../../../bridge/records/instance-files.ts';
 import { errorMessage } from '../../core/errors.ts';
-import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
-import { renameFileSync } from '../../core/files/held-files.ts';
+import { writeBytesAtomic } from '../../core/files/atomic.ts';
 import { isSafeName } from '../../core/files/names.ts';
 import { createLogger } from '../../core/log.ts';
 import { ICON_STORE_DIR } from '../../core/paths.ts';
@@ -84,7 +83,7 @@ export class IconStore {
     const sha1 = createHash('sha1').update(picture.bytes).digest('hex');
     const ref = { instanceId, filename: `${sha1}.${picture.extension}` };
     try {
-      this.#replaceIcon(ref, (file) => writeFileSync(file, picture.bytes));
+      this.#replaceIcon(ref, picture.bytes);
       return storedIconUrl(ref);
     } catch (error) {
       log.warn(`Failed to store icon for ${instanceId}, keeping it inline:`, error);
@@ -97,7 +96,7 @@ export class IconStore {
     if (!source || !existsSync(source)) return icon;
     const copy = { instanceId, filename: ref.filename };
     try {
-      this.#replaceIcon(copy, (file) => copyFileSync(source, file));
+      this.#replaceIcon(copy, readFileSync(source));
       return storedIconUrl(copy);
     } catch (error) {
       log.warn(`Failed to copy icon into ${instanceId}:`, error);
@@ -106,14 +105,10 @@ export class IconStore {
   }
 
   /** Only once the new file is complete do the others go. */
-  #replaceIcon({ instanceId, filename }: StoredIconRef, write: (file: string) => void): void {
+  #replaceIcon({ instanceId, filename }: StoredIconRef, bytes: Buffer): void {
     const folder = path.join(this.#folder, instanceId);
     const file = path.join(folder, filename);
-    mkdirSync(folder, { recursive: true });
-    if (!existsSync(file)) {
-      write(file + TEMP_SUFFIX);
-      renameFileSync(file + TEMP_SUFFIX, file);
-    }
+    if (!existsSync(file)) writeBytesAtomic(file, bytes);
     for (const other of readdirSync(folder)) {
       if (other === filename) continue;
       try {
