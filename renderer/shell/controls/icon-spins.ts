@@ -1,11 +1,12 @@
 import type { Attachment } from 'svelte/attachments';
+import { isMotionReduced } from '../theme/script-animations.ts';
 
 /** An icon that turns once when its button or link is pressed, and only then runs the action. */
 export function rotateThenRun(action?: () => void): Attachment<HTMLElement> {
   return (icon) =>
     onPressOf(icon.closest('button, a'), (event) => {
       event.preventDefault();
-      if (prefersReducedMotion()) {
+      if (isMotionReduced()) {
         action?.();
         return undefined;
       }
@@ -22,7 +23,7 @@ export function rotateThenRun(action?: () => void): Attachment<HTMLElement> {
 export function spinOnClick(): Attachment<HTMLElement> {
   return (icon) =>
     onPressOf(icon.closest('button'), () =>
-      prefersReducedMotion()
+      isMotionReduced()
         ? undefined
         : icon.animate([{ rotate: '0deg' }, { rotate: '360deg' }], {
             duration: 500,
@@ -47,8 +48,4 @@ function onPressOf(
     running?.cancel();
     control.removeEventListener('click', press);
   };
-}
-
-function prefersReducedMotion(): boolean {
-  return window.matchMedia('(prefers-reduced-motion: reduce)').matches;
 }
