@@ -1,3 +1,4 @@
+import { readJson } from '../preferences/local-storage.ts';
 import { colorSetOf, type ColorSet } from './color-themes.ts';
 import {
   adjustAccentContrast,
@@ -45,20 +46,14 @@ type AccentProperties = Record<(typeof ACCENT_CSS_PROPERTIES)[number], string>;
 
 /** Every damaged part of the stored accent falls back to the default's. */
 export function loadCustomAccent(): CustomAccent {
-  const stored = localStorage.getItem(STORAGE_KEY);
-  if (!stored) return DEFAULT_CUSTOM_ACCENT;
-  try {
-    const record = JSON.parse(stored) as Partial<Record<keyof CustomAccent, unknown>> | null;
-    const colorOf = (value: unknown, fallback: string) =>
-      typeof value === 'string' && isValidHexColor(value) ? normalizeHexColor(value) : fallback;
-    return {
-      from: colorOf(record?.from, DEFAULT_CUSTOM_ACCENT.from),
-      to: colorOf(record?.to, DEFAULT_CUSTOM_ACCENT.to),
-      style: record?.style === 'flat' ? 'flat' : 'gradient',
-    };
-  } catch {
-    return DEFAULT_CUSTOM_ACCENT;
-  }
+  const record = readJson(STORAGE_KEY) as Partial<Record<keyof CustomAccent, unknown>> | null;
+  const colorOf = (value: unknown, fallback: string) =>
+    typeof value === 'string' && isValidHexColor(value) ? normalizeHexColor(value) : fallback;
+  return {
+    from: colorOf(record?.from, DEFAULT_CUSTOM_ACCENT.from),
+    to: colorOf(record?.to, DEFAULT_CUSTOM_ACCENT.to),
+    style: record?.style === 'flat' ? 'flat' : 'gradient',
+  };
 }
 
 export function saveCustomAccent({ from, to, style }: CustomAccent): void {
