@@ -50,6 +50,13 @@ export interface InstallationStatus extends InstalledAnswer {
   checkedAt: number;
 }
 
+interface Installation {
+  request: () => Promise<GameInstallResult>;
+  failureTitle: () => string;
+  /** Shown when the back end gives no reason. */
+  unknownFailure: () => string;
+}
+
 /**
  * Starts, follows and ends the games of all instances. Its commands answer whether they worked;
  * a failure is shown to the user here.
@@ -128,26 +135,16 @@ export class GameStore {
   async installInstance(instanceId: string, name: string): Promise<boolean> {
     return this.#install(instanceId, name, {
       request: () => api.game.install(instanceId),
-      failed: (error) =>
-        showAlert({
-          type: 'error',
-          wide: true,
-          title: m.installation_failed_title(),
-          message: error || 'Failed to install game files',
-        }),
+      failureTitle: m.installation_failed_title,
+      unknownFailure: () => 'Failed to install game files',
     });
   }
 
   async repairInstance(instanceId: string, name: string): Promise<boolean> {
     return this.#install(instanceId, name, {
       request: () => api.game.repair(instanceId),
-      failed: (error) =>
-        showAlert({
-          type: 'error',
-          wide: true,
-          title: m.instance_repair_failed_title(),
-          message: error || m.instance_repair_unknown_error(),
-        }),
+      failureTitle: m.instance_repair_failed_title,
+      unknownFailure: m.instance_repair_unknown_error,
     });
   }
 
@@ -261,10 +258,7 @@ export class GameStore {
   async #install(
     instanceId: string,
     name: string,
-    {
-      request,
-      failed,
-    }: { request: () => Promise<GameInstallResult>; failed: (error?: string) => void },
+    { request, failureTitle, unknownFailure }: Installation,
   ): Promise<boolean> {
     if (this.isRunning(instanceId)) return false;
     if (downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading') return false;
@@ -272,6 +266,13 @@ export class GameStore {
     downloadsStore.setInstanceDownloadName(instanceId, name, icon);
     this.invalidateInstallation(instanceId);
 
+    const failed = (error: string | undefined) =>
+      showAlert({
+        type: 'error',
+        wide: true,
+        title: failureTitle(),
+        message: error || unknownFailure(),
+      });
     try {
       const result = await request();
       if (result.success) {
