@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hashOf } from './archives.ts';
 import type { MicrosoftServices, Player } from './microsoft.ts';
 import type { StandInAnswer, StandInRequest } from './server.ts';
 
@@ -99,7 +99,7 @@ export class FriendsSociety {
 }
 
 function withEtag({ headers }: StandInRequest, body: object): StandInAnswer {
-  const etag = `"${createHash('sha1').update(JSON.stringify(body)).digest('hex')}"`;
+  const etag = `"${hashOf(JSON.stringify(body))}"`;
   return headers['if-none-match'] === etag
     ? { status: 304, headers: { etag } }
     : { headers: { etag }, body };

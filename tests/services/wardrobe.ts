@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import type { EndpointTable } from '../../main/core/endpoints.ts';
+import { hashOf } from './archives.ts';
 import type { MicrosoftServices, Player } from './microsoft.ts';
 import type { StandInAnswer, StandInRequest } from './server.ts';
 
@@ -50,7 +50,7 @@ export class Wardrobe {
 
   /** The address of a picture. */
   hang(picture: Buffer): string {
-    const id = createHash('sha256').update(picture).digest('hex');
+    const id = hashOf(picture, 'sha256');
     this.#pictures.set(id, picture);
     return `${this.#services.url}/texture/${id}`;
   }

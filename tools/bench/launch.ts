@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
@@ -28,7 +28,7 @@ import { GameRunner } from '../../main/instances/launch/game-runner.ts';
 import '../../main/instances/records/instance-manager.ts';
 import { setPlatform } from '../../main/platform/current.ts';
 import { RecordingPlatform } from '../../main/platform/recording.ts';
-import { jar } from '../../tests/services/archives.ts';
+import { hashOf, jar } from '../../tests/services/archives.ts';
 import { REAL_GAME_CLASS, REAL_GAME_FILE } from '../../tests/services/real-game.ts';
 
 const ASSETS = 4000;
@@ -116,7 +116,7 @@ async function installEverything(): Promise<void> {
   });
   const objects = Array.from({ length: ASSETS }, (_, n) => {
     const bytes = randomBytes(500);
-    const hash = sha1Of(bytes);
+    const hash = hashOf(bytes);
     write(path.join(ASSETS_DIR, 'objects', hash.slice(0, 2), hash), bytes);
     return [`minecraft/sounds/${n}.ogg`, { hash, size: bytes.length }];
   });
@@ -171,9 +171,5 @@ function write(file: string, content: string | Buffer): { sha1: string; size: nu
   mkdirSync(path.dirname(file), { recursive: true });
   const bytes = Buffer.from(content as string);
   writeFileSync(file, bytes);
-  return { sha1: sha1Of(bytes), size: bytes.length };
-}
-
-function sha1Of(bytes: Buffer): string {
-  return createHash('sha1').update(bytes).digest('hex');
+  return { sha1: hashOf(bytes), size: bytes.length };
 }
