@@ -4,19 +4,17 @@ import path from 'node:path';
 /** The launcher's own folder. It never moves. JavaScript, as the program's entry tells. */
 export const USER_DATA_DIR = process.env.TARNWICK_HOME
   ? path.resolve(process.env.TARNWICK_HOME)
-  : systemUserDataDir(process.env, homedir());
+  : path.join(appDataDir(), process.platform === 'linux' ? 'tarnwick' : 'Tarnwick');
 
-/**
- * @param {NodeJS.ProcessEnv} env
- * @param {string} home
- */
-function systemUserDataDir(env, home) {
+/** Where programs of this system keep their data. */
+export function appDataDir() {
+  const home = homedir();
   switch (process.platform) {
     case 'win32':
-      return path.join(env.APPDATA || path.join(home, 'AppData', 'Roaming'), 'Tarnwick');
+      return process.env.APPDATA || path.join(home, 'AppData', 'Roaming');
     case 'darwin':
-      return path.join(home, 'Library', 'Application Support', 'Tarnwick');
+      return path.join(home, 'Library', 'Application Support');
     default:
-      return path.join(env.XDG_DATA_HOME || path.join(home, '.local', 'share'), 'tarnwick');
+      return process.env.XDG_DATA_HOME || path.join(home, '.local', 'share');
   }
 }

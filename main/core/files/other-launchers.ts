@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { platformInfo } from '../platform-info.ts';
+import { appDataDir } from '../user-data-dir.js';
 
 /** The default folders of other launchers; they need not exist. */
 
@@ -40,14 +41,6 @@ export function prismLauncherDirs(): string {
     path.join(home, '.local', 'share', 'multimc'),
     path.join(home, '.multimc'),
   );
-}
-
-/** Where programs of this system keep their data. */
-function appDataDir(): string {
-  const home = homedir();
-  if (platformInfo.isWindows) return process.env.APPDATA || path.join(home, 'AppData', 'Roaming');
-  if (platformInfo.isMacOS) return path.join(home, 'Library', 'Application Support');
-  return process.env.XDG_DATA_HOME || path.join(home, '.local', 'share');
 }
 
 /** The first one when none exists. */
