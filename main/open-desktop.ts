@@ -1,4 +1,5 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
+import { HIDDEN_ARGUMENT } from './core/command-line.ts';
 import { secureDnsResolvers } from './core/endpoints.ts';
 import { errorMessage, StartError } from './core/errors.ts';
 import { APP_ICON_FILE, PAGES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
@@ -34,7 +35,7 @@ export async function openDesktop(
 }
 
 function isHidden(args: string[]): boolean {
-  return args.includes('--hidden');
+  return args.includes(HIDDEN_ARGUMENT);
 }
 
 function checkUserDataDir(): void {

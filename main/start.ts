@@ -2,7 +2,7 @@ import { registerAccountIpc } from './accounts/requests.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
 import { registerAnalyticsIpc, startAnalytics } from './core/analytics/analytics.ts';
 import { connectBridge } from './core/bridge.ts';
-import { parseLaunchInstanceArg } from './core/command-line.ts';
+import { HIDDEN_ARGUMENT, parseLaunchInstanceArg } from './core/command-line.ts';
 import { registerDataDirIpc, runDataDirStartup } from './core/data-dir.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID } from './core/endpoints.ts';
@@ -88,7 +88,7 @@ async function describeMachine(): Promise<void> {
 
 /** Another copy was started; its arguments say what for. */
 export function receiveSecondCopy(args: string[]): void {
-  if (args.includes('--hidden')) {
+  if (args.includes(HIDDEN_ARGUMENT)) {
     log.info('Second instance launched hidden, staying in tray');
   } else {
     log.info('Second instance launched, focusing main window');

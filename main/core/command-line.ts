@@ -1,8 +1,15 @@
+/** Starts the program in the tray. */
+export const HIDDEN_ARGUMENT = '--hidden';
 const LAUNCH_ARGUMENT = '--launch-instance';
 
 /** Instance ids as the command line, shortcuts and the jump list may name them. */
 export function isCommandLineInstanceId(id: string): boolean {
   return /^[A-Za-z0-9_-]{1,128}$/.test(id);
+}
+
+/** Starts the program with the instance to play. */
+export function launchInstanceArg(id: string): string {
+  return `${LAUNCH_ARGUMENT}=${id}`;
 }
 
 /** The instance that an argument list asks to start; later acceptable ones win over refused ones. */

@@ -1,18 +1,18 @@
 import { getPlatform } from '../platform/current.ts';
+import { HIDDEN_ARGUMENT } from './command-line.ts';
 import { createLogger } from './log.ts';
 import { platformInfo } from './platform-info.ts';
 import { appSettings } from './settings.ts';
 
 const log = createLogger('Settings');
 
-const HIDDEN_ARG = '--hidden';
 /** Under this name earlier versions registered themselves with Windows. */
 const LEGACY_LOGIN_ITEM = 'Tarnwick Launcher';
 
 /** Brings the system's login item in line with the settings. */
 export function applyLoginItem(): void {
   const { autoLaunch, autoLaunchMinimized } = appSettings;
-  const args = autoLaunch && autoLaunchMinimized ? [HIDDEN_ARG] : [];
+  const args = autoLaunch && autoLaunchMinimized ? [HIDDEN_ARGUMENT] : [];
   const { app } = getPlatform();
   app.setLoginItem({ openAtLogin: autoLaunch, args });
   if (platformInfo.isWindows) app.removeLoginItem(LEGACY_LOGIN_ITEM);
@@ -25,7 +25,7 @@ export function syncLoginItemAtStartup(): void {
   app.removeLoginItem(LEGACY_LOGIN_ITEM);
   if (!appSettings.autoLaunch) return;
   const item = app.getLoginItem();
-  const isHidden = item.args.includes(HIDDEN_ARG);
+  const isHidden = item.args.includes(HIDDEN_ARGUMENT);
   if (item.openAtLogin && isHidden === appSettings.autoLaunchMinimized) return;
   log.info('Login item out of sync with settings, rewriting it');
   applyLoginItem();
@@ -33,5 +33,5 @@ export function syncLoginItemAtStartup(): void {
 
 export function wasOpenedAtLogin(): boolean {
   if (platformInfo.isMacOS) return getPlatform().app.wasOpenedAsLoginItem;
-  return process.argv.includes(HIDDEN_ARG);
+  return process.argv.includes(HIDDEN_ARGUMENT);
 }

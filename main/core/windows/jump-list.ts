@@ -1,7 +1,7 @@
 import type { JumpListItem } from '../../../bridge/records/window.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { JumpListTask } from '../../platform/platform.ts';
-import { isCommandLineInstanceId } from '../command-line.ts';
+import { isCommandLineInstanceId, launchInstanceArg } from '../command-line.ts';
 import { createLogger } from '../log.ts';
 import { platformInfo } from '../platform-info.ts';
 import { service } from '../service.ts';
@@ -63,7 +63,7 @@ async function taskFor(item: JumpListItem): Promise<JumpListTask | undefined> {
     return {
       title: item.name,
       description: item.name,
-      args: [`--launch-instance=${item.id}`],
+      args: [launchInstanceArg(item.id)],
       iconFile: icon.path,
     };
   } catch (error) {
