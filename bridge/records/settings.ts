@@ -1,4 +1,4 @@
-import type { ThirdPartyJavaProvider } from './java.ts';
+import type { JavaProvider } from './java.ts';
 
 /** The launcher's settings. The back end keeps keys that it doesn't know. */
 export interface AppSettings {
@@ -26,7 +26,7 @@ export interface AppSettings {
   preferDedicatedGpu: boolean;
   preferThirdPartyJava: boolean;
   /** By Java major version, in digits. No entry: the source is chosen automatically. */
-  javaSourceOverrides: Record<string, 'mojang' | ThirdPartyJavaProvider>;
+  javaSourceOverrides: Record<string, JavaProvider>;
   jvmArgsTextMode: boolean;
   defaultOptions: DefaultLaunchOptions;
   notificationsEnabled: boolean;

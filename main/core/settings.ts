@@ -1,3 +1,4 @@
+import type { JavaSource } from '../../bridge/records/java.ts';
 import type { AppSettings } from '../../bridge/records/settings.ts';
 import { buildSettings } from './build-settings.ts';
 import { SETTINGS_FILE } from './paths.ts';
@@ -28,9 +29,7 @@ export function setCurseforgeApiKey(key: string): void {
   saveSettings();
 }
 
-export type JavaSource = AppSettings['javaSourceOverrides'][string];
-
-export function setJavaSourceOverride(majorVersion: number, source: JavaSource | 'auto'): void {
+export function setJavaSourceOverride(majorVersion: number, source: JavaSource): void {
   const overrides = { ...appSettings.javaSourceOverrides };
   if (source === 'auto') delete overrides[majorVersion];
   else overrides[majorVersion] = source;
