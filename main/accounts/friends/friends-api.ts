@@ -5,12 +5,12 @@ import type {
   PresenceEntry,
   PresenceList,
 } from '../../../bridge/records/friends.ts';
-import type { ServiceResult, ServiceResultCode } from '../../../bridge/records/service-result.ts';
+import type { ServiceResult } from '../../../bridge/records/service-result.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { createLogger } from '../../core/log.ts';
 import { normalizeUuid } from '../../core/player-uuid.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
-import { requestAsAccount } from '../signin/minecraft-services.ts';
+import { codeOfStatus, requestAsAccount } from '../signin/minecraft-services.ts';
 import type { ServiceAnswer } from '../signin/service-request.ts';
 
 const log = createLogger('Accounts/Friends');
@@ -91,24 +91,10 @@ function refusal({ status, retryAfterMs, body }: ServiceAnswer): ServiceResult<n
   const detailsStatus = status === 400 || status === 403 ? readDetailsStatus(body) : undefined;
   log.debug(`Friends API ${status}${detailsStatus ? ` (${detailsStatus})` : ''}`);
   return {
-    code: codeOfStatus(status),
+    code: codeOfStatus(status, { 400: 'UNKNOWN_PROFILE' }),
     ...(retryAfterMs !== undefined && { retryAfterMs }),
     ...(detailsStatus && { detailsStatus }),
   };
-}
-
-function codeOfStatus(status: number): ServiceResultCode {
-  if (status >= 500) return 'SERVICE_NOT_AVAILABLE';
-  switch (status) {
-    case 429:
-      return 'TOO_MANY_REQUESTS';
-    case 403:
-      return 'FORBIDDEN';
-    case 400:
-      return 'UNKNOWN_PROFILE';
-    default:
-      return 'ERROR';
-  }
 }
 
 function readDetailsStatus(body: string): string | undefined {

@@ -37,6 +37,17 @@ export async function requestAsAccount(
   return send(accounts.getAccessToken(accountId), request);
 }
 
+/** What a refusal means. Some statuses mean something of their own to the service that was asked. */
+export function codeOfStatus(
+  status: number,
+  ownCodes: Partial<Record<number, ServiceResultCode>>,
+): ServiceResultCode {
+  if (status >= 500) return 'SERVICE_NOT_AVAILABLE';
+  if (status === 429) return 'TOO_MANY_REQUESTS';
+  if (status === 403) return 'FORBIDDEN';
+  return ownCodes[status] ?? 'ERROR';
+}
+
 async function send(
   accessToken: string | null,
   { url, label, ...options }: AccountRequest,

@@ -4,10 +4,21 @@ import { endpointTable } from '../../core/endpoints.ts';
 import { createLogger } from '../../core/log.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import { isProfileAnswer, wornSkin, type ProfileAnswer } from '../signin/minecraft-profile.ts';
-import { requestAsAccount, type AccountRequest } from '../signin/minecraft-services.ts';
+import {
+  codeOfStatus,
+  requestAsAccount,
+  type AccountRequest,
+} from '../signin/minecraft-services.ts';
 import { isSuccess } from '../signin/service-request.ts';
 
 const log = createLogger('Accounts/Appearance');
+
+const UPLOAD_REFUSALS: Partial<Record<number, ServiceResultCode>> = {
+  400: 'INVALID_IMAGE',
+  413: 'PAYLOAD_TOO_LARGE',
+  415: 'INVALID_IMAGE',
+  422: 'INVALID_IMAGE',
+};
 
 export function readProfileRequest(): AccountRequest {
   return { url: endpointTable.MINECRAFT_PROFILE_URL, label: 'GET /profile' };
@@ -24,7 +35,7 @@ export async function runProfileRequest(
   const { status, retryAfterMs } = answer;
   const wait = retryAfterMs === undefined ? {} : { retryAfterMs };
   if (!isSuccess(answer)) {
-    const code = codeOfStatus(status);
+    const code = codeOfStatus(status, UPLOAD_REFUSALS);
     log.debug(`${request.label} -> ${status} (${code})`);
     return { code, ...wait };
   }
@@ -67,22 +78,4 @@ function toAppearance(profile: ProfileAnswer): Appearance {
     capes,
     activeCapeId: capes.find((cape) => cape.active)?.id ?? null,
   };
-}
-
-function codeOfStatus(status: number): ServiceResultCode {
-  if (status >= 500) return 'SERVICE_NOT_AVAILABLE';
-  switch (status) {
-    case 429:
-      return 'TOO_MANY_REQUESTS';
-    case 413:
-      return 'PAYLOAD_TOO_LARGE';
-    case 400:
-    case 415:
-    case 422:
-      return 'INVALID_IMAGE';
-    case 403:
-      return 'FORBIDDEN';
-    default:
-      return 'ERROR';
-  }
 }
