@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import path from 'node:path';
 import { writeTextAtomic } from '../../core/files/atomic.ts';
+import { isJsonObject } from '../../core/files/json-backup.ts';
 import { createLogger } from '../../core/log.ts';
 import type { Bounds } from '../platform.ts';
 
@@ -20,7 +21,7 @@ export interface ProfileOptions {
   first: { address: string; place: Place | undefined };
 }
 
-type Json = { [name: string]: Json | unknown };
+type Json = Record<string, unknown>;
 
 /**
  * Writes what can't be said on the browser's command line into its profile, before it starts:
@@ -70,10 +71,10 @@ function placementOf({ bounds, isMaximized }: Place): Json | undefined {
 
 function notedPlacement(preferences: string, levels: string[]): Json | undefined {
   const noted = ['browser', 'app_window_placement', ...levels].reduce<unknown>(
-    (inner, level) => (isRecord(inner) ? inner[level] : undefined),
+    (inner, level) => (isJsonObject(inner) ? inner[level] : undefined),
     readJson(preferences),
   );
-  return isRecord(noted) ? noted : undefined;
+  return isJsonObject(noted) ? noted : undefined;
 }
 
 /** Lays the values over those of the file. The browser fills in what is missing. */
@@ -101,15 +102,11 @@ function readJson(file: string): Json {
 function merge(stored: Json, values: Json): Json {
   const merged = { ...stored };
   for (const [name, value] of Object.entries(values)) {
-    merged[name] = isRecord(value)
-      ? merge(isRecord(merged[name]) ? merged[name] : {}, value)
+    merged[name] = isJsonObject(value)
+      ? merge(isJsonObject(merged[name]) ? merged[name] : {}, value)
       : value;
   }
   return merged;
-}
-
-function isRecord(value: unknown): value is Json {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 /**
