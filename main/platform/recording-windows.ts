@@ -115,11 +115,6 @@ export class RecordingWindow implements PlatformWindow {
   on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
     return this.#events.on(event, listener);
   }
-
-  /** The page has painted for the first time. */
-  becomeReady(): void {
-    this.#events.emit('ready');
-  }
 }
 
 export class RecordingWindows implements Windows {

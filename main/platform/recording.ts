@@ -35,11 +35,7 @@ export class RecordingPlatform implements Platform {
 
 export class RecordingApp implements AppLife {
   readonly #events = new Emitter<Record<AppEvent, () => void>>();
-  #onSecondCopy: ((args: string[]) => void) | undefined;
 
-  /** Set to false: another copy holds the lock. */
-  lockIsFree = true;
-  isReady = false;
   quits = 0;
   relaunches = 0;
   appId: string | undefined;
@@ -49,14 +45,11 @@ export class RecordingApp implements AppLife {
   isPackaged = false;
   executable = { file: '/opt/tarnwick/node', args: ['/opt/tarnwick/main/start.ts'] };
 
-  async takeLock(_args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
-    if (this.lockIsFree) this.#onSecondCopy = onSecondCopy;
-    return this.lockIsFree;
+  async takeLock(): Promise<boolean> {
+    return true;
   }
 
-  async ready(): Promise<void> {
-    this.isReady = true;
-  }
+  async ready(): Promise<void> {}
 
   quit(): void {
     this.quits++;
@@ -98,11 +91,6 @@ export class RecordingApp implements AppLife {
   /** Something happens to the program, such as the machine's waking. */
   fire(event: AppEvent): void {
     this.#events.emit(event);
-  }
-
-  /** A second copy is started with these arguments. */
-  startSecondCopy(args: string[]): void {
-    this.#onSecondCopy?.(args);
   }
 }
 

@@ -166,20 +166,15 @@ export class WireWriter {
 export class WireReader {
   readonly #bytes: Buffer;
   readonly #isLittle: boolean;
-  #at: number;
+  #at = 0;
 
-  constructor(bytes: Buffer, options: { isLittle: boolean; at?: number }) {
+  constructor(bytes: Buffer, options: { isLittle: boolean }) {
     this.#bytes = bytes;
     this.#isLittle = options.isLittle;
-    this.#at = options.at ?? 0;
   }
 
   align(size: number): void {
     this.#at = Math.ceil(this.#at / size) * size;
-  }
-
-  get position(): number {
-    return this.#at;
   }
 
   readAll(signature: string): unknown[] {
