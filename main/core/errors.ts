@@ -1,7 +1,4 @@
-/** The text of any failure. */
-export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
+export { errorMessage } from '../../bridge/error-message.ts';
 
 /** The system's code word of a failure, such as "ENOENT". */
 export function errorCode(error: unknown): string | undefined {

@@ -11,11 +11,15 @@ export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"']/g, (character) => REFERENCES[character]!);
 }
 
+const CHARACTERS: Record<string, string> = {
+  ...Object.fromEntries(
+    Object.entries(REFERENCES).map(([character, reference]) => [reference, character]),
+  ),
+  // XML's own word for it.
+  '&apos;': "'",
+};
+
 /** The way back. */
 export function unescapeMarkup(markup: string): string {
-  const characters = Object.entries(REFERENCES);
-  return markup.replace(
-    /&(?:amp|lt|gt|quot|#39);/g,
-    (reference) => characters.find(([, each]) => each === reference)![0],
-  );
+  return markup.replace(/&(?:amp|lt|gt|quot|apos|#39);/g, (reference) => CHARACTERS[reference]!);
 }

@@ -1,3 +1,5 @@
+import { unescapeMarkup } from '../../core/markup.ts';
+
 /** One event of the game's logging framework. */
 export interface LogEntry {
   /** Milliseconds since the epoch. */
@@ -84,7 +86,7 @@ export class Log4jEventParser {
     const [, verbatim, escaped = ''] = MESSAGE.exec(event) ?? [];
     const throwable = THROWABLE.exec(event)?.[1];
     const message =
-      (verbatim ?? decodeEntities(escaped)) + (throwable ? `\n${throwable.trimEnd()}` : '');
+      (verbatim ?? unescapeMarkup(escaped)) + (throwable ? `\n${throwable.trimEnd()}` : '');
     return {
       timestamp,
       level,
@@ -94,12 +96,6 @@ export class Log4jEventParser {
       formatted: `[${timeOfDay(timestamp)}] [${thread}/${level}]: ${message}`,
     };
   }
-}
-
-const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" };
-
-function decodeEntities(text: string): string {
-  return text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => ENTITIES[name]!);
 }
 
 /** "09:05:03" in local time. */

@@ -1,6 +1,6 @@
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
 
-const DEFAULT_PORT = 25565;
+export const DEFAULT_PORT = 25565;
 
 /** The usual port is left out, as players write addresses. */
 export function formatServerAddress(address: string, port?: number): string {

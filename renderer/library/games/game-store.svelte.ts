@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../bridge/error-message.ts';
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import type { CrashFinding } from '../../../bridge/records/crash.ts';
 import type {
@@ -214,7 +215,7 @@ export class GameStore {
         return false;
       }
     } catch (error) {
-      const details = error instanceof Error ? error.message : String(error);
+      const details = errorMessage(error);
       await this.#launchFailed(instanceId, name, { code: 'LAUNCH_FAILED', details });
       return false;
     } finally {

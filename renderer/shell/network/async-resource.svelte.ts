@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../bridge/error-message.ts';
 import { untrack } from 'svelte';
 import { networkStatusStore } from './network-status-store.svelte.ts';
 
@@ -142,7 +143,7 @@ class Resource<Data> implements AsyncResource<Data> {
     } catch (error) {
       if (request.signal.aborted) return;
       this.#isLoading = false;
-      this.#error = error instanceof Error ? error.message : String(error);
+      this.#error = errorMessage(error);
       if (this.errorKind === 'retryable') this.#scheduleRetry();
       console.warn(`[asyncResource:${this.#options.name}]`, this.#error);
     }
