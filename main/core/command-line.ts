@@ -24,3 +24,17 @@ export function parseLaunchInstanceArg(args: readonly string[]): string | null {
   }
   return null;
 }
+
+/**
+ * The arguments of this run for the next one, which was not started to hide or to start an
+ * instance.
+ */
+export function argumentsForRelaunch(args: string[]): string[] {
+  return args.filter(
+    (arg, at) =>
+      arg !== HIDDEN_ARGUMENT &&
+      arg !== LAUNCH_ARGUMENT &&
+      !arg.startsWith(`${LAUNCH_ARGUMENT}=`) &&
+      args[at - 1] !== LAUNCH_ARGUMENT,
+  );
+}

@@ -4,7 +4,8 @@ import type { BrowserHost } from './browser/host.ts';
 import { Emitter } from './emitter.ts';
 import { systemLoginItems, type LoginItem } from './login-item.ts';
 import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
-import { argumentsForRelaunch, startAfterEnd } from './relaunch.ts';
+import { argumentsForRelaunch } from '../core/command-line.ts';
+import { startAfterEnd } from './relaunch.ts';
 import type { SingleCopy } from './single-copy.ts';
 import { WITHOUT_CONSOLE } from './win32/without-console.js';
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { DESKTOP_ENTRY, FileLoginItems, LAUNCH_AGENT } from './login-item.ts';
-import { argumentsForRelaunch } from './relaunch.ts';
+import { argumentsForRelaunch } from '../core/command-line.ts';
 
 test.each([DESKTOP_ENTRY, LAUNCH_AGENT])('a command survives as a $extension file', (format) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'login-'));

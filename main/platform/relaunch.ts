@@ -1,19 +1,5 @@
 import { spawn } from 'node:child_process';
 
-/**
- * The arguments of this run for the next one, which was not started to hide or to start an
- * instance.
- */
-export function argumentsForRelaunch(args: string[]): string[] {
-  return args.filter(
-    (arg, at) =>
-      arg !== '--hidden' &&
-      arg !== '--launch-instance' &&
-      !arg.startsWith('--launch-instance=') &&
-      args[at - 1] !== '--launch-instance',
-  );
-}
-
 /** Runs on its own: process id to wait for, program, its arguments. */
 const WAITER = `
 const [pid, file, ...args] = process.argv.slice(1);
