@@ -1,8 +1,8 @@
+import path from 'node:path';
 import { svelte } from '@sveltejs/vite-plugin-svelte';
 import tailwindcss from '@tailwindcss/vite';
-import path from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
-import { APP_LOGO_SVG } from './renderer/shell/icons/brand-marks.ts';
+import { APP_LOGO_SVG } from './renderer/base/icons/brand-marks.ts';
 
 const page = (name: string) => path.join(import.meta.dirname, 'renderer', name);
 

@@ -22,7 +22,7 @@ export default defineConfig({
           name: 'pages',
           include: ['renderer/**/*.test.ts'],
           environment: 'jsdom',
-          setupFiles: ['renderer/shell/testing/setup.ts'],
+          setupFiles: ['renderer/base/testing/setup.ts'],
           testTimeout: PATIENCE_MS,
         },
       },

@@ -6,7 +6,13 @@ import {
 } from './content-api.ts';
 import type { GameType } from './game-types.ts';
 import { event, local, message, request, syncRequest, type PageSide } from './members.ts';
-import type { AccountSummary, AccountType, AuthState, LoginResult } from './records/accounts.ts';
+import type {
+  AccountSummary,
+  AccountType,
+  AuthState,
+  LoginResult,
+  SkinVariant,
+} from './records/accounts.ts';
 import type { CrashFixId, CrashFixResult, ShareLogResult } from './records/crash.ts';
 import type {
   FriendMutation,
@@ -65,13 +71,7 @@ import type {
 import type { ServerDetail, ServerList } from './records/servers.ts';
 import type { ServiceResult } from './records/service-result.ts';
 import type { AppSettings, SettingsChange } from './records/settings.ts';
-import type {
-  Appearance,
-  AppearanceRequest,
-  NewSkinPreset,
-  SkinPreset,
-  SkinVariant,
-} from './records/skins.ts';
+import type { Appearance, AppearanceRequest, NewSkinPreset, SkinPreset } from './records/skins.ts';
 import type {
   ClearCacheResult,
   DataDirChangeResult,

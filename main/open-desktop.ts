@@ -1,10 +1,17 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
+import { errorMessage, StartError } from './base/errors.ts';
+import { openLog } from './base/log.ts';
+import { checkStartFiles } from './base/start-files.ts';
 import { HIDDEN_ARGUMENT } from './core/command-line.ts';
 import { secureDnsResolvers } from './core/endpoints.ts';
-import { errorMessage, StartError } from './core/errors.ts';
-import { APP_ICON_FILE, PAGES_DIR, USER_DATA_DIR, WINDOW_PROFILE_DIR } from './core/paths.ts';
+import {
+  APP_ICON_FILE,
+  LOG_FILE,
+  PAGES_DIR,
+  USER_DATA_DIR,
+  WINDOW_PROFILE_DIR,
+} from './core/paths.ts';
 import { appSettings } from './core/settings.ts';
-import { checkStartFiles } from './core/start-files.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
@@ -18,6 +25,7 @@ export async function openDesktop(
   args: string[],
   onSecondCopy: (args: string[]) => void,
 ): Promise<void> {
+  openLog(LOG_FILE);
   const steps: Step[] = [
     { name: 'folder of the launcher', run: checkUserDataDir },
     { name: 'files read while loading', run: checkStartFiles },

@@ -1,24 +1,26 @@
 import { registerAccountIpc } from './accounts/requests.ts';
+import { getAccountManager } from './accounts/signin/account-manager.ts';
+import { createLogger } from './base/log.ts';
+import { openNetwork } from './base/network/net-fetch.ts';
+import { platformInfo } from './base/platform-info.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
 import { registerAnalyticsIpc, startAnalytics } from './core/analytics/analytics.ts';
 import { connectBridge } from './core/bridge.ts';
 import { HIDDEN_ARGUMENT, parseLaunchInstanceArg } from './core/command-line.ts';
 import { registerDataDirIpc, runDataDirStartup } from './core/data-dir.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
-import { APP_USER_MODEL_ID } from './core/endpoints.ts';
-import { createLogger } from './core/log.ts';
+import { APP_USER_MODEL_ID, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { registerMakerServicesIpc } from './core/maker-services/requests.ts';
 import { runMigrations } from './core/migrations.ts';
-import { openNetwork } from './core/network/net-fetch.ts';
 import { registerNotificationIpc } from './core/notifications.ts';
-import { platformInfo } from './core/platform-info.ts';
 import { setQuitting } from './core/quitting.ts';
-import { getAccountManager, getGameRunner, getUpdateManager } from './core/registry.ts';
-import { appSettings } from './core/settings.ts';
+import { requestHeadersFor } from './core/request-headers.ts';
 import { registerSettingsIpc } from './core/settings-requests.ts';
+import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { registerThemeIpc } from './core/theme.ts';
+import { getUpdateManager } from './core/updater/update-manager.ts';
 import { registerUpdaterIpc } from './core/updater/update-manager.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import { createMainWindow, showMainWindow } from './core/windows/main-window.ts';
@@ -28,10 +30,11 @@ import { registerJavaIpc } from './gamefiles/java/requests.ts';
 import { getJavaRuntimeManager } from './gamefiles/java/runtime-manager.ts';
 import { registerVersionsIpc } from './gamefiles/versions/requests.ts';
 import { markVersionManaged, versionJsonPath } from './gamefiles/versions/version-folders.ts';
-import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
 import { getCrashWatcher } from './instances/crash/crash-reports.ts';
 import { getScreenshotWatcher } from './instances/crash/screenshot-watcher.ts';
+import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
 import { logGraphicsCards } from './instances/launch/dedicated-gpu.ts';
+import { getGameRunner } from './instances/launch/game-runner.ts';
 import { autoLaunchInstance, type LaunchSource } from './instances/launch/requests.ts';
 import { startQuickplay } from './instances/quickplay/quickplay-manager.ts';
 import { registerInstanceIpc } from './instances/requests.ts';
@@ -42,7 +45,7 @@ const log = createLogger('Startup');
 /** Once windows can exist. Each step waits for the one before. */
 const readySteps: Step[] = [
   { name: 'events of the program', run: listenToProgram },
-  { name: 'network', run: () => openNetwork({ secureDns: appSettings.secureDns }) },
+  { name: 'network', run: connectNetwork },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
   { name: 'migrations', run: () => runMigrations({ versionJsonPath, markVersionManaged }) },
@@ -79,6 +82,13 @@ export async function start(args: string[]): Promise<void> {
     throw error;
   }
   log.info('Initialization complete');
+}
+
+function connectNetwork(): void {
+  openNetwork({
+    headersFor: requestHeadersFor,
+    ...(appSettings.secureDns && { secureDnsResolvers }),
+  });
 }
 
 async function describeMachine(): Promise<void> {

@@ -2,7 +2,7 @@ import '../bridge/window-api.ts';
 import { mount } from 'svelte';
 import GameConsoleWindow from './library/games/GameConsoleWindow.svelte';
 import { localeStore } from './messages/locale.svelte.ts';
-import './shell/theme/theme.css';
+import './base/theme/theme.css';
 
 void localeStore.restore().then(() =>
   mount(GameConsoleWindow, {

@@ -3,7 +3,7 @@ import { mount } from 'svelte';
 import { localeStore } from './messages/locale.svelte.ts';
 import { loadAllTranslations } from './messages/translations.ts';
 import App from './shell/root/App.svelte';
-import './shell/theme/theme.css';
+import './base/theme/theme.css';
 
 // Not awaited here: the bundler would tear the modules apart that this page shares with its dialogs.
 void localeStore.init().then(() => {

@@ -2,8 +2,8 @@ import path from 'node:path';
 import { AccountManager } from '../main/accounts/signin/account-manager.ts';
 import { AccountStore } from '../main/accounts/signin/account-store.ts';
 import { MicrosoftAuth } from '../main/accounts/signin/microsoft-auth.ts';
+import type { Clock } from '../main/base/clock.ts';
 import { chooseTokenCipher } from '../main/core/token-cipher.ts';
-import type { Clock } from '../main/core/clock.ts';
 import type { Platform } from '../main/platform/platform.ts';
 import type { MicrosoftServices } from './services/microsoft.ts';
 

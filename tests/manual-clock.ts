@@ -1,4 +1,4 @@
-import type { CancelTimer, Clock } from '../main/core/clock.ts';
+import type { CancelTimer, Clock } from '../main/base/clock.ts';
 
 interface Timer {
   at: number;

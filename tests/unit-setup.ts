@@ -1,7 +1,6 @@
 // First: the paths are fixed when their module loads.
 import './unit-home.ts';
-import { silenceLogs } from '../main/core/log.ts';
-import { openNetwork } from '../main/core/network/net-fetch.ts';
+import { openNetwork } from '../main/base/network/net-fetch.ts';
+import { requestHeadersFor } from '../main/core/request-headers.ts';
 
-silenceLogs();
-openNetwork({ secureDns: false });
+openNetwork({ headersFor: requestHeadersFor });

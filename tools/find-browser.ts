@@ -1,5 +1,5 @@
 // Ends with code 0 when the program will find a browser for its windows, else says what to install.
-import { errorMessage } from '../main/core/errors.ts';
+import { errorMessage } from '../main/base/errors.ts';
 import { findBrowser } from '../main/platform/browser/find.ts';
 
 try {

@@ -1,6 +1,7 @@
-import type { SkinVariant } from './skins.ts';
-
 export type AccountType = 'microsoft' | 'offline';
+
+/** The arms of the player model: "slim" ones are three pixels wide. */
+export type SkinVariant = 'classic' | 'slim';
 
 /** An account without its tokens. */
 export interface AccountSummary {

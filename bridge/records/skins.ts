@@ -1,7 +1,4 @@
-import type { AccountType } from './accounts.ts';
-
-/** The arms of the player model: "slim" ones are three pixels wide. */
-export type SkinVariant = 'classic' | 'slim';
+import type { AccountType, SkinVariant } from './accounts.ts';
 
 /** What the active Microsoft account wears and owns. */
 export interface Appearance {

@@ -1,22 +1,19 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { until } from '../../tests/until.ts';
 import type { Api } from '../../bridge/api.ts';
 import { createAccounts } from '../../tests/accounts.ts';
 import { gamesThatRun } from '../../tests/games.ts';
 import { openPage } from '../../tests/page.ts';
 import { MicrosoftServices, type Player } from '../../tests/services/microsoft.ts';
-import { systemClock } from '../core/clock.ts';
+import { until } from '../../tests/until.ts';
+import { systemClock } from '../base/clock.ts';
 import { replaceEndpoints } from '../core/endpoints.ts';
 import { USER_DATA_DIR } from '../core/paths.ts';
-import {
-  registerAccountManager,
-  registerGameRunner,
-  registerInstanceManager,
-} from '../core/registry.ts';
+import { provideGames, provideInstances } from '../core/registry.ts';
 import { registerSettingsIpc } from '../core/settings-requests.ts';
 import type { InstanceManager } from '../instances/records/instance-manager.ts';
 import { RecordingPlatform } from '../platform/recording.ts';
 import { registerAccountIpc } from './requests.ts';
+import { registerAccountManager } from './signin/account-manager.ts';
 
 let services: MicrosoftServices;
 let alex: Player;
@@ -34,9 +31,9 @@ beforeAll(async () => {
   registerAccountManager(() =>
     createAccounts({ folder: USER_DATA_DIR, platform, services, clock: systemClock }),
   );
-  registerGameRunner(() => gamesThatRun(() => (runningVersion ? ['some-instance'] : [])));
+  provideGames(() => gamesThatRun(() => (runningVersion ? ['some-instance'] : [])));
   const getInstance = () => ({ minecraftVersion: runningVersion ?? '' });
-  registerInstanceManager(() => ({ getInstance }) as unknown as InstanceManager);
+  provideInstances(() => ({ getInstance }) as unknown as InstanceManager);
   registerAccountIpc();
   registerSettingsIpc();
 });

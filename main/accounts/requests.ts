@@ -1,8 +1,8 @@
-import { getAccountManager } from '../core/registry.ts';
 import { appSettings, onSettingsChanged } from '../core/settings.ts';
 import { getFriendsService } from './friends/friends-service.ts';
 import { getPresenceHeartbeat } from './friends/presence-heartbeat.ts';
 import { registerFriendsRequests } from './friends/requests.ts';
+import { getAccountManager } from './signin/account-manager.ts';
 // Hands its factory to the registry.
 import './signin/account-manager.ts';
 import { registerAuthRequests } from './signin/requests.ts';

@@ -2,10 +2,10 @@ import { NOT_SERVED, type BackMessage, type CallMessage } from '../../bridge/cli
 import type { Events } from '../../bridge/events.ts';
 import type { Handlers } from '../../bridge/members.ts';
 import { decode, encode } from '../../bridge/wire.ts';
+import { errorCode, errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
 import { getPlatform } from '../platform/current.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
-import { errorCode, errorMessage } from './errors.ts';
-import { createLogger } from './log.ts';
 
 const log = createLogger('Bridge');
 

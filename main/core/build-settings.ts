@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { readAtLoad, readTextRecord } from './start-files.ts';
+import { readAtLoad, readTextRecord } from '../base/start-files.ts';
 
 /** Each setting with the environment variable that wins over the build file. */
 const VARIABLES = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseLaunchInstanceArg } from './command-line.ts';
+import { argumentsForRelaunch, parseLaunchInstanceArg } from './command-line.ts';
 
 test.each([
   [['--launch-instance=my_pack-1'], 'my_pack-1'],
@@ -12,4 +12,16 @@ test.each([
   [['--launch-instances=good'], null],
 ])('%j names %j', (args, id) => {
   expect(parseLaunchInstanceArg(args)).toBe(id);
+});
+
+test.each([
+  [['--hidden', '--demo'], ['--demo']],
+  [['--launch-instance=a', '--x'], ['--x']],
+  [
+    ['--x', '--launch-instance', 'a', '--y'],
+    ['--x', '--y'],
+  ],
+  [['--launch-instance'], []],
+])('%j starts again with %j', (args, expected) => {
+  expect(argumentsForRelaunch(args)).toEqual(expected);
 });

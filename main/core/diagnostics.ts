@@ -1,6 +1,6 @@
 import { cpus, hostname, release, totalmem } from 'node:os';
+import { createLogger } from '../base/log.ts';
 import { getPlatform } from '../platform/current.ts';
-import { createLogger } from './log.ts';
 import { DATA_DIR } from './paths.ts';
 import { appSettings } from './settings.ts';
 import { VERSION } from './version.ts';

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { StartError } from '../base/errors.ts';
 import { readBuildSettings } from './build-settings.ts';
 import { readEndpointFile } from './endpoints.ts';
-import { StartError } from './errors.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'endpoints-'));
 const file = path.join(folder, 'file.json');

@@ -1,7 +1,7 @@
+import { StartError } from '../base/errors.ts';
+import { isLoopbackHost } from '../base/network/hosts.ts';
+import { readAtLoad, readTextRecord } from '../base/start-files.ts';
 import { buildSettings } from './build-settings.ts';
-import { StartError } from './errors.ts';
-import { isLoopbackHost } from './network/hosts.ts';
-import { readAtLoad, readTextRecord } from './start-files.ts';
 
 /** The reverse-domain identifier by which the system knows the program. */
 export const APP_USER_MODEL_ID = buildSettings.applicationId || 'app.tarnwick.launcher';

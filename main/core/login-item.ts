@@ -1,7 +1,7 @@
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import { getPlatform } from '../platform/current.ts';
 import { HIDDEN_ARGUMENT } from './command-line.ts';
-import { createLogger } from './log.ts';
-import { platformInfo } from './platform-info.ts';
 import { appSettings } from './settings.ts';
 
 const log = createLogger('Settings');

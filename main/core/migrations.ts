@@ -1,8 +1,9 @@
 import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import type { InstanceType } from '../../bridge/records/instances.ts';
-import { isJsonObject } from './files/json-backup.ts';
-import { isSafeName } from './files/names.ts';
-import { createLogger } from './log.ts';
+import { isJsonObject } from '../base/files/json-backup.ts';
+import { isSafeName } from '../base/files/names.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import { applyLoginItem } from './login-item.ts';
 import {
   ACCOUNTS_FILE,
@@ -11,7 +12,6 @@ import {
   LEGACY_ANALYTICS_ID_FILE,
   VERSIONS_DIR,
 } from './paths.ts';
-import { platformInfo } from './platform-info.ts';
 import { appSettings, saveSettings, settingsStore } from './settings.ts';
 
 const log = createLogger('Migrations');

@@ -1,11 +1,11 @@
 import { API } from '../../bridge/api.ts';
 import type { AppSettings } from '../../bridge/records/settings.ts';
 import type { NotificationEvent, NotificationRequest } from '../../bridge/records/window.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import { getPlatform } from '../platform/current.ts';
 import { serve } from './bridge.ts';
-import { createLogger } from './log.ts';
 import { APP_ICON_FILE } from './paths.ts';
-import { platformInfo } from './platform-info.ts';
 import { appSettings } from './settings.ts';
 import { focusMainWindow, isMainWindowFocused } from './windows/main-window.ts';
 

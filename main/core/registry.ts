@@ -1,14 +1,44 @@
 /**
- * The long-lived services that code in lower rooms asks at call time. Only types are imported
- * here; each service's own module hands over its factory when it loads, and `main/start.ts`
- * loads them all.
+ * What code in lower rooms asks of services in higher ones, at call time. Each service's own module
+ * says who answers when it loads, and `main/start.ts` loads them all. Rooms at or above a service
+ * import its own getter instead.
  */
-import type { AccountManager } from '../accounts/signin/account-manager.ts';
-import type { InstallationManager } from '../instances/install/installation-manager.ts';
-import type { GameRunner } from '../instances/launch/game-runner.ts';
-import type { InstanceManager } from '../instances/records/instance-manager.ts';
-import { registeredService } from './service.ts';
-import type { UpdateManager } from './updater/update-manager.ts';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import { providedService } from '../base/service.ts';
+import type { PlatformWindow } from '../platform/platform.ts';
+
+/** What others ask of the instances. */
+export interface Instances {
+  getInstance(id: string): InstanceRecord | null;
+  /** In the library's order. */
+  getInstances(): InstanceRecord[];
+  getInstanceDirectory(id: string): string;
+  /** Of the manifest that tells what lies in the instance's content folders. */
+  getManifestPath(id: string): string;
+  ensureManifestsDirectory(): string;
+}
+
+/** What others ask of the installations. */
+export interface Installations {
+  /** Whether a job of the instance waits or runs. */
+  isInstalling(instanceId: string): boolean;
+}
+
+/** What others ask of the games. */
+export interface Games {
+  getRunningCount(): number;
+  getRunningInstances(): string[];
+  isLaunchingOrRunning(instanceId: string): boolean;
+  /**
+   * The player closes the main window, and the program would end with it. Where games run or start,
+   * it only goes out of sight and ends with the last of them; answers whether that is so.
+   */
+  closeAfterLastGame(window: PlatformWindow): boolean;
+  /** Forgets the last run of an instance. */
+  clearSessionLog(instanceId: string): void;
+  /** The files of a version, or of all, were installed anew. */
+  invalidateVerificationCache(versionId?: string): void;
+}
 
 /** What others ask of the Discord presence. */
 export interface DiscordFollower {
@@ -16,19 +46,13 @@ export interface DiscordFollower {
   reload(): void;
 }
 
-export const [getInstanceManager, registerInstanceManager] =
-  registeredService<InstanceManager>('The instance manager');
+export const [getInstances, provideInstances] = providedService<Instances>('The instance manager');
 
-export const [getInstallationManager, registerInstallationManager] =
-  registeredService<InstallationManager>('The installation manager');
+export const [getInstallations, provideInstallations] = providedService<Installations>(
+  'The installation manager',
+);
 
-export const [getGameRunner, registerGameRunner] = registeredService<GameRunner>('The game runner');
+export const [getGames, provideGames] = providedService<Games>('The game runner');
 
-export const [getUpdateManager, registerUpdateManager] =
-  registeredService<UpdateManager>('The updater');
-
-export const [getAccountManager, registerAccountManager] =
-  registeredService<AccountManager>('The account manager');
-
-export const [getDiscordPresence, registerDiscordPresence] =
-  registeredService<DiscordFollower>('The Discord presence');
+export const [getDiscordPresence, provideDiscordPresence] =
+  providedService<DiscordFollower>('The Discord presence');

@@ -1,5 +1,5 @@
-import { errorMessage } from './errors.ts';
-import { createLogger } from './log.ts';
+import { errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
 import type { TokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Settings');

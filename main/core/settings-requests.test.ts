@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Api } from '../../bridge/api.ts';
 import { openPage } from '../../tests/page.ts';
 import { RecordingPlatform } from '../platform/recording.ts';
-import { registerDiscordPresence } from './registry.ts';
+import { provideDiscordPresence } from './registry.ts';
 import { registerSettingsIpc } from './settings-requests.ts';
 import { appSettings, onSettingsChanged } from './settings.ts';
 
@@ -44,7 +44,7 @@ test('the login item follows the settings', async () => {
 test('whoever follows a change hears of it, also when another one fails', async () => {
   const heard: unknown[] = [];
   const stop = onSettingsChanged((change) => heard.push(change));
-  registerDiscordPresence(() => ({
+  provideDiscordPresence(() => ({
     reload() {
       heard.push('reload');
       throw new Error('no Discord');

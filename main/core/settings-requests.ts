@@ -1,9 +1,9 @@
 import { API } from '../../bridge/api.ts';
 import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
+import { errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
 import { getPlatform } from '../platform/current.ts';
 import { serve } from './bridge.ts';
-import { errorMessage } from './errors.ts';
-import { createLogger } from './log.ts';
 import { applyLoginItem } from './login-item.ts';
 import { getDiscordPresence } from './registry.ts';
 import { appSettings, areOfflineAccountsDisabled, settingsStore } from './settings.ts';

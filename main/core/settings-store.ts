@@ -2,15 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
-import { errorMessage } from './errors.ts';
+import { errorMessage } from '../base/errors.ts';
 import {
   backupPath,
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from './files/json-backup.ts';
-import { createLogger } from './log.ts';
-import { platformInfo, type PlatformName } from './platform-info.ts';
+} from '../base/files/json-backup.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo, type PlatformName } from '../base/platform-info.ts';
 import { SealedText } from './sealed-text.ts';
 import { changedFlags, defaultSettings, settingsFromFile } from './settings-values.ts';
 import type { TokenCipher } from './token-cipher.ts';

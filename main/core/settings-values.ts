@@ -1,7 +1,7 @@
 import { FEATURE_FLAGS } from '../../bridge/feature-flags.ts';
 import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
-import { isJsonObject } from './files/json-backup.ts';
-import type { PlatformName } from './platform-info.ts';
+import { isJsonObject } from '../base/files/json-backup.ts';
+import type { PlatformName } from '../base/platform-info.ts';
 
 export function defaultSettings(platform: PlatformName): AppSettings {
   return {

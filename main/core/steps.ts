@@ -1,5 +1,5 @@
-import { StartError } from './errors.ts';
-import { createLogger } from './log.ts';
+import { StartError } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
 
 const log = createLogger('Startup');
 

@@ -1,8 +1,8 @@
 import { API } from '../../bridge/api.ts';
 import type { ThemeSource } from '../../bridge/records/window.ts';
+import { createLogger } from '../base/log.ts';
 import { getPlatform } from '../platform/current.ts';
 import { serve } from './bridge.ts';
-import { createLogger } from './log.ts';
 
 const log = createLogger('Theme');
 

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
+import { decryptText, encryptText } from '../base/encryption.ts';
+import { platformInfo, type PlatformName } from '../base/platform-info.ts';
+import { service } from '../base/service.ts';
 import { getPlatform } from '../platform/current.ts';
 import type { SecretStore } from '../platform/platform.ts';
-import { decryptText, encryptText } from './encryption.ts';
-import { platformInfo, type PlatformName } from './platform-info.ts';
-import { service } from './service.ts';
 
 /** Encrypts tokens to Base64 text and back. Both directions throw on failure. */
 export interface TokenCipher {

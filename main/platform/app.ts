@@ -1,10 +1,9 @@
-import { createLogger } from '../core/log.ts';
-import { platformInfo } from '../core/platform-info.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Emitter } from './emitter.ts';
 import { systemLoginItems, type LoginItem } from './login-item.ts';
 import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
-import { argumentsForRelaunch } from '../core/command-line.ts';
 import { startAfterEnd } from './relaunch.ts';
 import type { SingleCopy } from './single-copy.ts';
 import { WITHOUT_CONSOLE } from './win32/without-console.js';
@@ -78,9 +77,9 @@ export class DesktopApp implements AppLife {
     process.exit(0);
   }
 
-  relaunch(): void {
+  relaunch(ownArgs: string[]): void {
     const { file, args } = this.executable;
-    startAfterEnd(file, [...args, ...argumentsForRelaunch(process.argv.slice(2))]);
+    startAfterEnd(file, [...args, ...ownArgs]);
   }
 
   on(event: AppEvent, listener: () => void): Unsubscribe {

@@ -1,8 +1,8 @@
 import path from 'node:path';
-import { errorMessage } from '../core/errors.ts';
-import { createLogger } from '../core/log.ts';
-import { platformInfo } from '../core/platform-info.ts';
-import { service } from '../core/service.ts';
+import { errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
+import { service } from '../base/service.ts';
 import { DesktopApp } from './app.ts';
 import { BrowserHost } from './browser/host.ts';
 import { showMacFileDialog } from './darwin/script.ts';

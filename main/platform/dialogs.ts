@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
-import { createLogger } from '../core/log.ts';
+import { createLogger } from '../base/log.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Page } from './browser/page.ts';
 import { splitDefaultPath, type FileDialogRequest, type ShowFileDialog } from './file-dialogs.ts';

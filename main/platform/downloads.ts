@@ -2,8 +2,8 @@ import { mkdirSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { errorMessage } from '../core/errors.ts';
-import { createLogger } from '../core/log.ts';
+import { errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
 import type { BrowserConnection, BrowserEvent } from './browser/connection.ts';
 import type { Dialogs } from './platform.ts';
 

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { escapeMarkup, unescapeMarkup } from '../core/markup.ts';
-import type { PlatformName } from '../core/platform-info.ts';
-import { windowsProgram } from '../core/windows-program.ts';
+import { escapeMarkup, unescapeMarkup } from '../base/markup.ts';
+import type { PlatformName } from '../base/platform-info.ts';
+import { windowsProgram } from '../base/windows-program.ts';
 
 export interface LoginItem {
   openAtLogin: boolean;

@@ -1,4 +1,4 @@
-import { escapeMarkup } from '../core/markup.ts';
+import { escapeMarkup } from '../base/markup.ts';
 import type { Dialogs } from './platform.ts';
 
 type MessageOptions = Parameters<Dialogs['message']>[0];

@@ -3,9 +3,9 @@ import { access } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { createLogger } from '../core/log.ts';
-import { platformInfo } from '../core/platform-info.ts';
-import { windowsProgram } from '../core/windows-program.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
+import { windowsProgram } from '../base/windows-program.ts';
 import type { DBus } from './linux/dbus.ts';
 
 const log = createLogger('Desktop/Shell');

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { customAddress, PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
-import { errorCode } from '../core/errors.ts';
-import { safeJoinInside } from '../core/files/safe-paths.ts';
-import { createLogger } from '../core/log.ts';
+import { errorCode } from '../base/errors.ts';
+import { safeJoinInside } from '../base/files/safe-paths.ts';
+import { createLogger } from '../base/log.ts';
 import type { SchemeResponse } from './platform.ts';
 
 const log = createLogger('Windows/Pages');

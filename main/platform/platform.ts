@@ -39,11 +39,8 @@ export interface AppLife {
   quit(): void;
   /** Ends the process with code 0 and none of that. */
   exitNow(): never;
-  /**
-   * Starts the program again once this process has ended, with the same arguments except
-   * `--hidden` and `--launch-instance`.
-   */
-  relaunch(): void;
+  /** Starts the program again, with these arguments, once this process has ended. */
+  relaunch(args: string[]): void;
   on(event: AppEvent, listener: () => void): Unsubscribe;
   setAppId(id: string): Support;
   /** Whether the system opens the program at login, and with which arguments. */

@@ -61,7 +61,7 @@ export class RecordingApp implements AppLife {
     throw new ExitCalled();
   }
 
-  relaunch(): void {
+  relaunch(_args: string[]): void {
     this.relaunches++;
   }
 

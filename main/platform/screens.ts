@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { writeJsonAtomic } from '../core/files/atomic.ts';
-import { createLogger } from '../core/log.ts';
+import { writeJsonAtomic } from '../base/files/atomic.ts';
+import { createLogger } from '../base/log.ts';
 import type { ReportedScreen } from './browser/page-watcher.ts';
 import { Emitter } from './emitter.ts';
 import type { Bounds, Display, Screens, Unsubscribe } from './platform.ts';

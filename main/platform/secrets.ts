@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { createRequire } from 'node:module';
 import type { Entry as KeyringEntry } from '@napi-rs/keyring';
-import { decryptText, encryptText, KEY_BYTES } from '../core/encryption.ts';
-import { errorMessage } from '../core/errors.ts';
-import { createLogger } from '../core/log.ts';
+import { decryptText, encryptText, KEY_BYTES } from '../base/encryption.ts';
+import { errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
 import type { SecretStore } from './platform.ts';
 
 const log = createLogger('Secrets');

@@ -1,6 +1,6 @@
-import { errorMessage } from '../core/errors.ts';
-import { createLogger } from '../core/log.ts';
-import { platformInfo } from '../core/platform-info.ts';
+import { errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import { notifyOnMac } from './darwin/script.ts';
 import type { DBus } from './linux/dbus.ts';
 import { LinuxNotifier } from './linux/notifications.ts';

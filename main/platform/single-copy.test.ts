@@ -5,7 +5,7 @@ import net from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { StartError } from '../core/errors.ts';
+import { StartError } from '../base/errors.ts';
 import { SingleCopy } from './single-copy.ts';
 
 let folder: string;

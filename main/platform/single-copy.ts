@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { StartError } from '../core/errors.ts';
-import { writeTextAtomic } from '../core/files/atomic.ts';
-import { createLogger } from '../core/log.ts';
-import { platformInfo } from '../core/platform-info.ts';
+import { StartError } from '../base/errors.ts';
+import { writeTextAtomic } from '../base/files/atomic.ts';
+import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
 
 const log = createLogger('Startup/SingleCopy');
 

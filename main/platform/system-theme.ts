@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { platformInfo } from '../core/platform-info.ts';
-import { windowsProgram } from '../core/windows-program.ts';
+import { platformInfo } from '../base/platform-info.ts';
+import { windowsProgram } from '../base/windows-program.ts';
 import type { DBus } from './linux/dbus.ts';
 
 const run = promisify(execFile);

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir, version } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { platformInfo } from '../core/platform-info.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { GpuDevice, SystemFacts } from './platform.ts';
 import { runPowerShell } from './win32/powershell.ts';

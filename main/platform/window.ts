@@ -1,6 +1,6 @@
 import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
-import { errorMessage, StartError } from '../core/errors.ts';
-import { createLogger } from '../core/log.ts';
+import { errorMessage, StartError } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { PageReport, ReportedScreen } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';

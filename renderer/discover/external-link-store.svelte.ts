@@ -1,4 +1,4 @@
-import { api } from '../shell/api.ts';
+import { api } from '../base/api.ts';
 
 /** The question before a link from somebody else's text is opened. */
 class ExternalLinkStore {

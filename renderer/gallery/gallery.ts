@@ -1,10 +1,10 @@
 // First, so that the stores find a back end when they are made.
-import '../shell/testing/fake-api.ts';
+import '../base/testing/fake-api.ts';
 import { mount } from 'svelte';
+import { themeStore, type ColorMode } from '../base/theme/theme-store.svelte.ts';
 import { localeStore, type Locale } from '../messages/locale.svelte.ts';
 import { loadAllTranslations } from '../messages/translations.ts';
-import { themeStore, type ColorMode } from '../shell/theme/theme-store.svelte.ts';
-import '../shell/theme/theme.css';
+import '../base/theme/theme.css';
 import Gallery from './Gallery.svelte';
 
 /**

@@ -5,7 +5,7 @@ import { mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { request } from 'undici';
-import { openNetwork } from '../../main/core/network/net-fetch.ts';
+import { openNetwork } from '../../main/base/network/net-fetch.ts';
 import { DownloadJob } from '../../main/gamefiles/downloads/job.ts';
 import { FileDownloadTask } from '../../main/gamefiles/downloads/task-kinds.ts';
 import { noise } from './servers/static-files.ts';
@@ -38,7 +38,7 @@ export async function run(): Promise<void> {
 }
 
 async function measure(files: RemoteFile[], folder: string): Promise<void> {
-  openNetwork({ secureDns: false });
+  openNetwork();
   const best = { download: Infinity, plainDownload: Infinity, check: Infinity, stat: Infinity };
   const time = async (name: keyof typeof best, work: () => Promise<void>): Promise<void> => {
     const start = performance.now();

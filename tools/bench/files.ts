@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { copyEntries, type MoveFileEntry } from '../../main/core/files/copy.ts';
-import { sha1File } from '../../main/core/files/hash.ts';
-import { createLimiter } from '../../main/core/limiter.ts';
+import { copyEntries, type MoveFileEntry } from '../../main/base/files/copy.ts';
+import { sha1File } from '../../main/base/files/hash.ts';
+import { createLimiter } from '../../main/base/limiter.ts';
 
 const FILES = 2000;
 const AT_ONCE = 8;

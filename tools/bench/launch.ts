@@ -9,7 +9,8 @@ import type { VersionJson } from '../../bridge/records/version-json.ts';
 // The first two hand their factories to the registry.
 import '../../main/accounts/signin/account-manager.ts';
 import '../../main/core/updater/update-manager.ts';
-import { openNetwork } from '../../main/core/network/net-fetch.ts';
+import { getAccountManager } from '../../main/accounts/signin/account-manager.ts';
+import { openNetwork } from '../../main/base/network/net-fetch.ts';
 import {
   ASSETS_DIR,
   INSTANCES_DIR,
@@ -17,14 +18,11 @@ import {
   LIBRARIES_DIR,
   VERSIONS_DIR,
 } from '../../main/core/paths.ts';
-import {
-  getAccountManager,
-  getInstanceManager,
-  registerGameRunner,
-} from '../../main/core/registry.ts';
 import { getJavaRuntimeManager } from '../../main/gamefiles/java/runtime-manager.ts';
 import { LaunchCommandBuilder, type LaunchCommand } from '../../main/instances/launch/command.ts';
+import { registerGameRunner } from '../../main/instances/launch/game-runner.ts';
 import { GameRunner } from '../../main/instances/launch/game-runner.ts';
+import { getInstanceManager } from '../../main/instances/records/instance-manager.ts';
 import '../../main/instances/records/instance-manager.ts';
 import { setPlatform } from '../../main/platform/current.ts';
 import { RecordingPlatform } from '../../main/platform/recording.ts';
@@ -42,7 +40,7 @@ const ID = 'bench';
 
 /** From the request to play until the game runs, against the same command started by hand. */
 export async function run(): Promise<void> {
-  openNetwork({ secureDns: false });
+  openNetwork();
   setPlatform(new RecordingPlatform());
   await installEverything();
   await getInstanceManager().initialize();

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'puppeteer-core';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
-import { BUILTIN_INSTANCE_ICONS } from '../../renderer/shell/icons/built-in-icons.ts';
+import { BUILTIN_INSTANCE_ICONS } from '../../renderer/base/icons/built-in-icons.ts';
 import { Program } from '../../tests/app/program.ts';
 import { startServices, type Services } from '../../tests/services/all.ts';
 

@@ -8,7 +8,7 @@ import sharp from 'sharp';
 import {
   BUILTIN_INSTANCE_ICONS,
   type BuiltInIcon,
-} from '../../renderer/shell/icons/built-in-icons.ts';
+} from '../../renderer/base/icons/built-in-icons.ts';
 import { MOTIFS, type Motif } from './motifs.ts';
 
 const GRID = 16;

@@ -6,8 +6,8 @@ import type {
   PresenceList,
 } from '../../../bridge/records/friends.ts';
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
+import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { createLogger } from '../../core/log.ts';
 import { normalizeUuid } from '../../core/player-uuid.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import { codeOfStatus, requestAsAccount } from '../signin/minecraft-services.ts';

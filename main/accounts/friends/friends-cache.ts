@@ -1,9 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs';
 import type { FriendsList } from '../../../bridge/records/friends.ts';
-import { errorCode, errorMessage } from '../../core/errors.ts';
-import { writeJsonWithBackup } from '../../core/files/json-backup.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { writeJsonWithBackup } from '../../base/files/json-backup.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Accounts/Friends');
 

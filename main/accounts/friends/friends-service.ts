@@ -6,13 +6,13 @@ import type {
   PresenceStatus,
 } from '../../../bridge/records/friends.ts';
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
+import { singleFlight } from '../../base/single-flight.ts';
 import { FRIENDS_CACHE_DIR } from '../../core/paths.ts';
-import { getAccountManager } from '../../core/registry.ts';
-import { service } from '../../core/service.ts';
-import { singleFlight } from '../../core/single-flight.ts';
+import { getAccountManager } from '../signin/account-manager.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import {
   readAttributes,

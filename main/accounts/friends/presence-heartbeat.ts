@@ -1,10 +1,11 @@
 import { compareVersionStrings } from '../../../bridge/version-compare.ts';
-import { systemClock, type CancelTimer, type Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getAccountManager, getGameRunner, getInstanceManager } from '../../core/registry.ts';
-import { service } from '../../core/service.ts';
+import { systemClock, type CancelTimer, type Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
+import { getGames, getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
+import { getAccountManager } from '../signin/account-manager.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import { getFriendsService, type FriendsService } from './friends-service.ts';
 
@@ -137,8 +138,8 @@ export const getPresenceHeartbeat = service(
       friends: getFriendsService(),
       isFriendsListDisabled: () => appSettings.disableFriendsList,
       runningVersions: () =>
-        getGameRunner()
+        getGames()
           .getRunningInstances()
-          .flatMap((id) => getInstanceManager().getInstance(id)?.minecraftVersion ?? []),
+          .flatMap((id) => getInstances().getInstance(id)?.minecraftVersion ?? []),
     }),
 );

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
-import { getPlatform } from '../../platform/current.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { replaceableService } from '../../base/service.ts';
+import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { buildSettings } from '../../core/build-settings.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
 import { ACCOUNTS_FILE } from '../../core/paths.ts';
 import { offlinePlayerUuid } from '../../core/player-uuid.ts';
-import { registerAccountManager } from '../../core/registry.ts';
-import { singleFlight } from '../../core/single-flight.ts';
 import { getTokenCipher } from '../../core/token-cipher.ts';
-import { summaryOf, type Account } from './account.ts';
+import { getPlatform } from '../../platform/current.ts';
 import { AccountStore } from './account-store.ts';
+import { summaryOf, type Account } from './account.ts';
 import { AuthError } from './auth-error.ts';
 import { MicrosoftAuth, type SignedIn } from './microsoft-auth.ts';
 import { PeriodicRefresh } from './periodic-refresh.ts';
@@ -306,7 +306,7 @@ function callAll<T>(listeners: Iterable<(value: T) => void>, value: T): void {
   }
 }
 
-registerAccountManager(
+export const [getAccountManager, registerAccountManager] = replaceableService(
   () =>
     new AccountManager({
       store: new AccountStore(ACCOUNTS_FILE, getTokenCipher()),

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
-import { errorMessage } from '../../core/errors.ts';
-import { readJsonWithBackup, writeJsonWithBackup } from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { readJsonWithBackup, writeJsonWithBackup } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 import type { TokenCipher } from '../../core/token-cipher.ts';
 import type { Account } from './account.ts';
 

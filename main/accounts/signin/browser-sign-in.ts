@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Clock } from '../../core/clock.ts';
-import { errorCode, errorMessage } from '../../core/errors.ts';
+import type { Clock } from '../../base/clock.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { AuthError } from './auth-error.ts';
 import { failurePage, successPage } from './result-page.ts';
 

@@ -1,8 +1,8 @@
 import type { MinecraftProfile } from '../../../bridge/records/accounts.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
 import { AuthError } from './auth-error.ts';
 import { signInThroughBrowser, type AuthorizationCode } from './browser-sign-in.ts';
 import { toMinecraftProfile } from './minecraft-profile.ts';

@@ -1,5 +1,4 @@
-import type { MinecraftProfile } from '../../../bridge/records/accounts.ts';
-import type { SkinVariant } from '../../../bridge/records/skins.ts';
+import type { MinecraftProfile, SkinVariant } from '../../../bridge/records/accounts.ts';
 
 /** A profile as the Minecraft services answer it. */
 export interface ProfileAnswer {

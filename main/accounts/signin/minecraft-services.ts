@@ -1,7 +1,7 @@
 import type { ServiceResultCode } from '../../../bridge/records/service-result.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import type { RequestOptions } from '../../core/network/net-fetch.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import type { RequestOptions } from '../../base/network/net-fetch.ts';
 import type { AccountManager } from './account-manager.ts';
 import { requestService, type ServiceAnswer } from './service-request.ts';
 import { bearer } from './token-chain.ts';

@@ -1,7 +1,7 @@
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
-import type { CancelTimer, Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import type { CancelTimer, Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { AuthError } from './auth-error.ts';
 
 const log = createLogger('Accounts');

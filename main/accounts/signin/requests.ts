@@ -1,7 +1,7 @@
 import { API } from '../../../bridge/api.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
+import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
-import { createLogger } from '../../core/log.ts';
 import { areOfflineAccountsDisabled } from '../../core/settings.ts';
 import type { AccountManager } from './account-manager.ts';
 import { AuthError } from './auth-error.ts';

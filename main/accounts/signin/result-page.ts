@@ -1,4 +1,4 @@
-import { escapeMarkup } from '../../core/markup.ts';
+import { escapeMarkup } from '../../base/markup.ts';
 
 /** What the browser shows once it has come back from the sign-in. */
 export function successPage(): string {

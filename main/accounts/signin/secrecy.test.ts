@@ -1,19 +1,19 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { MicrosoftServices } from '../../../tests/services/microsoft.ts';
 
 it('leaves no token readable in any file, the log among them', async () => {
-  // Modules of its own, in which the log is written.
-  vi.resetModules();
   const { createAccounts } = await import('../../../tests/accounts.ts');
-  const { systemClock } = await import('../../core/clock.ts');
+  const { systemClock } = await import('../../base/clock.ts');
   const { replaceEndpoints } = await import('../../core/endpoints.ts');
+  const { openLog } = await import('../../base/log.ts');
   const { LOG_FILE, USER_DATA_DIR } = await import('../../core/paths.ts');
   const { openPage } = await import('../../../tests/page.ts');
   const { RecordingPlatform } = await import('../../platform/recording.ts');
   const { registerAuthRequests } = await import('./requests.ts');
 
+  openLog(LOG_FILE);
   const services = await new MicrosoftServices().start();
   replaceEndpoints(services.endpoints);
   services.addPlayer('Alex');

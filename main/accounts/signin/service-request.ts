@@ -1,5 +1,5 @@
-import { parseRetryAfter } from '../../core/network/fetch-error.ts';
-import { plainFetch, type RequestOptions } from '../../core/network/net-fetch.ts';
+import { parseRetryAfter } from '../../base/network/fetch-error.ts';
+import { plainFetch, type RequestOptions } from '../../base/network/net-fetch.ts';
 
 /** One stalled service must not hold up every later launch. */
 export const REQUEST_TIMEOUT_MS = 30_000;

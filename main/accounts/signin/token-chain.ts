@@ -1,6 +1,6 @@
+import { errorMessage } from '../../base/errors.ts';
+import type { RequestOptions } from '../../base/network/net-fetch.ts';
 import { endpointTable, XBOX_RELYING_PARTY } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import type { RequestOptions } from '../../core/network/net-fetch.ts';
 import { AuthError, xstsErrorMessage } from './auth-error.ts';
 import { isProfileAnswer, type ProfileAnswer } from './minecraft-profile.ts';
 import { isSuccess, requestService, type ServiceAnswer } from './service-request.ts';

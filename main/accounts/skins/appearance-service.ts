@@ -1,9 +1,9 @@
-import type { AccountSummary } from '../../../bridge/records/accounts.ts';
+import type { AccountSummary, SkinVariant } from '../../../bridge/records/accounts.ts';
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
-import type { Appearance, AppearanceRequest, SkinVariant } from '../../../bridge/records/skins.ts';
+import type { Appearance, AppearanceRequest } from '../../../bridge/records/skins.ts';
+import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { getAccountManager } from '../../core/registry.ts';
-import { service } from '../../core/service.ts';
+import { getAccountManager } from '../signin/account-manager.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import type { AccountRequest } from '../signin/minecraft-services.ts';
 import { readProfileRequest, runProfileRequest } from './profile-request.ts';

@@ -1,7 +1,7 @@
 import type { ServiceResult, ServiceResultCode } from '../../../bridge/records/service-result.ts';
 import type { Appearance } from '../../../bridge/records/skins.ts';
+import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { createLogger } from '../../core/log.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import { isProfileAnswer, wornSkin, type ProfileAnswer } from '../signin/minecraft-profile.ts';
 import {

@@ -1,9 +1,9 @@
 import { API } from '../../../bridge/api.ts';
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
 import type { Appearance, SkinPreset } from '../../../bridge/records/skins.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows, serve } from '../../core/bridge.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import type { AppearanceService } from './appearance-service.ts';
 import type { SkinCache } from './skin-cache.ts';

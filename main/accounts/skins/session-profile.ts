@@ -1,8 +1,8 @@
 import type { AccountType } from '../../../bridge/records/accounts.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchJson, type FetchOptions } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { fetchJson, type FetchOptions } from '../../core/network/fetch-with-retry.ts';
 
 const log = createLogger('Accounts/Skins');
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { ServiceResultCode } from '../../../bridge/records/service-result.ts';
-import { readPngSize } from '../../core/files/png.ts';
+import { readPngSize } from '../../base/files/png.ts';
 
 const MAX_SKIN_BYTES = 24_576;
 

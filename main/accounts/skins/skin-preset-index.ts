@@ -1,15 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import type { PresetCape, SkinPreset, SkinVariant } from '../../../bridge/records/skins.ts';
-import { errorMessage } from '../../core/errors.ts';
+import type { SkinVariant } from '../../../bridge/records/accounts.ts';
+import type { PresetCape, SkinPreset } from '../../../bridge/records/skins.ts';
+import { errorMessage } from '../../base/errors.ts';
 import {
   backupPath,
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from '../../core/files/json-backup.ts';
-import { isSafeName } from '../../core/files/names.ts';
-import { createLogger } from '../../core/log.ts';
+} from '../../base/files/json-backup.ts';
+import { isSafeName } from '../../base/files/names.ts';
+import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Accounts/Presets');
 

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import type { NewSkinPreset, SkinPreset, SkinVariant } from '../../../bridge/records/skins.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { writeBytesAtomic } from '../../core/files/atomic.ts';
-import { createLogger } from '../../core/log.ts';
+import type { SkinVariant } from '../../../bridge/records/accounts.ts';
+import type { NewSkinPreset, SkinPreset } from '../../../bridge/records/skins.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { writeBytesAtomic } from '../../base/files/atomic.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
 import { SKIN_PRESET_DIR, SKIN_PRESET_INDEX_FILE } from '../../core/paths.ts';
 import { stripUuidDashes } from '../../core/player-uuid.ts';
-import { service } from '../../core/service.ts';
 import { textureIdOf } from './skin-picture.ts';
 import { PRESET_ORDER_STEP, readPresetIndex, writePresetIndex } from './skin-preset-index.ts';
 

@@ -1,7 +1,7 @@
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { plainFetch } from '../../base/network/net-fetch.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { plainFetch } from '../../core/network/net-fetch.ts';
 import { REQUEST_TIMEOUT_MS } from '../signin/service-request.ts';
 
 const log = createLogger('Accounts/Appearance');

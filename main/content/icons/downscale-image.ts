@@ -1,5 +1,5 @@
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { readImageDimensions, sniffImageMimeType } from './image-format.ts';
 
 const log = createLogger('Content/Images');

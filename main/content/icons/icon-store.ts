@@ -3,12 +3,12 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { IconBytes } from '../../../bridge/records/instance-files.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { writeBytesAtomic } from '../../core/files/atomic.ts';
-import { isSafeName } from '../../core/files/names.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { writeBytesAtomic } from '../../base/files/atomic.ts';
+import { isSafeName } from '../../base/files/names.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
 import { ICON_STORE_DIR } from '../../core/paths.ts';
-import { service } from '../../core/service.ts';
 import {
   parseStoredIconUrl,
   storedIconMimeType,

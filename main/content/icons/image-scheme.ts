@@ -1,6 +1,6 @@
+import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { SchemeResponse } from '../../platform/platform.ts';
-import { createLogger } from '../../core/log.ts';
 import { getIconStore, type IconStore } from './icon-store.ts';
 import { sniffImageMimeType } from './image-format.ts';
 import { getRemoteImages, parseRemoteImageUrl, type RemoteImages } from './remote-images.ts';

@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { replaceFile } from '../../core/files/replace-file.ts';
-import { createLogger } from '../../core/log.ts';
-import { netFetch, type NetResponse } from '../../core/network/net-fetch.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { createLogger } from '../../base/log.ts';
+import { netFetch, type NetResponse } from '../../base/network/net-fetch.ts';
+import { service } from '../../base/service.ts';
+import { singleFlight } from '../../base/single-flight.ts';
 import { REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
-import { service } from '../../core/service.ts';
-import { singleFlight } from '../../core/single-flight.ts';
 import { downscaleImage } from './downscale-image.ts';
 import { IMAGE_SCHEME } from './stored-icon-url.ts';
 

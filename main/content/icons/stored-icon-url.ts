@@ -1,4 +1,4 @@
-import { isSafeName } from '../../core/files/names.ts';
+import { isSafeName } from '../../base/files/names.ts';
 
 /** Pages load stored icons and remote images by addresses of this scheme. */
 export const IMAGE_SCHEME = 'quenfall-icon';

@@ -1,8 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
-import { errorCode } from '../../core/errors.ts';
-import { collectMoveFiles, copyEntries, type MoveFileEntry } from '../../core/files/copy.ts';
+import { errorCode } from '../../base/errors.ts';
+import { collectMoveFiles, copyEntries, type MoveFileEntry } from '../../base/files/copy.ts';
 
 /** Says of a name at the top of a game folder whether an import takes it along. */
 export type KeepEntry = (name: string, options: { isFolder: boolean }) => boolean;

@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { ContentManifest } from '../../../bridge/records/content.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { writeJsonAtomic } from '../../core/files/atomic.ts';
-import { isJsonObject } from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { writeJsonAtomic } from '../../base/files/atomic.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
+import { getInstances } from '../../core/registry.ts';
 
 const log = createLogger('Content/Manifest');
 
@@ -14,7 +14,7 @@ export function emptyContentManifest(): ContentManifest {
 
 /** What lies in an instance's content folders. A manifest that can't be read counts as empty. */
 export function loadContentManifest(instanceId: string): ContentManifest {
-  const file = getInstanceManager().getManifestPath(instanceId);
+  const file = getInstances().getManifestPath(instanceId);
   if (!existsSync(file)) return emptyContentManifest();
   try {
     const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
@@ -28,7 +28,7 @@ export function loadContentManifest(instanceId: string): ContentManifest {
 
 /** Fails when the manifest can't be written; the one before then stays. */
 export function saveContentManifest(instanceId: string, manifest: ContentManifest): void {
-  const instances = getInstanceManager();
+  const instances = getInstances();
   instances.ensureManifestsDirectory();
   writeJsonAtomic(instances.getManifestPath(instanceId), manifest);
 }

@@ -1,7 +1,7 @@
 import type { AppSettings } from '../../../bridge/records/settings.ts';
-import type { CancelTimer, Clock } from '../clock.ts';
+import type { CancelTimer, Clock } from '../../base/clock.ts';
+import { fetchWithRetry } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../endpoints.ts';
-import { fetchWithRetry } from '../network/fetch-with-retry.ts';
 import { isAnalyticsName, type AnalyticsParams } from './analytics-params.ts';
 
 const BATCH_SIZE = 25;

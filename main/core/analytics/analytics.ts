@@ -1,11 +1,11 @@
 import { release } from 'node:os';
 import { API } from '../../../bridge/api.ts';
+import { systemClock } from '../../base/clock.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { service } from '../../base/service.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { serve } from '../bridge.ts';
 import { buildSettings } from '../build-settings.ts';
-import { systemClock } from '../clock.ts';
-import { platformInfo } from '../platform-info.ts';
-import { service } from '../service.ts';
 import { appSettings, getAnalyticsClientId, onSettingsChanged } from '../settings.ts';
 import { VERSION } from '../version.ts';
 import { AnalyticsClient } from './analytics-client.ts';

@@ -1,5 +1,5 @@
+import { FetchError } from '../../base/network/fetch-error.ts';
 import { endpointTable, type EndpointName } from '../endpoints.ts';
-import { FetchError } from '../network/fetch-error.ts';
 
 /** The address of a service that may have none; to the pages it is then out of reach. */
 export function addressOf(name: EndpointName): string {

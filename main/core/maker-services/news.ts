@@ -1,8 +1,8 @@
 import type { NewsEntry, NewsFeed } from '../../../bridge/records/news.ts';
+import { createLogger } from '../../base/log.ts';
+import { toRendererError } from '../../base/network/fetch-error.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../endpoints.ts';
-import { createLogger } from '../log.ts';
-import { toRendererError } from '../network/fetch-error.ts';
-import { fetchJson } from '../network/fetch-with-retry.ts';
 import { addressOf } from './address.ts';
 
 const log = createLogger('News');

@@ -1,8 +1,8 @@
 import type { RemoteConfig } from '../../../bridge/records/news.ts';
-import { errorMessage } from '../errors.ts';
-import { createLogger } from '../log.ts';
-import { toRendererError } from '../network/fetch-error.ts';
-import { fetchJson } from '../network/fetch-with-retry.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { toRendererError } from '../../base/network/fetch-error.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { addressOf } from './address.ts';
 
 const log = createLogger('RemoteConfig');

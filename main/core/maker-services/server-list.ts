@@ -1,9 +1,13 @@
 import type { ServerDetail, ServerList } from '../../../bridge/records/servers.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { toRendererError } from '../../base/network/fetch-error.ts';
+import {
+  fetchJson,
+  fetchWithRetry,
+  type FetchOptions,
+} from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../endpoints.ts';
-import { errorMessage } from '../errors.ts';
-import { createLogger } from '../log.ts';
-import { toRendererError } from '../network/fetch-error.ts';
-import { fetchJson, fetchWithRetry, type FetchOptions } from '../network/fetch-with-retry.ts';
 import { addressOf } from './address.ts';
 
 const log = createLogger('Servers');

@@ -1,8 +1,8 @@
 import { API } from '../../../bridge/api.ts';
 import type { UpdaterStatus } from '../../../bridge/records/updater.ts';
 import { defaultUpdaterStatus } from '../../../bridge/updater-status.ts';
+import { replaceableService } from '../../base/service.ts';
 import { serve } from '../bridge.ts';
-import { registerUpdateManager } from '../registry.ts';
 import { VERSION } from '../version.ts';
 
 /**
@@ -28,7 +28,9 @@ export class UpdateManager {
   }
 }
 
-registerUpdateManager(() => new UpdateManager());
+export const [getUpdateManager, registerUpdateManager] = replaceableService(
+  () => new UpdateManager(),
+);
 
 export function registerUpdaterIpc(manager: UpdateManager): void {
   const getState = (): UpdaterStatus => manager.getState();

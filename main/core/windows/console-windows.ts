@@ -1,6 +1,6 @@
+import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
-import { createLogger } from '../log.ts';
 import { BACKGROUND_COLOR } from './main-window.ts';
 
 const log = createLogger('Windows/Console');

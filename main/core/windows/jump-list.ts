@@ -1,10 +1,10 @@
 import type { JumpListItem } from '../../../bridge/records/window.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { service } from '../../base/service.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { JumpListTask } from '../../platform/platform.ts';
 import { isCommandLineInstanceId, launchInstanceArg } from '../command-line.ts';
-import { createLogger } from '../log.ts';
-import { platformInfo } from '../platform-info.ts';
-import { service } from '../service.ts';
 import { writeShortcutIcon } from './shortcut-icon.ts';
 
 const log = createLogger('Windows/JumpList');

@@ -1,12 +1,12 @@
 import path from 'node:path';
+import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
-import { createLogger } from '../log.ts';
+import { wasOpenedAtLogin } from '../login-item.ts';
 import { PAGES_DIR, WINDOW_STATE_FILE } from '../paths.ts';
 import { isQuitting } from '../quitting.ts';
-import { getGameRunner } from '../registry.ts';
+import { getGames } from '../registry.ts';
 import { appSettings } from '../settings.ts';
-import { wasOpenedAtLogin } from '../login-item.ts';
 import { hasTray } from './tray.ts';
 import { WindowStateKeeper } from './window-state.ts';
 
@@ -47,7 +47,7 @@ export function createMainWindow(): PlatformWindow {
     if (appSettings.minimizeToTray && hasTray()) {
       event.prevent();
       window.hide();
-    } else if (getGameRunner().closeAfterLastGame(window)) {
+    } else if (getGames().closeAfterLastGame(window)) {
       // A player who closes the launcher doesn't want to lose the game.
       event.prevent();
     }

@@ -1,7 +1,8 @@
 import { API } from '../../../bridge/api.ts';
+import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { serve, serveWindow } from '../bridge.ts';
-import { createLogger } from '../log.ts';
+import { argumentsForRelaunch } from '../command-line.ts';
 import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb, totalMemoryMb } from '../memory.ts';
 import { VERSION } from '../version.ts';
 import { showConsoleWindow } from './console-windows.ts';
@@ -27,7 +28,7 @@ export function registerAppWindowIpc(): void {
     }),
     restart: () => {
       const { app } = getPlatform();
-      app.relaunch();
+      app.relaunch(argumentsForRelaunch(process.argv.slice(2)));
       app.exitNow();
     },
   });

@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { readPngSize } from '../files/png.ts';
-import { createLogger } from '../log.ts';
+import { readPngSize } from '../../base/files/png.ts';
+import { createLogger } from '../../base/log.ts';
 import { APP_ICON_FILE, SHORTCUT_ICON_DIR } from '../paths.ts';
 
 const log = createLogger('Shortcuts');

@@ -1,11 +1,11 @@
 import path from 'node:path';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { Tray } from '../../platform/platform.ts';
-import { systemClock, type Clock } from '../clock.ts';
-import { createLogger } from '../log.ts';
 import { APP_ICON_FILE, RESOURCES_DIR } from '../paths.ts';
-import { platformInfo } from '../platform-info.ts';
-import { getGameRunner } from '../registry.ts';
+import { getGames } from '../registry.ts';
 
 const log = createLogger('Windows/Tray');
 
@@ -55,6 +55,6 @@ export class TrayManager {
     const isSeen = getPlatform()
       .windows.list()
       .some((window) => window.isVisible);
-    if (!hasTray() && !isSeen && getGameRunner().getRunningCount() === 0) this.#actions.show();
+    if (!hasTray() && !isSeen && getGames().getRunningCount() === 0) this.#actions.show();
   }
 }

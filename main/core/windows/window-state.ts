@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { createLogger } from '../../base/log.ts';
 import type { Bounds, Display, PlatformWindow, Screens } from '../../platform/platform.ts';
 import { spanOf } from '../../platform/screens.ts';
-import { createLogger } from '../log.ts';
 
 const log = createLogger('Windows/State');
 

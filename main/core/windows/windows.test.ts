@@ -8,7 +8,7 @@ import type { Bounds, Display } from '../../platform/platform.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { WINDOW_STATE_FILE } from '../paths.ts';
-import { registerGameRunner } from '../registry.ts';
+import { provideGames } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { JumpListManager } from './jump-list.ts';
 import { createMainWindow, focusMainWindow } from './main-window.ts';
@@ -24,7 +24,7 @@ beforeEach(() => {
   Object.assign(appSettings, defaults);
   platform = new RecordingPlatform();
   api = openPage(platform);
-  registerGameRunner(() => gamesThatRun(() => running));
+  provideGames(() => gamesThatRun(() => running));
   running = [];
   registerAppWindowIpc();
 });

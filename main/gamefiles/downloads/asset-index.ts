@@ -1,12 +1,12 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { AssetIndexReference } from '../../../bridge/records/version-json.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { Digests } from '../../core/files/hash.ts';
-import { isJsonObject } from '../../core/files/json-backup.ts';
-import { replaceFile } from '../../core/files/replace-file.ts';
-import { createLogger } from '../../core/log.ts';
-import { fetchWithRetry } from '../../core/network/fetch-with-retry.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { Digests } from '../../base/files/hash.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchWithRetry } from '../../base/network/fetch-with-retry.ts';
 import { claimDestination } from './destinations.ts';
 
 const log = createLogger('Download');

@@ -1,4 +1,4 @@
-import { endedOrAborted } from '../../core/abort.ts';
+import { endedOrAborted } from '../../base/abort.ts';
 
 /** Paths that are being written, each with the work on it. */
 const busy = new Map<string, Promise<unknown>>();

@@ -1,11 +1,10 @@
 import { statSync, type Stats } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
-import { Digests, hashFile, type HashAlgorithm } from '../../core/files/hash.ts';
-import { renameReplacing } from '../../core/files/move.ts';
-import { createLogger } from '../../core/log.ts';
-import { downloadHeadersFor } from '../../core/network/download-headers.ts';
-import { netFetch, type NetResponse } from '../../core/network/net-fetch.ts';
+import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
+import { Digests, hashFile, type HashAlgorithm } from '../../base/files/hash.ts';
+import { renameReplacing } from '../../base/files/move.ts';
+import { createLogger } from '../../base/log.ts';
+import { netFetch, PLAIN_BODY, type NetResponse } from '../../base/network/net-fetch.ts';
 import { saveBody } from './save-body.ts';
 import { getVerifyCache } from './verify-cache.ts';
 
@@ -65,7 +64,7 @@ export async function fetchFile(
 
   const response = await netFetch(url, {
     headers: {
-      ...downloadHeadersFor(url),
+      ...PLAIN_BODY,
       ...(offset > 0 && { range: `bytes=${offset}-` }),
     },
     cache: 'no-store',

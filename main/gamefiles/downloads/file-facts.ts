@@ -1,5 +1,5 @@
 import { stat } from 'node:fs';
-import type { FileFacts } from '../../core/files/versioned-cache.ts';
+import type { FileFacts } from '../../base/files/versioned-cache.ts';
 
 /**
  * None when there is no file, or none that can be asked. With a callback the question costs a

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { FetchError } from '../../core/network/fetch-error.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
 import { groupFailureReasons } from './failures.ts';
 import {

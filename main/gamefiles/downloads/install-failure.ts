@@ -1,7 +1,7 @@
 import type { InstallFailure } from '../../../bridge/records/downloads.ts';
 import type { VersionManagerErrorCode } from '../../../bridge/records/instances.ts';
-import { errorCode, errorMessage } from '../../core/errors.ts';
-import { FetchError, type FetchErrorKind } from '../../core/network/fetch-error.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { FetchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
 import { classifyDownloadError } from './failures.ts';
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
 import type { FailedFile, FailureReasonCount } from '../../../bridge/records/downloads.ts';
-import { createLogger } from '../../core/log.ts';
+import { createLogger } from '../../base/log.ts';
 import { classifyDownloadError, groupFailureReasons } from './failures.ts';
 import {
   DOWNLOAD_ITEM_PHASES,

@@ -1,6 +1,6 @@
-import { createLimiter } from '../../core/limiter.ts';
-import type { DownloadTask } from './task.ts';
+import { createLimiter } from '../../base/limiter.ts';
 import { factsOf } from './file-facts.ts';
+import type { DownloadTask } from './task.ts';
 
 const QUERIES_AT_ONCE = 64;
 

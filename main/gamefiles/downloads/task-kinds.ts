@@ -1,10 +1,10 @@
 import path from 'node:path';
+import { errorMessage } from '../../base/errors.ts';
+import type { HashAlgorithm } from '../../base/files/hash.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchText } from '../../base/network/fetch-with-retry.ts';
+import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import type { HashAlgorithm } from '../../core/files/hash.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { fetchText } from '../../core/network/fetch-with-retry.ts';
-import { isLoopbackHost } from '../../core/network/hosts.ts';
-import { createLogger } from '../../core/log.ts';
 import type { ByteCallback } from './fetch-file.ts';
 import { factsOf } from './file-facts.ts';
 import { DownloadTask, type DownloadItemType, type DownloadResult } from './task.ts';

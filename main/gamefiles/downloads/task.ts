@@ -1,9 +1,9 @@
 import { rm } from 'node:fs/promises';
-import { errorMessage } from '../../core/errors.ts';
-import { TEMP_SUFFIX } from '../../core/files/atomic.ts';
-import { hashFile, type HashAlgorithm } from '../../core/files/hash.ts';
-import type { FileFacts } from '../../core/files/versioned-cache.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
+import { hashFile, type HashAlgorithm } from '../../base/files/hash.ts';
+import type { FileFacts } from '../../base/files/versioned-cache.ts';
+import { createLogger } from '../../base/log.ts';
 import { claimDestination } from './destinations.ts';
 import { fetchFile, type ByteCallback, type ExpectedFile } from './fetch-file.ts';
 import { factsOf } from './file-facts.ts';

@@ -1,14 +1,14 @@
-import type { HashAlgorithm } from '../../core/files/hash.ts';
+import type { HashAlgorithm } from '../../base/files/hash.ts';
 import {
   loadVersionedCache,
   persistVersionedCache,
   sameSizeAndMtime,
   type FileFacts,
   type VersionedCacheFile,
-} from '../../core/files/versioned-cache.ts';
-import { createLogger } from '../../core/log.ts';
+} from '../../base/files/versioned-cache.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
 import { VERIFIED_DOWNLOADS_FILE } from '../../core/paths.ts';
-import { service } from '../../core/service.ts';
 
 const log = createLogger('Download/VerifyCache');
 

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { gameDirs } from '../game-dirs.ts';
 import { platformForArch } from '../libraries/platform.ts';
 import { resolveLibraries, resolveNatives } from '../libraries/resolve-libraries.ts';

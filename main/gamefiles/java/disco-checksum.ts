@@ -1,6 +1,6 @@
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { fetchText } from '../../core/network/fetch-with-retry.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchText } from '../../base/network/fetch-with-retry.ts';
 
 const log = createLogger('Disco');
 

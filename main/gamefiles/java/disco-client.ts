@@ -1,14 +1,14 @@
 import path from 'node:path';
 import type { ThirdPartyJavaProvider } from '../../../bridge/records/java.ts';
-import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
+import { errorMessage } from '../../base/errors.ts';
 import {
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
-import { fetchJson } from '../../core/network/fetch-with-retry.ts';
+} from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+import { endpointTable } from '../../core/endpoints.ts';
 import type { Platform } from '../libraries/platform.ts';
 import { compareJavaVersions } from './components.ts';
 import { chooseChecksum, type Checksum } from './disco-checksum.ts';

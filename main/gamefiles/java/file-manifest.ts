@@ -1,5 +1,5 @@
 import type { RemoteFile } from '../../../bridge/records/version-json.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { RuntimeFileTask } from '../downloads/task-kinds.ts';
 
 /** A runtime's files as their publisher lists them. */

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import type { JavaVerifyResult } from '../../../bridge/records/java.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import {
   isCurrentManifest,
   verifyManifest,

@@ -2,11 +2,11 @@ import { existsSync, readFileSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { JavaVerifyResult } from '../../../bridge/records/java.ts';
-import { writeTextAtomic } from '../../core/files/atomic.ts';
-import { sha1File } from '../../core/files/hash.ts';
-import { sameSizeAndMtime, type FileFacts } from '../../core/files/versioned-cache.ts';
-import { listFilesRecursive } from '../../core/files/walk.ts';
-import { createLimiter } from '../../core/limiter.ts';
+import { writeTextAtomic } from '../../base/files/atomic.ts';
+import { sha1File } from '../../base/files/hash.ts';
+import { sameSizeAndMtime, type FileFacts } from '../../base/files/versioned-cache.ts';
+import { listFilesRecursive } from '../../base/files/walk.ts';
+import { createLimiter } from '../../base/limiter.ts';
 import { listedFiles, type RuntimeFileManifest } from './file-manifest.ts';
 import { REPLACED_JAVA } from './runtime-folders.ts';
 

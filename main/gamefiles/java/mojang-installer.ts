@@ -1,8 +1,8 @@
 import { rm, writeFile } from 'node:fs/promises';
 import type { JavaInstallResult } from '../../../bridge/records/java.ts';
-import { backupPath } from '../../core/files/json-backup.ts';
-import { DownloadJob } from '../downloads/job.ts';
+import { backupPath } from '../../base/files/json-backup.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
+import { DownloadJob } from '../downloads/job.ts';
 import type { DownloadTask } from '../downloads/task.ts';
 import { buildJavaRuntimeTasks, type RuntimeFileManifest } from './file-manifest.ts';
 import { writeRemoteManifest } from './integrity-manifest.ts';

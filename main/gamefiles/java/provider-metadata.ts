@@ -3,7 +3,7 @@ import {
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from '../../core/files/json-backup.ts';
+} from '../../base/files/json-backup.ts';
 
 /** Where a third-party runtime came from. */
 export interface JavaProviderMetadata {

@@ -1,9 +1,9 @@
 import { API } from '../../../bridge/api.ts';
 import type { JavaSource } from '../../../bridge/records/java.ts';
 import type { OsInfo } from '../../../bridge/records/system.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
 import { appSettings, setJavaSourceOverride } from '../../core/settings.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { hostPlatform } from '../libraries/platform.ts';

@@ -9,16 +9,16 @@ import type {
   ThirdPartyJavaProvider,
 } from '../../../bridge/records/java.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { folderSize } from '../../base/files/folder-size.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { createLimiter, type Limiter } from '../../base/limiter.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
+import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { folderSize } from '../../core/files/folder-size.ts';
-import { removeAll } from '../../core/files/held-files.ts';
-import { createLimiter, type Limiter } from '../../core/limiter.ts';
-import { createLogger } from '../../core/log.ts';
-import { getGameRunner } from '../../core/registry.ts';
+import { getGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
-import { service } from '../../core/service.ts';
-import { singleFlight } from '../../core/single-flight.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import type { DownloadTask } from '../downloads/task.ts';
 import { gameDirs } from '../game-dirs.ts';
@@ -367,7 +367,7 @@ export const getJavaRuntimeManager = service(
     new JavaRuntimeManager({
       runtimeDir: gameDirs().runtimeDir,
       platform: hostPlatform(),
-      isGameRunning: () => getGameRunner().getRunningCount() > 0,
+      isGameRunning: () => getGames().getRunningCount() > 0,
     }),
 );
 

@@ -1,6 +1,6 @@
 import type { LibraryEntry, RemoteFile, Rule } from '../../../bridge/records/version-json.ts';
+import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { createLogger } from '../../core/log.ts';
 import type { AdditionalLibrary, LibraryPatch, LibraryPatchSet } from './library-patches.ts';
 import { joinRepositoryUrl, mavenPath } from './maven.ts';
 

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { writeZip } from '../../core/files/zip-write.ts';
+import { writeZip } from '../../base/files/zip-write.ts';
 import { extractNatives } from './extract-natives.ts';
 import type { ResolvedNative } from './resolve-libraries.ts';
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
-import { extractZip } from '../../core/files/zip-extract.ts';
-import { createLogger } from '../../core/log.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { extractZip } from '../../base/files/zip-extract.ts';
+import { createLogger } from '../../base/log.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
 import type { ResolvedNative } from './resolve-libraries.ts';
 

@@ -1,10 +1,10 @@
+import { errorMessage } from '../../base/errors.ts';
+import { readJsonWithBackup, writeJsonWithBackup } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { readJsonWithBackup, writeJsonWithBackup } from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
-import { fetchJson } from '../../core/network/fetch-with-retry.ts';
 import { LIBRARY_PATCHES_FILE } from '../../core/paths.ts';
-import { service } from '../../core/service.ts';
 import { builtInPatches } from './built-in-patches.ts';
 import type { LibraryPatchSet } from './library-patches.ts';
 

@@ -1,5 +1,5 @@
 import { release } from 'node:os';
-import { service } from '../../core/service.ts';
+import { service } from '../../base/service.ts';
 
 /** A system, in the words of the game's version files. */
 export interface Platform {

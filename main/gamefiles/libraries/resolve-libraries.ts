@@ -1,7 +1,7 @@
 import type { LibraryEntry, RemoteFile } from '../../../bridge/records/version-json.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
-import { createLogger } from '../../core/log.ts';
 import { joinRepositoryUrl, mavenClassifier, mavenGroupArtifact, mavenToPath } from './maven.ts';
 import type { Platform } from './platform.ts';
 import { rulesAllow } from './rules.ts';

@@ -3,8 +3,8 @@ import type {
   ModdedVersionList,
   VersionManifest,
 } from '../../../bridge/records/versions.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable, ORNITHE_INTERMEDIARY_GENERATION } from '../../core/endpoints.ts';
-import { fetchJson } from '../../core/network/fetch-with-retry.ts';
 import { noVersionSource } from '../version-manager-error.ts';
 
 /** Where a Fabric-like loader publishes its versions, and how their ids are formed. */

@@ -1,8 +1,8 @@
 import semver from 'semver';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { fetchJson } from '../../core/network/fetch-with-retry.ts';
 import type { LoaderBuild } from './loader-build.ts';
 
 const log = createLogger('Version/Forge');

@@ -1,8 +1,8 @@
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
+import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { FetchError } from '../../core/network/fetch-error.ts';
-import { fetchText } from '../../core/network/fetch-with-retry.ts';
 import type { LoaderBuild } from './loader-build.ts';
 
 const log = createLogger('Version/NeoForge');

@@ -1,9 +1,9 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { errorMessage } from '../../core/errors.ts';
-import { replaceFile } from '../../core/files/replace-file.ts';
-import { createLimiter } from '../../core/limiter.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { createLimiter } from '../../base/limiter.ts';
+import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Version/Cache');
 

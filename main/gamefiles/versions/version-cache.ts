@@ -1,20 +1,20 @@
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { getGameTypeFamily } from '../../../bridge/game-types.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type {
   ModdedVersionList,
   VersionEntry,
   VersionManifest,
 } from '../../../bridge/records/versions.ts';
-import { getGameTypeFamily } from '../../../bridge/game-types.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { isSafeName } from '../../base/files/names.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { isJsonObject } from '../../core/files/json-backup.ts';
-import { isSafeName } from '../../core/files/names.ts';
-import { createLogger } from '../../core/log.ts';
-import { fetchJson } from '../../core/network/fetch-with-retry.ts';
 import { MANIFESTS_DIR, VERSIONS_DIR } from '../../core/paths.ts';
-import { service } from '../../core/service.ts';
 import { noVersionSource, VersionManagerError } from '../version-manager-error.ts';
 import {
   configsWithParentManifest,

@@ -3,11 +3,11 @@ import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { isJsonObject } from '../../core/files/json-backup.ts';
-import { isSafeName } from '../../core/files/names.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { isSafeName } from '../../base/files/names.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
 import { VERSIONS_DIR } from '../../core/paths.ts';
 
 const log = createLogger('Version/Local');

@@ -7,7 +7,7 @@ import type {
   ResolvedVersion,
   VersionJson,
 } from '../../../bridge/records/version-json.ts';
-import { service } from '../../core/service.ts';
+import { service } from '../../base/service.ts';
 import { appSettings } from '../../core/settings.ts';
 import { patchLibraryList, type LibraryPatchSet } from '../libraries/library-patches.ts';
 import { getLibraryPatchStore } from '../libraries/patch-store.ts';

@@ -2,9 +2,9 @@ import { copyFileSync, existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { CrashFixId, CrashFixResult } from '../../../bridge/records/crash.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { writeTextAtomic } from '../../core/files/atomic.ts';
-import { backupPath } from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
+import { writeTextAtomic } from '../../base/files/atomic.ts';
+import { backupPath } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 import { configDir } from '../records/instance-folders.ts';
 import { rewriteFmlToml } from './fml-toml.ts';
 

@@ -2,8 +2,8 @@ import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { FSWatcher } from 'chokidar';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { createLogger, type Logger } from '../../core/log.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { createLogger, type Logger } from '../../base/log.ts';
 
 export interface DirectoryWatcherOptions {
   /** Of the log. */

@@ -1,6 +1,6 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { createLogger } from '../../core/log.ts';
+import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Game/Analysis');
 

@@ -1,8 +1,8 @@
 import { homedir, userInfo } from 'node:os';
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
-import { createLogger } from '../../core/log.ts';
+import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { createLogger } from '../../base/log.ts';
 import { stripUuidDashes } from '../../core/player-uuid.ts';
-import { getAccountManager } from '../../core/registry.ts';
 
 const log = createLogger('Game/Redaction');
 

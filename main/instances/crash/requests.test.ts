@@ -8,10 +8,11 @@ import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import { MicrosoftServices } from '../../../tests/services/microsoft.ts';
 import { PasteService } from '../../../tests/services/paste.ts';
+import { registerAccountManager } from '../../accounts/signin/account-manager.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { LOG_FILE, USER_DATA_DIR } from '../../core/paths.ts';
-import { registerAccountManager, registerInstanceManager } from '../../core/registry.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { registerInstanceManager } from '../records/instance-manager.ts';
 import type { InstanceManager } from '../records/instance-manager.ts';
 import { registerCrashRequests } from './requests.ts';
 

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { API } from '../../../bridge/api.ts';
 import type { ShareLogResult } from '../../../bridge/records/crash.ts';
+import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
-import { createLogger } from '../../core/log.ts';
 import { LOG_FILE } from '../../core/paths.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { openCrashReport, shareCrashReport } from './crash-reports.ts';
 import { shareRedacted } from './share-log.ts';
 

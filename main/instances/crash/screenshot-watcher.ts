@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { createLogger } from '../../core/log.ts';
-import { service } from '../../core/service.ts';
 import { SCREENSHOT_SCHEME } from '../files/screenshot-scheme.ts';
 import { screenshotsDir } from '../records/instance-folders.ts';
 import { InstanceDirectoryWatcher } from './directory-watcher.ts';

@@ -1,10 +1,11 @@
 import type { LogInsights, ShareLogError, ShareLogResult } from '../../../bridge/records/crash.ts';
 import { isSuccess, requestService } from '../../accounts/signin/service-request.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { productUserAgent } from '../../core/network/user-agents.ts';
 import { activeAccountSnapshot, redactSensitive } from './redaction.ts';
+
+const JSON_ANSWER = { Accept: 'application/json' };
 
 const log = createLogger('Game/Share');
 
@@ -61,7 +62,7 @@ async function upload(text: string): Promise<Paste | ShareLogError> {
       {
         method: 'POST',
         headers: {
-          ...commonHeaders(),
+          ...JSON_ANSWER,
           'Content-Type': 'application/x-www-form-urlencoded',
         },
         body: new URLSearchParams({ content: text }),
@@ -96,7 +97,7 @@ async function fetchInsights(id: string): Promise<LogInsights | undefined> {
   try {
     const answer = await requestService(
       `${endpointTable.LOG_PASTE_BASE}/1/insights/${encodeURIComponent(id)}`,
-      { headers: commonHeaders() },
+      { headers: JSON_ANSWER },
       INSIGHTS_TIMEOUT_MS,
     );
     if (!isSuccess(answer)) throw new Error(`HTTP ${answer.status}`);
@@ -105,8 +106,4 @@ async function fetchInsights(id: string): Promise<LogInsights | undefined> {
     log.debug(`No insights for ${id}:`, errorMessage(error));
     return undefined;
   }
-}
-
-function commonHeaders(): Record<string, string> {
-  return { Accept: 'application/json', 'User-Agent': productUserAgent() };
 }

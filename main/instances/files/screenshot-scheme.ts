@@ -1,12 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { errorCode } from '../../core/errors.ts';
-import { isInsidePath } from '../../core/files/safe-paths.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { errorCode } from '../../base/errors.ts';
+import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { SchemeResponse } from '../../platform/platform.ts';
 import { screenshotsDir } from '../records/instance-folders.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 
 const log = createLogger('Instances/Screenshots');
 

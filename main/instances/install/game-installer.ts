@@ -1,8 +1,8 @@
 import path from 'node:path';
 import type { InstallPhase } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { createLogger } from '../../core/log.ts';
-import { getGameRunner } from '../../core/registry.ts';
+import { createLogger } from '../../base/log.ts';
+import { getGames } from '../../core/registry.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadJobProgress, DownloadPhase } from '../../gamefiles/downloads/job-progress.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
@@ -32,7 +32,7 @@ export async function installGameFiles(run: InstallRun, version: ResolvedVersion
       await unpackNatives(run, version);
       if (version.jarMods) await layModsOverJar(run, version);
     }
-    getGameRunner().invalidateVerificationCache(version.id);
+    getGames().invalidateVerificationCache(version.id);
   } catch (error) {
     log.error('Error:', error);
     throw error;

@@ -1,9 +1,9 @@
 import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstanceManager } from '../../core/registry.ts';
-import { sendComplete, sendError, sendProgress } from './job-events.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { CANCELLED } from './install-queue.ts';
+import { sendComplete, sendError, sendProgress } from './job-events.ts';
 import type { PhaseProgress, ReportProgress } from './phase-progress.ts';
 import { overallPercentage, type WeightProfile } from './phase-weights.ts';
 

@@ -1,7 +1,7 @@
 import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
-import type { Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import type { Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { isInstanceId } from '../records/instance-ids.ts';
 import { sendProgress } from './job-events.ts';
 

@@ -1,18 +1,15 @@
 import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { getInstanceManager, registerInstallationManager } from '../../core/registry.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { replaceableService } from '../../base/service.ts';
+import { provideInstallations } from '../../core/registry.ts';
+import { provideInstaller, type InstallTarget } from '../records/installer.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import type { LoaderInstallerInfo } from '../records/loader-version.ts';
 import { installGameVersion } from './game-version-install.ts';
 import { runInstallJob, type InstallPlan } from './install-job.ts';
 import { InstallQueue, type QueuedInstall } from './install-queue.ts';
 import { installLoader } from './loader-install.ts';
-
-export interface InstallTarget {
-  instanceId: string;
-  /** Repairs: does again what can't be verified. */
-  force?: boolean;
-}
 
 /** Everything that writes game files into instances. Each kind of installation has its own file. */
 export class InstallationManager {
@@ -89,4 +86,8 @@ export class InstallationManager {
   }
 }
 
-registerInstallationManager(() => new InstallationManager());
+export const [getInstallationManager, registerInstallationManager] = replaceableService(
+  () => new InstallationManager(),
+);
+provideInstallations(getInstallationManager);
+provideInstaller(getInstallationManager);

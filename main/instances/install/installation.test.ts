@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type {
   InstallationFailed,
@@ -12,9 +11,10 @@ import { gamesThatRun } from '../../../tests/games.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { fileRecord, zip } from '../../../tests/services/archives.ts';
+import { until } from '../../../tests/until.ts';
+import { readAllZipEntries } from '../../base/files/zip-read.ts';
 import { runDataDirStartup } from '../../core/data-dir.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
-import { readAllZipEntries } from '../../core/files/zip-read.ts';
 import {
   ASSETS_DIR,
   DATA_DIR,
@@ -22,19 +22,17 @@ import {
   LIBRARIES_DIR,
   VERSIONS_DIR,
 } from '../../core/paths.ts';
-import {
-  registerGameRunner,
-  registerInstallationManager,
-  registerInstanceManager,
-} from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
-import { appSettings } from '../../core/settings.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { registerGameRunner } from '../launch/game-runner.ts';
+import { registerInstanceManager } from '../records/instance-manager.ts';
 import { createInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
 import { registerRecordRequests } from '../records/requests.ts';
+import { registerInstallationManager } from './installation-manager.ts';
 import { InstallationManager } from './installation-manager.ts';
 import { registerInstallationRequests } from './requests.ts';
 

@@ -3,8 +3,8 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { zip } from '../../../tests/services/archives.ts';
-import { readAllZipEntries } from '../../core/files/zip-read.ts';
-import { writeZip, type ZipWriteEntry } from '../../core/files/zip-write.ts';
+import { readAllZipEntries } from '../../base/files/zip-read.ts';
+import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
 import { VERSIONS_DIR } from '../../core/paths.ts';
 import { applyJarMods } from './jar-mods.ts';
 

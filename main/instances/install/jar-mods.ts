@@ -1,10 +1,10 @@
 import { rm } from 'node:fs/promises';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
-import { readAllZipEntries } from '../../core/files/zip-read.ts';
-import type { ZipSource } from '../../core/files/zip-archive.ts';
-import { writeZip, type ZipWriteEntry } from '../../core/files/zip-write.ts';
-import { createLogger } from '../../core/log.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import type { ZipSource } from '../../base/files/zip-archive.ts';
+import { readAllZipEntries } from '../../base/files/zip-read.ts';
+import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
+import { createLogger } from '../../base/log.ts';
 import { gameDirs } from '../../gamefiles/game-dirs.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import { normalizeJarModFiles } from '../../gamefiles/versions/version-resolver.ts';

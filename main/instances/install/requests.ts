@@ -1,6 +1,6 @@
 import { API } from '../../../bridge/api.ts';
 import { serve } from '../../core/bridge.ts';
-import { getInstallationManager } from '../../core/registry.ts';
+import { getInstallationManager } from './installation-manager.ts';
 
 /** What the windows ask of installations that are under way. */
 export function registerInstallationRequests(): void {

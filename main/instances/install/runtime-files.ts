@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { endedOrAborted } from '../../core/abort.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { endedOrAborted } from '../../base/abort.ts';
+import { createLogger } from '../../base/log.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { COLLECTING_REPORTS } from './game-files.ts';
 import { throwIfCancelled, type InstallRun } from './install-job.ts';
 import { phaseProgress } from './phase-progress.ts';

@@ -2,7 +2,7 @@ import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ArgumentEntry, ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { VERSION } from '../../core/version.ts';
 import type { Platform } from '../../gamefiles/libraries/platform.ts';
 import { rulesAllow } from '../../gamefiles/libraries/rules.ts';

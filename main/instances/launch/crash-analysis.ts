@@ -1,6 +1,6 @@
 import type { CrashFinding } from '../../../bridge/records/crash.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { createLogger } from '../../core/log.ts';
+import { createLogger } from '../../base/log.ts';
 import { buildCrashContext } from '../crash/crash-context.ts';
 import { emitCrashReport } from '../crash/crash-reports.ts';
 import { evaluateCrashRules } from '../crash/crash-rules.ts';

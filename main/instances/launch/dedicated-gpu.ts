@@ -1,12 +1,12 @@
 import type { CrashFixResult } from '../../../bridge/records/crash.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { AppSettings } from '../../../bridge/records/settings.ts';
-import { createLogger } from '../../core/log.ts';
-import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 import { appSettings } from '../../core/settings.ts';
 import type { GraphicsCards } from '../crash/crash-context.ts';
 import { customJavaPath } from '../records/custom-java.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { describeGpuInfo, getGpuInfo } from './gpu-info.ts';
 import { describeGpuOffload, getGpuOffload, offloadVariables } from './gpu-offload.ts';
 

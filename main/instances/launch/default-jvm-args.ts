@@ -1,7 +1,7 @@
 import type { DefaultJvmArgs } from '../../../bridge/records/game.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { hostPlatform } from '../../gamefiles/libraries/platform.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { LaunchArguments } from './arguments.ts';
 import { DEFAULT_G1_JVM_ARGS, stripHeapArgs } from './launch-options.ts';
 

@@ -1,9 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import type { Clock } from '../../core/clock.ts';
-import { errorCode, errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { platformInfo } from '../../core/platform-info.ts';
-import { windowsProgram } from '../../core/windows-program.ts';
+import type { Clock } from '../../base/clock.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { windowsProgram } from '../../base/windows-program.ts';
 
 const log = createLogger('Game/Stop');
 

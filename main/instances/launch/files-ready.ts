@@ -1,7 +1,7 @@
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import type { Clock } from '../../core/clock.ts';
-import { safeJoinInside } from '../../core/files/safe-paths.ts';
-import { createLogger } from '../../core/log.ts';
+import type { Clock } from '../../base/clock.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { missingFiles } from '../../gamefiles/downloads/missing-files.ts';
 import { gameDirs } from '../../gamefiles/game-dirs.ts';

@@ -9,29 +9,26 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { GameStateChanged } from '../../../bridge/records/game.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { openPage } from '../../../tests/page.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
+import { until } from '../../../tests/until.ts';
 // These hand their factories to the registry.
 import '../../accounts/signin/account-manager.ts';
 import '../../core/updater/update-manager.ts';
+import { getAccountManager } from '../../accounts/signin/account-manager.ts';
 import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
-import {
-  getAccountManager,
-  getInstanceManager,
-  registerGameRunner,
-  registerInstanceManager,
-} from '../../core/registry.ts';
-import { appSettings } from '../../core/settings.ts';
 import { defaultSettings } from '../../core/settings-values.ts';
+import { appSettings } from '../../core/settings.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { getInstanceManager, registerInstanceManager } from '../records/instance-manager.ts';
 import { createInstanceManager } from '../records/instance-manager.ts';
+import { registerGameRunner } from './game-runner.ts';
 import { GameRunner } from './game-runner.ts';
 import { registerGameIpc } from './requests.ts';
 

@@ -6,12 +6,14 @@ import type {
 } from '../../../bridge/records/game.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { replaceableService } from '../../base/service.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { errorCode, errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstanceManager, getUpdateManager, registerGameRunner } from '../../core/registry.ts';
+import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
+import { getUpdateManager } from '../../core/updater/update-manager.ts';
 import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
 import {
   getJavaRuntimeManager,
@@ -20,6 +22,10 @@ import {
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { isDefaultInstance } from '../records/default-instances.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { analyzeCrash, showCrashReport } from './crash-analysis.ts';
+import { endGame, isAlive, waitUntilGone } from './end-game.ts';
+import { FilesReadyCheck } from './files-ready.ts';
 import {
   noteLastPlayed,
   recordPlaytime,
@@ -27,9 +33,6 @@ import {
   unwatchGameFiles,
   watchGameFiles,
 } from './game-traces.ts';
-import { analyzeCrash, showCrashReport } from './crash-analysis.ts';
-import { endGame, isAlive, waitUntilGone } from './end-game.ts';
-import { FilesReadyCheck } from './files-ready.ts';
 import { prepareAccount, type LaunchAccount } from './launch-account.ts';
 import { describeLaunchError, GameRunnerError } from './launch-error.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
@@ -351,4 +354,7 @@ async function lookForUpdate(): Promise<void> {
   }
 }
 
-registerGameRunner(() => new GameRunner({ java: getJavaRuntimeManager() }));
+export const [getGameRunner, registerGameRunner] = replaceableService(
+  () => new GameRunner({ java: getJavaRuntimeManager() }),
+);
+provideGames(getGameRunner);

@@ -1,11 +1,11 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { removeAll } from '../../core/files/held-files.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { createLogger } from '../../base/log.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getCrashWatcher } from '../crash/crash-reports.ts';
 import { getScreenshotWatcher } from '../crash/screenshot-watcher.ts';
 import { readQuickplayResults } from '../quickplay/quickplay-manager.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
 import type { RunningGame } from './running-game.ts';
 import { runHook } from './shell.ts';

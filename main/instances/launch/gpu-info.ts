@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { service } from '../../core/service.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { SystemFacts } from '../../platform/platform.ts';
 

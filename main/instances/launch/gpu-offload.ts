@@ -1,9 +1,9 @@
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import path from 'node:path';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { platformInfo } from '../../core/platform-info.ts';
-import { service } from '../../core/service.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { service } from '../../base/service.ts';
 import { gpuVendor, type GpuVendor } from './gpu-info.ts';
 
 const log = createLogger('Game/Gpu');

@@ -1,7 +1,7 @@
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getAccountManager } from '../../core/registry.ts';
+import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { GameRunnerError } from './launch-error.ts';
 
 const log = createLogger('Game/Launch');

@@ -1,5 +1,5 @@
 import type { LaunchErrorCode } from '../../../bridge/records/game.ts';
-import { errorCode, errorMessage } from '../../core/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 
 /** A launch that can't go on, with a message for the player. */
 export class GameRunnerError extends Error {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { createLogger } from '../../core/log.ts';
+import { createLogger } from '../../base/log.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';

@@ -1,9 +1,9 @@
 import { getGameTypeFamily } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstanceManager } from '../../core/registry.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import type { VersionRepair } from '../records/repair-version.ts';
 import type { FilesReadyCheck } from './files-ready.ts';
 import { GameRunnerError } from './launch-error.ts';

@@ -1,4 +1,4 @@
-import { unescapeMarkup } from '../../core/markup.ts';
+import { unescapeMarkup } from '../../base/markup.ts';
 
 /** One event of the game's logging framework. */
 export interface LogEntry {

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import type { Readable } from 'node:stream';
 import type { TextDecoder } from 'node:util';
-import { getSystemDecoder } from '../../core/system-text.ts';
+import { getSystemDecoder } from '../../base/system-text.ts';
 
 const LINE_FEED = 10;
 const RETURN = 13;

@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { decode } from '../../../bridge/wire.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
-import { decoderOf } from '../../core/system-text.ts';
+import { decoderOf } from '../../base/system-text.ts';
 import { setPlatform } from '../../platform/current.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';

@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { systemClock, type CancelTimer, type Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { systemClock, type CancelTimer, type Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
 import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
 import { Log4jEventParser } from './log4j-events.ts';
 import { readLines } from './output-lines.ts';

@@ -1,16 +1,17 @@
 import { API } from '../../../bridge/api.ts';
 import type { LaunchResult } from '../../../bridge/records/game.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getGameRunner, getInstanceManager } from '../../core/registry.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { enableDedicatedGpu } from './dedicated-gpu.ts';
 import { getDefaultJvmArgs } from './default-jvm-args.ts';
+import { getGameRunner } from './game-runner.ts';
 import { describeLaunchError } from './launch-error.ts';
 import { installOrRepairInstance } from './repair-instance.ts';
 

@@ -1,6 +1,6 @@
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 
 const log = createLogger('Game/Java');

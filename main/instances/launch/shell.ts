@@ -1,8 +1,8 @@
 import { spawn, type SpawnOptions } from 'node:child_process';
 import { once } from 'node:events';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 
 const log = createLogger('Game/Hooks');
 

@@ -112,6 +112,8 @@ test('the log never shows the token', async () => {
   // The log is read from its file, in a process of its own: unit tests keep no log.
   const home = path.join(folder, 'home');
   const script = `
+    const { openLog } = await import(${JSON.stringify(path.join(import.meta.dirname, '../../base/log.ts'))});
+    openLog(${JSON.stringify(path.join(home, 'log.txt'))});
     const { startGame } = await import(${JSON.stringify(path.join(import.meta.dirname, 'start-game.ts'))});
     const token = 'very-secret';
     for (const wrapperCommand of [undefined, 'env', 'env %command%']) {
@@ -129,7 +131,7 @@ test('the log never shows the token', async () => {
     { instanceName: 'One' },
   );
   await once(game, 'close');
-  const log = readFileSync(path.join(home, 'logs', 'tarnwick_logs.txt'), 'utf8');
+  const log = readFileSync(path.join(home, 'log.txt'), 'utf8');
   expect(log).not.toContain('very-secret');
   expect(log.match(/-- <REDACTED_TOKEN> token:<REDACTED_TOKEN>:uuid/g)).toHaveLength(3);
 });

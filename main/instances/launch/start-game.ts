@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
-import { createLogger } from '../../core/log.ts';
-import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 import { REDACTION_TOKENS } from '../crash/redaction.ts';
 import type { LaunchCommand } from './command.ts';
 import { HANDED_COMMAND } from './handed-command.js';

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { QuickplayEntry, QuickplayType } from '../../../bridge/records/quickplay.ts';
-import { writeJsonAtomic } from '../../core/files/atomic.ts';
-import { isJsonObject } from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
+import { writeJsonAtomic } from '../../base/files/atomic.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Quickplay');
 

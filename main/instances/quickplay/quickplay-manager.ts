@@ -4,12 +4,13 @@ import type {
   QuickplayEntry,
   QuickplayType,
 } from '../../../bridge/records/quickplay.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { removeAll } from '../../core/files/held-files.ts';
-import { createLogger } from '../../core/log.ts';
+import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
 import { QUICKPLAY_FILE, QUICKPLAY_RUNS_DIR } from '../../core/paths.ts';
-import { getAccountManager, getGameRunner } from '../../core/registry.ts';
-import { service } from '../../core/service.ts';
+import { getGames } from '../../core/registry.ts';
 import { readQuickplayFile, writeQuickplayFile, type QuickplayLists } from './quickplay-file.ts';
 import { beginQuickplayRun, collectQuickplayRuns, type QuickplayRun } from './quickplay-runs.ts';
 
@@ -214,6 +215,6 @@ export const getQuickplayManager = service(
     new QuickplayManager({
       file: QUICKPLAY_FILE,
       runsDir: QUICKPLAY_RUNS_DIR,
-      isPlaying: (instanceId) => getGameRunner().isLaunchingOrRunning(instanceId),
+      isPlaying: (instanceId) => getGames().isLaunchingOrRunning(instanceId),
     }),
 );

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { QuickplayType } from '../../../bridge/records/quickplay.ts';
-import { isJsonObject } from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 import { toQuickplayType } from './quickplay-file.ts';
 
 const log = createLogger('Quickplay');

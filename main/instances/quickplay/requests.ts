@@ -1,9 +1,10 @@
 import { API } from '../../../bridge/api.ts';
 import type { QuickplayType } from '../../../bridge/records/quickplay.ts';
+import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows, serve } from '../../core/bridge.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getAccountManager, getInstanceManager } from '../../core/registry.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { toQuickplayType } from './quickplay-file.ts';
 import { getQuickplayManager } from './quickplay-manager.ts';
 import { readWorldIcon } from './world-icon.ts';

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorCode } from '../../core/errors.ts';
-import { isInsidePath } from '../../core/files/safe-paths.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorCode } from '../../base/errors.ts';
+import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Quickplay');
 

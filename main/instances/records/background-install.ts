@@ -1,8 +1,8 @@
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
 
 const log = createLogger('Instances');
 

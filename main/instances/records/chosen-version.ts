@@ -1,10 +1,10 @@
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
-import { getInstallationManager } from '../../core/registry.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
-import type { InstallTarget } from '../install/installation-manager.ts';
+import { getInstaller } from './installer.ts';
+import type { InstallTarget } from './installer.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { resolveLoaderInstaller } from './loader-version.ts';
 
@@ -51,7 +51,7 @@ async function chooseDescribed(
     },
     isLocal: url.startsWith(LOCAL_VERSION_SCHEME),
     isInstallerBased: false,
-    install: (target) => getInstallationManager().installVanilla(target, version),
+    install: (target) => getInstaller().installVanilla(target, version),
   };
 }
 
@@ -69,7 +69,7 @@ async function chooseInstaller(entry: ModdedVersionEntry): Promise<ChosenVersion
     },
     isLocal: false,
     isInstallerBased: true,
-    install: (target) => getInstallationManager().installModded(target, installer),
+    install: (target) => getInstaller().installModded(target, installer),
   };
 }
 

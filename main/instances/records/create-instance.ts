@@ -3,7 +3,7 @@ import type {
   CreateInstanceRequest,
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
-import { createLogger } from '../../core/log.ts';
+import { createLogger } from '../../base/log.ts';
 import { followInstall } from './background-install.ts';
 import { chooseVersion } from './chosen-version.ts';
 import { isDefaultInstance } from './default-instances.ts';

@@ -1,20 +1,21 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { createLogger } from '../../base/log.ts';
 import {
   emptyContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { clearDirectoryContents } from '../../core/files/clear-folder.ts';
-import { removeAll } from '../../core/files/held-files.ts';
-import { createLogger } from '../../core/log.ts';
-import { getGameRunner, getInstallationManager } from '../../core/registry.ts';
+import { getGames } from '../../core/registry.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import {
   createDefaultInstance,
   isDefaultInstance,
   type DefaultInstanceId,
 } from './default-instances.ts';
+import { getInstaller } from './installer.ts';
 import {
   assertNotInstalling,
   instanceNotFound,
@@ -36,7 +37,7 @@ export async function deleteInstance(
   if (isDefaultInstance(record)) throw refusal('Cannot delete default instances');
   assertNotPlaying(id);
   // An installation would go on writing into the folder.
-  await getInstallationManager().cancelAndWait(id);
+  await getInstaller().cancelAndWait(id);
   assertNotPlaying(id);
 
   await list.whileUnusable(id, async () => {
@@ -72,7 +73,7 @@ export async function purgeInstanceData(
 }
 
 function assertNotPlaying(id: string): void {
-  if (getGameRunner().isLaunchingOrRunning(id)) {
+  if (getGames().isLaunchingOrRunning(id)) {
     throw new VersionManagerError('GAME_RUNNING', `Instance is running: ${id}`);
   }
 }

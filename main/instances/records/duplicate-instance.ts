@@ -6,14 +6,14 @@ import type {
   DuplicateOptions,
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { createLogger } from '../../base/log.ts';
 import { copyGameData } from '../../content/imports/game-folder-copy.ts';
 import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { removeAll } from '../../core/files/held-files.ts';
-import { createLogger } from '../../core/log.ts';
 import { isDefaultInstance } from './default-instances.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 

@@ -6,13 +6,13 @@ import type {
   ModpackInfo,
 } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstallationManager } from '../../core/registry.ts';
+import { createLogger } from '../../base/log.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
-import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
 import { followInstall } from './background-install.ts';
+import { getInstaller } from './installer.ts';
 import { newRecord, type InstanceTools } from './instance-tools.ts';
 import { readLoaderVersionFromVersionJson, resolveLoaderInstaller } from './loader-version.ts';
 
@@ -66,7 +66,7 @@ export async function importCustomInstance(
     javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
   });
   log.info(`Starting install for imported instance ${record.id}...`);
-  const install = getInstallationManager().installVanilla({ instanceId: record.id }, version);
+  const install = getInstaller().installVanilla({ instanceId: record.id }, version);
   void followInstall('Import install', record, install);
   return record;
 }
@@ -96,7 +96,7 @@ async function importModdedInstance(
     ),
   );
   log.info(`Starting modded install for imported instance ${record.id}...`);
-  const install = getInstallationManager().installModded({ instanceId: record.id }, installer);
+  const install = getInstaller().installModded({ instanceId: record.id }, installer);
   void followInstall('Import install', record, install);
   return record;
 }

@@ -1,4 +1,4 @@
-import { isReservedWindowsName, isSafeName } from '../../core/files/names.ts';
+import { isReservedWindowsName, isSafeName } from '../../base/files/names.ts';
 
 const LONGEST_SLUG = 50;
 

@@ -9,7 +9,6 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -18,6 +17,7 @@ import { gamesThatRun } from '../../../tests/games.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
+import { until } from '../../../tests/until.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -25,15 +25,12 @@ import {
 import { runDataDirStartup } from '../../core/data-dir.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { DATA_DIR, INSTANCES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
-import {
-  getInstanceManager,
-  registerGameRunner,
-  registerInstallationManager,
-  registerInstanceManager,
-} from '../../core/registry.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { registerInstallationManager } from '../install/installation-manager.ts';
 import type { InstallationManager } from '../install/installation-manager.ts';
+import { registerGameRunner } from '../launch/game-runner.ts';
+import { getInstanceManager, registerInstanceManager } from './instance-manager.ts';
 import { createInstanceManager, type InstanceManager } from './instance-manager.ts';
 import { registerRecordRequests } from './requests.ts';
 

@@ -7,18 +7,19 @@ import type {
 } from '../../../bridge/records/instances.ts';
 import type { PlaytimeSummary } from '../../../bridge/records/playtime.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { createLogger } from '../../base/log.ts';
+import { netFetch } from '../../base/network/net-fetch.ts';
+import { replaceableService } from '../../base/service.ts';
 import { getIconStore, type IconStore } from '../../content/icons/icon-store.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { systemClock, type Clock } from '../../core/clock.ts';
-import { createLogger } from '../../core/log.ts';
-import { netFetch } from '../../core/network/net-fetch.ts';
 import {
   CONTENT_MANIFESTS_DIR,
   INSTANCES_DIR,
   INSTANCES_FILE,
   PLAYTIME_FILE,
 } from '../../core/paths.ts';
-import { registerInstanceManager } from '../../core/registry.ts';
+import { provideInstances } from '../../core/registry.ts';
 import { getVersionCache, type VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
   getVersionResolver,
@@ -276,4 +277,6 @@ export function createInstanceManager(options: { clock?: Clock } = {}): Instance
   });
 }
 
-registerInstanceManager(createInstanceManager);
+export const [getInstanceManager, registerInstanceManager] =
+  replaceableService(createInstanceManager);
+provideInstances(getInstanceManager);

@@ -1,14 +1,14 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { renameFileSync } from '../../core/files/held-files.ts';
+import { renameFileSync } from '../../base/files/held-files.ts';
 import {
   backupPath,
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
+} from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 import { isInstanceId } from './instance-ids.ts';
 
 const log = createLogger('Instances/Storage');

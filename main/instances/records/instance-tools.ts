@@ -1,8 +1,8 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import type { VersionResolver } from '../../gamefiles/versions/version-resolver.ts';
-import { getInstallationManager } from '../../core/registry.ts';
-import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
-import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { getInstaller } from './installer.ts';
 import type { InstanceList } from './instance-list.ts';
 import type { InstanceStorage } from './instance-storage.ts';
 
@@ -25,7 +25,7 @@ export function refusal(message: string): VersionManagerError {
 }
 
 export function assertNotInstalling(id: string): void {
-  if (getInstallationManager().isInstalling(id)) {
+  if (getInstaller().isInstalling(id)) {
     throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
   }
 }

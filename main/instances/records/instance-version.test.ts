@@ -6,12 +6,13 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { DATA_DIR, INSTANCES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
-import { registerInstallationManager, registerInstanceManager } from '../../core/registry.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { registerInstallationManager } from '../install/installation-manager.ts';
 import type { InstallationManager } from '../install/installation-manager.ts';
 import { findInstalledLoader } from './import-instance.ts';
+import { registerInstanceManager } from './instance-manager.ts';
 import { createInstanceManager, type InstanceManager } from './instance-manager.ts';
 import { machOArchitecture } from './java-architecture.ts';
 

@@ -1,9 +1,9 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry, VersionManifest } from '../../../bridge/records/versions.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { platformInfo } from '../../core/platform-info.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { readVersionJson } from '../../gamefiles/versions/version-folders.ts';
 import { customJavaPath } from './custom-java.ts';
 import { isDefaultInstance } from './default-instances.ts';

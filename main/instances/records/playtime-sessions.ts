@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
-import { systemClock, type Clock } from '../../core/clock.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
 import {
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
-} from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
+} from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 import { startOfDay, type PlaytimeSession } from './playtime-summary.ts';
 
 const log = createLogger('Instances/Playtime');

@@ -1,14 +1,14 @@
 import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getInstallationManager } from '../../core/registry.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import {
   fabricMetaProfileUrl,
   latestFabricMetaLoader,
 } from '../../gamefiles/versions/fabric-meta.ts';
 import { isDefaultInstance } from './default-instances.ts';
+import { getInstaller } from './installer.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { newestVersion } from './instance-version.ts';
 import { resolveLoaderInstaller } from './loader-version.ts';
@@ -107,7 +107,7 @@ async function reinstallLoader(
   if (!loaderVersion) throw new Error('instance is missing loader version');
   const installer = await resolveLoaderInstaller(gameType, minecraftVersion, loaderVersion);
   const target = { instanceId: id, force: true };
-  assertInstalled(await getInstallationManager().installModded(target, installer));
+  assertInstalled(await getInstaller().installModded(target, installer));
 }
 
 function assertInstalled(result: InstallResult): void {

@@ -1,11 +1,12 @@
 import { API } from '../../../bridge/api.ts';
 import type { InstanceResult } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
-import { getGameRunner, getInstanceManager } from '../../core/registry.ts';
+import { getGames } from '../../core/registry.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { getInstanceManager } from './instance-manager.ts';
 
 const log = createLogger('Instances');
 
@@ -31,13 +32,13 @@ export function registerRecordRequests(): void {
     delete: (id, deleteData = true) =>
       resultOf(async () => {
         await instances.deleteInstance(id, { deleteData });
-        getGameRunner().clearSessionLog(id);
+        getGames().clearSessionLog(id);
         return {};
       }),
     purge: (id) =>
       resultOf(async () => {
         await instances.purgeInstanceData(id);
-        getGameRunner().clearSessionLog(id);
+        getGames().clearSessionLog(id);
         return {};
       }),
     update: (id, patch) => instances.updateInstance(id, patch),

@@ -6,11 +6,11 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
-import { getInstanceManager, registerInstanceManager } from '../../core/registry.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { isVersionManaged, markVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { getInstanceManager, registerInstanceManager } from './instance-manager.ts';
 import { createInstanceManager } from './instance-manager.ts';
 
 let services: Services;

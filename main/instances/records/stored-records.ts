@@ -2,8 +2,8 @@ import type { GameType } from '../../../bridge/game-types.ts';
 import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { latestFabricMetaLoader } from '../../gamefiles/versions/fabric-meta.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {

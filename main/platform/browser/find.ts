@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
-import { StartError } from '../../core/errors.ts';
-import { platformInfo, type PlatformName } from '../../core/platform-info.ts';
+import { StartError } from '../../base/errors.ts';
+import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 
 /** In the order of preference. Snap's Chromium comes last: it may not read every folder. */
 const LINUX_COMMANDS = [

@@ -1,9 +1,9 @@
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
-import { errorMessage, StartError } from '../../core/errors.ts';
-import { removeAll } from '../../core/files/held-files.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage, StartError } from '../../base/errors.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { createLogger } from '../../base/log.ts';
 import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './connection.ts';
 import { findBrowser } from './find.ts';
 import { BrowserProcess, type BrowserEnd } from './process.ts';

@@ -1,7 +1,7 @@
 import { PAGE_LINK } from '../../../bridge/page-transport.ts';
 import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import type { PageServer, ResourceType } from '../page-server.ts';
 import type { SchemeResponse } from '../platform.ts';
 import type { BrowserHost } from './host.ts';

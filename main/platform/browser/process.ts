@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { platformInfo } from '../../core/platform-info.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 
 export interface BrowserOptions {

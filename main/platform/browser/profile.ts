@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import path from 'node:path';
-import { writeTextAtomic } from '../../core/files/atomic.ts';
-import { isJsonObject } from '../../core/files/json-backup.ts';
-import { createLogger } from '../../core/log.ts';
+import { writeTextAtomic } from '../../base/files/atomic.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 import type { Bounds } from '../platform.ts';
 
 const log = createLogger('Windows/Profile');

@@ -1,5 +1,5 @@
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import type { BrowserConnection, BrowserEvent } from './connection.ts';
 import type { Place } from './profile.ts';
 

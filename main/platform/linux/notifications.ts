@@ -1,5 +1,5 @@
-import { createLogger } from '../../core/log.ts';
-import { escapeMarkup } from '../../core/markup.ts';
+import { createLogger } from '../../base/log.ts';
+import { escapeMarkup } from '../../base/markup.ts';
 import type { Notice } from '../platform.ts';
 import { Variant } from './dbus-wire.ts';
 import type { DBus } from './dbus.ts';

@@ -1,5 +1,5 @@
-import { errorMessage } from '../../core/errors.ts';
-import { createLogger } from '../../core/log.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import type { Shell, Tray, TrayMenuItem } from '../platform.ts';
 import { Variant } from './dbus-wire.ts';
 import type { Answer, DBus, ObjectHandler } from './dbus.ts';

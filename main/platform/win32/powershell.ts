@@ -1,6 +1,6 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { promisify } from 'node:util';
-import { windowsProgram } from '../../core/windows-program.ts';
+import { windowsProgram } from '../../base/windows-program.ts';
 
 /** Holds the input of a script, so that no value ever becomes part of it. */
 const INPUT = 'TARNWICK_INPUT';

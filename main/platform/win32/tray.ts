@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { createLogger } from '../../core/log.ts';
-import { pauseThread } from '../../core/clock.ts';
+import { pauseThread } from '../../base/clock.ts';
+import { createLogger } from '../../base/log.ts';
 import type { Notice, Shell, Tray } from '../platform.ts';
 import { startPowerShell } from './powershell.ts';
 

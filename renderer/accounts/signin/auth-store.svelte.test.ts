@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { sampleAccount } from '../../shell/testing/sample-records.ts';
+import { until } from '../../../tests/until.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleAccount } from '../../base/testing/sample-records.ts';
 import { AuthStore } from './auth-store.svelte.ts';
 
 const alex = sampleAccount();

@@ -4,8 +4,8 @@ import type {
   AuthState,
   LoginResult,
 } from '../../../bridge/records/accounts.ts';
-import { api } from '../../shell/api.ts';
-import { trackEvent } from '../../shell/track-event.ts';
+import { api } from '../../base/api.ts';
+import { trackEvent } from '../../base/track-event.ts';
 import { normalizeLoginResult } from './login-error-texts.ts';
 
 /**

@@ -1,10 +1,10 @@
 import { mount, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { sampleAccount } from '../../shell/testing/sample-records.ts';
-import { themeStore } from '../../shell/theme/theme-store.svelte.ts';
+import { until } from '../../../tests/until.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleAccount } from '../../base/testing/sample-records.ts';
+import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 import { authStore } from './auth-store.svelte.ts';
 import LoginScreen from './LoginScreen.svelte';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CrashFixResult, ShareLogResult } from '../../../bridge/records/crash.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
 import { CrashDialogStore } from './crash-dialog-store.svelte.ts';
 
 const FIX = 'disable_early_window';

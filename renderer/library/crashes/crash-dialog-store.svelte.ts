@@ -6,7 +6,7 @@ import type {
   ShareLogError,
   ShareLogResult,
 } from '../../../bridge/records/crash.ts';
-import { api } from '../../shell/api.ts';
+import { api } from '../../base/api.ts';
 
 /** One crash, as its dialog shows it. */
 export interface CrashDialogData {

@@ -1,7 +1,7 @@
 import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { findButton, press, show } from '../../shell/testing/shown-components.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { downloadsStore, newInstanceRow } from './downloads-store.svelte.ts';
 import DownloadsPanel from './DownloadsPanel.svelte';
 

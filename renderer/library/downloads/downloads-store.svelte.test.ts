@@ -3,8 +3,8 @@ import type {
   InstallationFailed,
   InstallationProgress,
 } from '../../../bridge/records/installation.ts';
-import { alertDialogStore } from '../../shell/alerts/alert-dialog-store.svelte.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
 import { DownloadsStore } from './downloads-store.svelte.ts';
 import { installNotifier } from './install-notifier.ts';
 

@@ -11,10 +11,10 @@ import type {
   JavaDownloadError,
   JavaDownloadProgress,
 } from '../../../bridge/records/java.ts';
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import { clampPercent } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
-import { showAlert } from '../../shell/alerts/alert-dialog-store.svelte.ts';
-import { api } from '../../shell/api.ts';
-import { clampPercent } from '../../shell/formats/numbers.ts';
 import { describeInstallFailure, summariseFileFailures } from './failure-texts.ts';
 
 /**

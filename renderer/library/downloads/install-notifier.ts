@@ -1,6 +1,6 @@
 import type { InstallationFailed } from '../../../bridge/records/installation.ts';
+import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
-import { api } from '../../shell/api.ts';
 import { downloadsStore } from './downloads-store.svelte.ts';
 
 /** Desktop notices about installations that ended, for users who look elsewhere meanwhile. */

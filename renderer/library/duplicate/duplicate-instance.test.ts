@@ -1,9 +1,9 @@
 import { flushSync } from 'svelte';
 import { afterEach, expect, test, vi } from 'vitest';
-import { alertDialogStore } from '../../shell/alerts/alert-dialog-store.svelte.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { sampleInstance } from '../../shell/testing/sample-records.ts';
-import { press, show } from '../../shell/testing/shown-components.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
+import { press, show } from '../../base/testing/shown-components.ts';
 import { duplicateDialogStore } from './duplicate-dialog-store.svelte.ts';
 import DuplicateInstanceDialog from './DuplicateInstanceDialog.svelte';
 import { uniqueInstanceName } from './unique-instance-name.ts';

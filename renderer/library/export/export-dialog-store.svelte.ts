@@ -1,7 +1,7 @@
 import { SvelteMap } from 'svelte/reactivity';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportBlockReason, ExportCandidate } from '../../../bridge/records/pack-export.ts';
-import { api } from '../../shell/api.ts';
+import { api } from '../../base/api.ts';
 
 /** Which instance is made into a pack, and what goes into it. */
 export class ExportDialogStore {

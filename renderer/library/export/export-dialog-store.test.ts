@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { ExportCandidate } from '../../../bridge/records/pack-export.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { sampleInstance } from '../../shell/testing/sample-records.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
 import { ExportDialogStore } from './export-dialog-store.svelte.ts';
 
 const entry = (path: string, fields: Partial<ExportCandidate> = {}): ExportCandidate => ({

@@ -1,6 +1,6 @@
 import type { CrashReport } from '../../../bridge/records/crash.ts';
+import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
-import { api } from '../../shell/api.ts';
 import { crashDialogStore, type CrashDialogData } from '../crashes/crash-dialog-store.svelte.ts';
 import { parseCrashReport } from './crash-report-text.ts';
 

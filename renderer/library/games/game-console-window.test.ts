@@ -1,8 +1,8 @@
 import { mount, tick, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { GameStateChanged } from '../../../bridge/records/game.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { until } from '../../../tests/until.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
 import GameConsoleWindow from './GameConsoleWindow.svelte';
 
 let page: ReturnType<typeof mount>;

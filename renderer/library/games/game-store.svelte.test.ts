@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { GameStateChanged, LaunchResult } from '../../../bridge/records/game.ts';
-import { alertDialogStore } from '../../shell/alerts/alert-dialog-store.svelte.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { until } from '../../../tests/until.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { GameStore } from './game-store.svelte.ts';

@@ -1,5 +1,5 @@
-import { errorMessage } from '../../../bridge/error-message.ts';
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
+import { errorMessage } from '../../../bridge/error-message.ts';
 import type { CrashFinding } from '../../../bridge/records/crash.ts';
 import type {
   GameInstallResult,
@@ -12,12 +12,12 @@ import type {
   ModsRemoved,
 } from '../../../bridge/records/game.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { trackEvent } from '../../base/track-event.ts';
 import { m } from '../../messages/messages.ts';
-import { showAlert } from '../../shell/alerts/alert-dialog-store.svelte.ts';
-import { api } from '../../shell/api.ts';
-import { navigationStore } from '../../shell/routing/navigation-store.svelte.ts';
-import { toastStore } from '../../shell/toasts/toast-store.svelte.ts';
-import { trackEvent } from '../../shell/track-event.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { gameVersionOf, instancesStore } from '../instances/instances-store.svelte.ts';

@@ -1,11 +1,11 @@
 import { flushSync, mount, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { alertDialogStore } from '../../shell/alerts/alert-dialog-store.svelte.ts';
-import { navigationStore } from '../../shell/routing/navigation-store.svelte.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { sampleInstance } from '../../shell/testing/sample-records.ts';
-import { findButton, press } from '../../shell/testing/shown-components.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
+import { findButton, press } from '../../base/testing/shown-components.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
 import InstanceContextMenu from './InstanceContextMenu.svelte';
 

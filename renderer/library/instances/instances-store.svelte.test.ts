@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { sampleInstance } from '../../shell/testing/sample-records.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { InstancesStore } from './instances-store.svelte.ts';
 import { JumpList } from './jump-list.ts';

@@ -1,4 +1,3 @@
-import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
 import type {
   CreateInstanceRequest,
   DuplicateOptions,
@@ -7,7 +6,8 @@ import type {
   InstanceResult,
   VersionManagerErrorCode,
 } from '../../../bridge/records/instances.ts';
-import { api } from '../../shell/api.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+import { api } from '../../base/api.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { deleteFailureText, purgeFailureText } from './delete-failure-texts.ts';
 import { JumpList } from './jump-list.ts';

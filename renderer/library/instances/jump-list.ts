@@ -1,5 +1,5 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { api } from '../../shell/api.ts';
+import { api } from '../../base/api.ts';
 
 /** The recent instances in the menu of the program's button in the Windows taskbar. */
 export class JumpList {
@@ -13,7 +13,7 @@ export class JumpList {
     this.#sent = signature;
 
     // Only Windows needs it, and with it come all the pictures.
-    const { instanceIconToPng } = await import('../../shell/icons/instance-icon-png.ts');
+    const { instanceIconToPng } = await import('../../base/icons/instance-icon-png.ts');
     const items = await Promise.all(
       recent.map(async ({ id, name, icon }) => ({
         id,

@@ -1,7 +1,7 @@
 import {
   loadHideDefaultInstances,
   saveHideDefaultInstances,
-} from '../../shell/preferences/storage-keys.ts';
+} from '../../base/preferences/storage-keys.ts';
 
 class LibraryPrefsStore {
   #hideDefaultInstances = $state(loadHideDefaultInstances());

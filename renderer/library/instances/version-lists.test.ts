@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ModdedVersionEntry } from '../../../bridge/records/versions.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
 import {
   fetchAllVersionData,
   fetchModdedVersions,

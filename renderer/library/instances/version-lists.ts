@@ -13,7 +13,7 @@ import type {
   VersionManifest,
 } from '../../../bridge/records/versions.ts';
 import { compareVersionStrings } from '../../../bridge/version-compare.ts';
-import { api } from '../../shell/api.ts';
+import { api } from '../../base/api.ts';
 
 /** The versions of one mod loader. */
 export interface ModdedVersionData {

@@ -1,5 +1,5 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { api } from '../../shell/api.ts';
+import { api } from '../../base/api.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
 

@@ -1,8 +1,8 @@
 import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
-import { sampleInstance } from '../../shell/testing/sample-records.ts';
-import { findButton, press, show } from '../../shell/testing/shown-components.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
+import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
 import NewInstanceDialog from './NewInstanceDialog.svelte';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sampleInstance } from '../../shell/testing/sample-records.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
 import { visibleInstances } from './visible-instances.ts';
 
 const library = [

@@ -1,5 +1,5 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import type { LibrarySort } from '../../shell/preferences/storage-keys.ts';
+import type { LibrarySort } from '../../base/preferences/storage-keys.ts';
 import {
   comparePinned,
   getDisplayVersionId,

@@ -1,7 +1,7 @@
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+import type { SearchableSelectOption } from '../../base/controls/searchable-select-option.ts';
 import { m } from '../../messages/messages.ts';
-import type { SearchableSelectOption } from '../../shell/controls/searchable-select-option.ts';
 import {
   fabricFamilyMemberFor,
   fetchAllVersionData,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ModdedVersionList, VersionType } from '../../../bridge/records/versions.ts';
-import { fakeApi } from '../../shell/testing/fake-api.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
 import { VersionChoice } from './version-choice.svelte.ts';
 
 const version = (id: string, type: VersionType = 'release', url = '') => ({

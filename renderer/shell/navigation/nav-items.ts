@@ -7,8 +7,8 @@ import Plus from '@lucide/svelte/icons/plus';
 import Settings from '@lucide/svelte/icons/settings';
 import Shirt from '@lucide/svelte/icons/shirt';
 import Users from '@lucide/svelte/icons/users';
+import type { PageId } from '../../base/routing/navigation-store.svelte.ts';
 import type { MessageKey } from '../../messages/messages.ts';
-import type { PageId } from '../routing/navigation-store.svelte.ts';
 
 /** One entry of the navigation. */
 export interface NavItem {

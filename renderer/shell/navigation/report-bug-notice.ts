@@ -1,8 +1,8 @@
 import Bug from '@lucide/svelte/icons/bug';
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import { makerLinks } from '../../base/maker-links.ts';
 import { m } from '../../messages/messages.ts';
-import { showAlert } from '../alerts/alert-dialog-store.svelte.ts';
-import { api } from '../api.ts';
-import { makerLinks } from '../maker-links.ts';
 
 /** Says where bugs are reported, and leads there. */
 export function showReportBugNotice(): void {

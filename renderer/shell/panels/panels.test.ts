@@ -1,11 +1,11 @@
 import { flushSync, mount, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleServer } from '../../base/testing/sample-records.ts';
 import { serverDetailStore } from '../../home/servers/server-detail-store.svelte.ts';
 import { serversStore } from '../../home/servers/servers-store.svelte.ts';
-import { navigationStore } from '../routing/navigation-store.svelte.ts';
-import { fakeApi } from '../testing/fake-api.ts';
-import { sampleServer } from '../testing/sample-records.ts';
 import ServerDetailsSidebar from './ServerDetailsSidebar.svelte';
 
 const pines = sampleServer();

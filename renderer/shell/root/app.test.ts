@@ -1,11 +1,11 @@
 import { flushSync, mount, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { alertDialogStore } from '../alerts/alert-dialog-store.svelte.ts';
-import { discoverFilterStore } from '../features/discover-filter-store.svelte.ts';
-import { navigationStore } from '../routing/navigation-store.svelte.ts';
-import { fakeApi } from '../testing/fake-api.ts';
-import { sampleSettings } from '../testing/sample-records.ts';
-import { themeStore } from '../theme/theme-store.svelte.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { discoverFilterStore } from '../../base/features/discover-filter-store.svelte.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleSettings } from '../../base/testing/sample-records.ts';
+import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 import App from './App.svelte';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';

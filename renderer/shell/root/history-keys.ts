@@ -1,4 +1,4 @@
-import { navigationStore } from '../routing/navigation-store.svelte.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 
 const BACK_BUTTON = 3;
 const FORWARD_BUTTON = 4;

@@ -3,7 +3,7 @@ import type {
   PageId,
   PageRequest,
   RouteParams,
-} from '../routing/navigation-store.svelte.ts';
+} from '../../base/routing/navigation-store.svelte.ts';
 import { lazy, type LazyComponent } from './lazy-component.svelte.ts';
 
 interface PageScreen {

@@ -3,10 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { UpdaterStatus } from '../../../bridge/records/updater.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
-import { migrationStatusStore } from '../background/migration-status-store.svelte.ts';
-import { updaterStore } from '../background/updater-store.svelte.ts';
-import { fakeApi } from '../testing/fake-api.ts';
-import { sampleAccount, sampleUpdaterStatus } from '../testing/sample-records.ts';
+import { migrationStatusStore } from '../../base/background/migration-status-store.svelte.ts';
+import { updaterStore } from '../../base/background/updater-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleAccount, sampleUpdaterStatus } from '../../base/testing/sample-records.ts';
 import { StartGates } from './start-gates.svelte.ts';
 
 let gates: StartGates;

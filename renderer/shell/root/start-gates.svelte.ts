@@ -1,8 +1,8 @@
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import { migrationStatusStore } from '../../base/background/migration-status-store.svelte.ts';
+import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
-import { api } from '../api.ts';
-import { migrationStatusStore } from '../background/migration-status-store.svelte.ts';
-import { updaterStore } from '../background/updater-store.svelte.ts';
 
 /** A start that is quicker would only flicker. */
 const MINIMUM_SPLASH_MS = 400;

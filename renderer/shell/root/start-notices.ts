@@ -1,8 +1,11 @@
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import {
+  loadFirstRunCompleted,
+  saveFirstRunCompleted,
+} from '../../base/preferences/storage-keys.ts';
+import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
-import { showAlert } from '../alerts/alert-dialog-store.svelte.ts';
-import { api } from '../api.ts';
-import { loadFirstRunCompleted, saveFirstRunCompleted } from '../preferences/storage-keys.ts';
-import { themeStore } from '../theme/theme-store.svelte.ts';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 
 /**

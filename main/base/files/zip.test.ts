@@ -1,0 +1,160 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ZipFile } from 'yazl';
+import { openArchive } from './archive-reader.ts';
+import { listFilesRecursive } from './walk.ts';
+import { extractZip } from './zip-extract.ts';
+import { listZipEntries, readAllZipEntries, readZipEntries, readZipEntry } from './zip-read.ts';
+import { writeZip } from './zip-write.ts';
+
+let folder: string;
+let file: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'zip-'));
+  file = path.join(folder, 'a.zip');
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+/** Larger than what is unpacked in memory, and not all alike. */
+const large = Buffer.from(Array.from({ length: 300_000 }, (_, n) => `${n} `).join(''));
+
+async function write(contents: Record<string, string | Buffer>): Promise<void> {
+  const entries = Object.entries(contents);
+  await writeZip(
+    entries.map(([dest, data]) => ({ kind: 'data', dest, data: Buffer.from(data) })),
+    file,
+  );
+}
+
+/** Puts another text of the same length into the archive, which no careful writer would. */
+async function tamper(from: string, to: string): Promise<void> {
+  const bytes = await readFile(file, 'latin1');
+  expect(to).toHaveLength(from.length);
+  await writeFile(file, bytes.replaceAll(from, to), 'latin1');
+}
+
+test('files and bytes come back from an archive', async () => {
+  const source = path.join(folder, 'source.txt');
+  await writeFile(source, 'from disk');
+  await writeZip(
+    [
+      { kind: 'file', src: source, dest: 'sub\\disk.txt' },
+      { kind: 'data', data: large, dest: 'größe.bin' },
+      { kind: 'data', data: Buffer.alloc(0), dest: 'empty' },
+    ],
+    path.join(folder, 'new', 'b.zip'),
+  );
+  await extractZip(path.join(folder, 'new', 'b.zip'), path.join(folder, 'out'));
+  expect((await listFilesRecursive(path.join(folder, 'out'))).sort()).toEqual([
+    'empty',
+    'größe.bin',
+    'sub/disk.txt',
+  ]);
+  expect(await readFile(path.join(folder, 'out/sub/disk.txt'), 'utf8')).toBe('from disk');
+  expect((await readFile(path.join(folder, 'out/größe.bin'))).equals(large)).toBe(true);
+});
+
+test('a failed write leaves neither an archive nor a part of one', async () => {
+  const entries = [
+    { kind: 'data', data: large, dest: 'a' } as const,
+    { kind: 'file', src: path.join(folder, 'missing'), dest: 'b' } as const,
+  ];
+  await expect(writeZip(entries, file)).rejects.toThrow('ENOENT');
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test.each(['file', 'memory'])(
+  'single entries are read by their exact name from %s',
+  async (from) => {
+    await write({ 'a.txt': 'A', 'dir/b.json': '{"b":1}', dir2: 'not a folder' });
+    await tamper('dir2', 'dir/');
+    const source = from === 'file' ? file : await readFile(file);
+    expect(await readZipEntry(source, 'dir/b.json')).toEqual(Buffer.from('{"b":1}'));
+    expect(await readZipEntry(source, 'b.json')).toBeUndefined();
+    expect(await readZipEntry(source, 'dir/')).toBeUndefined();
+    expect([...(await readZipEntries(source, ['a.txt', 'none'])).keys()]).toEqual(['a.txt']);
+    expect((await readAllZipEntries(source)).get('dir/')).toMatchObject({
+      isDirectory: true,
+      uncompressedSize: 0,
+    });
+  },
+);
+
+test.each([
+  ['/etc/x', 'Refusing unsafe absolute path: /etc/x'],
+  ['a\\..\\x', 'Refusing unsafe traversal segment in path: a\\..\\x'],
+  ['C:/abc', 'Refusing unsafe drive or stream separator in path: C:/abc'],
+  ['a/nul.', 'Refusing unsafe reserved device name in path: a/nul.'],
+])('an entry named %s stops listing and unpacking', async (name, message) => {
+  await write({ 'good.txt': 'good', ['#'.repeat(name.length)]: 'bad', 'zz.txt': 'later' });
+  await tamper('#'.repeat(name.length), name);
+  await expect(listZipEntries(file)).rejects.toThrow(message);
+  const target = path.join(folder, 'out');
+  await expect(extractZip(file, target, (entry) => entry.startsWith('g'))).rejects.toThrow(message);
+  expect(await readdir(target)).toEqual(['good.txt']);
+});
+
+test('only what the filter wants is unpacked, over what is there', async () => {
+  await write({ 'META-INF/x': '', 'a.so': 'new' });
+  await writeFile(path.join(folder, 'a.so'), 'old and longer');
+  await extractZip(file, folder, (name) => !name.startsWith('META-INF/'));
+  expect((await readdir(folder)).sort()).toEqual(['a.so', 'a.zip']);
+  expect(await readFile(path.join(folder, 'a.so'), 'utf8')).toBe('new');
+});
+
+test('an archive behind a script and before other bytes is found', async () => {
+  await write({ 'a.txt': 'A' });
+  const bytes = await readFile(file);
+  const wrapped = Buffer.concat([Buffer.from('#!/bin/sh\n'), bytes, Buffer.from('trailer')]);
+  expect(await readZipEntry(wrapped, 'a.txt')).toEqual(Buffer.from('A'));
+});
+
+test('an archive with 64-bit sizes is read', async () => {
+  const zip = new ZipFile();
+  zip.addBuffer(large, 'a.txt', { forceZip64Format: true });
+  zip.end({ forceZip64Format: true, comment: '' });
+  const bytes = await buffer(zip.outputStream);
+  expect((await readZipEntry(bytes, 'a.txt'))?.equals(large)).toBe(true);
+});
+
+test('an entry that unpacks to more than it says is refused', async () => {
+  await write({ 'a.txt': large });
+  const bytes = await readFile(file);
+  const size = Buffer.alloc(4);
+  size.writeUInt32LE(large.length);
+  const small = Buffer.from([10, 0, 0, 0]);
+  for (let at = bytes.indexOf(size); at >= 0; at = bytes.indexOf(size)) small.copy(bytes, at);
+  await writeFile(file, bytes);
+  await expect(readZipEntry(file, 'a.txt')).rejects.toThrow();
+  await expect(extractZip(file, path.join(folder, 'out'))).rejects.toThrow();
+});
+
+test.each([
+  ['text', Buffer.from('hello, this is no archive at all')],
+  ['nothing', Buffer.alloc(0)],
+])('%s is not an archive', async (_name, bytes) => {
+  await expect(readAllZipEntries(bytes)).rejects.toThrow('This is not a ZIP archive');
+});
+
+test('a damaged directory is reported', async () => {
+  await write({ 'a.txt': 'A', 'b.txt': 'B' });
+  await tamper('PK\x01\x02', 'PK\x01\x00');
+  await expect(listZipEntries(file)).rejects.toThrow('The ZIP archive is damaged');
+});
+
+test('a reader answers the same before and after it has read everything', async () => {
+  await write({ 'a.json': '{"a":1}', 'b.txt': 'B' });
+  const reader = openArchive(file);
+  expect(await reader.readJson('a.json')).toEqual({ a: 1 });
+  expect(await reader.entries()).toContainEqual({
+    filename: 'b.txt',
+    isDirectory: false,
+    uncompressedSize: 1,
+  });
+  expect(await reader.readJson('a.json')).toEqual({ a: 1 });
+  expect(await reader.readJson('none.json')).toBeUndefined();
+});

@@ -1,0 +1,61 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import path from 'node:path';
+import { inspect } from 'node:util';
+
+export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
+
+export type Logger = Record<LogLevel, (message: string, ...details: unknown[]) => void>;
+
+/** The previous file is kept beside the live one once it has grown past this. */
+const ROTATE_BYTES = 8 * 1024 * 1024;
+
+let file: string | undefined;
+let fd: number | undefined;
+
+/**
+ * The logger of one module. The scope names the area and, after a slash, the part.
+ * Never hand it a token or another secret.
+ */
+export function createLogger(scope: string): Logger {
+  const at =
+    (level: LogLevel) =>
+    (message: string, ...details: unknown[]): void =>
+      write(
+        `${new Date().toISOString()} ${level.padEnd(5)} [${scope}] ${lineOf(message, details)}\n`,
+      );
+  return { debug: at('debug'), info: at('info'), warn: at('warn'), error: at('error') };
+}
+
+/** Names the file that all lines go to from now on. Before that, and in unit tests, there is none. */
+export function openLog(name: string): void {
+  file = name;
+}
+
+function lineOf(message: string, details: unknown[]): string {
+  const texts = details.map((detail) =>
+    typeof detail === 'string' ? detail : inspect(detail, { depth: 4, breakLength: Infinity }),
+  );
+  return [message, ...texts].join(' ');
+}
+
+function write(line: string): void {
+  if (!file) return;
+  try {
+    writeSync((fd ??= open(file)), line);
+  } catch {
+    // A full or unwritable disk must not stop the program; start-up checks the folder itself.
+  }
+}
+
+function open(file: string): number {
+  mkdirSync(path.dirname(file), { recursive: true });
+  const opened = openSync(file, 'a');
+  if (fstatSync(opened).size < ROTATE_BYTES) return opened;
+  closeSync(opened);
+  try {
+    renameSync(file, `${file}.old`);
+  } catch {
+    // Somebody has it open, and Windows then refuses. It goes on growing until the next start.
+  }
+  return openSync(file, 'a');
+}

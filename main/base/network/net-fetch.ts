@@ -1,0 +1,201 @@
+import { pipeline, type Readable } from 'node:stream';
+import { createBrotliDecompress, createGunzip } from 'node:zlib';
+import { Agent, request, type Dispatcher } from 'undici';
+import { SecureDns } from './secure-dns.ts';
+
+export interface RequestOptions {
+  method?: string | undefined;
+  headers?: Record<string, string> | undefined;
+  body?: string | Uint8Array | URLSearchParams | FormData | undefined;
+  /** `no-store` and `no-cache` ask every cache on the way for a fresh answer. */
+  cache?: 'default' | 'no-store' | 'no-cache' | undefined;
+  signal?: AbortSignal | undefined;
+  /** Longest wait for the head of the answer, and between two pieces of its body. */
+  headersTimeoutMs?: number | undefined;
+  idleTimeoutMs?: number | undefined;
+}
+
+export interface NetworkOptions {
+  /**
+   * DNS-over-HTTPS addresses, the first choice first: host names are looked up there where that
+   * works, and by the system where it doesn't. Without them the system is always asked.
+   */
+  secureDnsResolvers?: () => string[];
+  /** What each request to that address sends unless its caller says otherwise. */
+  headersFor?: (address: URL) => Record<string, string>;
+}
+
+/**
+ * Asks for the content unpacked, so that its length can be checked and a part of it continued.
+ */
+export const PLAIN_BODY = { 'accept-encoding': 'identity' } as const;
+
+const MAX_REDIRECTS = 10;
+/** What tells who calls stays between the two who know each other. */
+const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
+
+let dispatcher: Dispatcher = new Agent();
+let headersFor: NonNullable<NetworkOptions['headersFor']> = () => ({});
+let isOpen = false;
+
+/** Lets requests through from now on. */
+export function openNetwork(options: NetworkOptions = {}): void {
+  if (options.secureDnsResolvers) {
+    const { lookup } = new SecureDns({ resolvers: options.secureDnsResolvers });
+    dispatcher = new Agent({ connect: { lookup } });
+  }
+  if (options.headersFor) headersFor = options.headersFor;
+  isOpen = true;
+}
+
+/** One request, as it is: no time-out, no second attempt. Failures are the HTTP client's own. */
+export async function netFetch(
+  address: string | URL,
+  options: RequestOptions = {},
+): Promise<NetResponse> {
+  if (!isOpen) throw new Error('netFetch called before app is ready');
+  return plainFetch(address, options);
+}
+
+/** The same for services that classify every answer themselves, at any time. */
+export async function plainFetch(
+  address: string | URL,
+  options: RequestOptions = {},
+): Promise<NetResponse> {
+  const { signal } = options;
+  const packed = await packForm(options.body);
+  let url = new URL(address);
+  let method = options.method ?? 'GET';
+  let body = packed.body;
+  let ownHeaders = requestHeaders(options, packed.type);
+  for (let redirects = 0; ; redirects++) {
+    const answer = await request(url, {
+      dispatcher,
+      method: method as Dispatcher.HttpMethod,
+      headers: { ...headersFor(url), ...ownHeaders },
+      ...(body !== undefined && { body }),
+      ...(signal && { signal }),
+      headersTimeout: options.headersTimeoutMs,
+      bodyTimeout: options.idleTimeoutMs,
+    });
+    const next = redirects < MAX_REDIRECTS && redirectTarget(answer, url);
+    if (!next) return new NetResponse(answer);
+    await answer.body.dump();
+    if (answer.statusCode === 303 || (answer.statusCode < 303 && method === 'POST')) {
+      method = method === 'HEAD' ? method : 'GET';
+      body = undefined;
+      ownHeaders = without(ownHeaders, ['content-type']);
+    }
+    if (next.origin !== url.origin) ownHeaders = without(ownHeaders, SECRET_HEADERS);
+    url = next;
+  }
+}
+
+function redirectTarget({ statusCode, headers }: Dispatcher.ResponseData, from: URL): URL | null {
+  if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return null;
+  return URL.parse(String(headers.location), from.href);
+}
+
+function without(headers: Record<string, string>, names: string[]): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !names.includes(name)));
+}
+
+/** The HTTP client doesn't know the runtime's forms, which can pack themselves. */
+async function packForm(
+  body: RequestOptions['body'],
+): Promise<{ body?: string | Uint8Array | undefined; type?: string | null }> {
+  if (!(body instanceof URLSearchParams) && !(body instanceof FormData)) return { body };
+  const packed = new Response(body);
+  return { body: await packed.bytes(), type: packed.headers.get('content-type') };
+}
+
+function requestHeaders(
+  { headers = {}, cache }: RequestOptions,
+  bodyType: string | null | undefined,
+): Record<string, string> {
+  const all: Record<string, string> = { 'accept-encoding': 'gzip, br' };
+  if (bodyType) all['content-type'] = bodyType;
+  if (cache === 'no-store') all['cache-control'] = all.pragma = 'no-cache';
+  if (cache === 'no-cache') all['cache-control'] = 'max-age=0';
+  for (const [name, value] of Object.entries(headers)) all[name.toLowerCase()] = value;
+  return all;
+}
+
+/** An answer whose body is still to be read, or to be given up with `discard`. */
+export class NetResponse {
+  readonly status: number;
+  readonly statusText: string;
+  /** The content without its transport encoding; null where an answer has none by its status. */
+  readonly body: Readable | null;
+  readonly #raw: Dispatcher.ResponseData;
+  #headers: Headers | undefined;
+
+  constructor(raw: Dispatcher.ResponseData) {
+    this.#raw = raw;
+    this.status = raw.statusCode;
+    this.statusText = raw.statusText;
+    const isEmpty = [204, 205, 304].includes(raw.statusCode);
+    this.body = isEmpty ? null : decoded(raw);
+    if (isEmpty) void this.discard();
+  }
+
+  get ok(): boolean {
+    return this.status >= 200 && this.status < 300;
+  }
+
+  get headers(): Headers {
+    return (this.#headers ??= toHeaders(this.#raw.headers));
+  }
+
+  async bytes(): Promise<Buffer> {
+    const chunks: Buffer[] = [];
+    for await (const chunk of this.body ?? []) chunks.push(chunk as Buffer);
+    return Buffer.concat(chunks);
+  }
+
+  async text(): Promise<string> {
+    return new TextDecoder().decode(await this.bytes());
+  }
+
+  async json(): Promise<unknown> {
+    return JSON.parse(await this.text());
+  }
+
+  /** Lets go of the body, so that the connection is free for the next request. */
+  async discard(): Promise<void> {
+    try {
+      await this.#raw.body.dump();
+    } catch {
+      // Nobody wants this body: it doesn't matter how it ended.
+    }
+  }
+}
+
+function toHeaders(record: Dispatcher.ResponseData['headers']): Headers {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(record)) {
+    for (const one of [value ?? []].flat()) headers.append(name, one);
+  }
+  return headers;
+}
+
+function decoded({ headers, body }: Dispatcher.ResponseData): Readable {
+  // Some servers name an encoding although they send nothing, which no decoder takes.
+  const hasContent = headers['content-length'] !== '0';
+  const decoder = hasContent && decoderFor(headers['content-encoding']);
+  if (!decoder) return body;
+  // The reader sees a failure on the decoder's side.
+  return pipeline(body, decoder, () => {});
+}
+
+function decoderFor(encoding: string | string[] | undefined) {
+  switch (String(encoding ?? '').toLowerCase()) {
+    case 'gzip':
+    case 'x-gzip':
+      return createGunzip();
+    case 'br':
+      return createBrotliDecompress();
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,41 @@
+/**
+ * One object for the life of the process, made when it is first asked for.
+ * Tests make their own with the class.
+ */
+export function service<T>(create: () => T): () => T {
+  return replaceableService(create)[0];
+}
+
+/** The same for a service whose users can't be handed another one: tests put theirs in its place. */
+export function replaceableService<T>(
+  create: () => T,
+): [get: () => T, replace: (create: () => T) => void] {
+  let factory = create;
+  let made: { value: T } | undefined;
+  const get = (): T => (made ??= { value: factory() }).value;
+  const replace = (other: () => T): void => {
+    factory = other;
+    made = undefined;
+  };
+  return [get, replace];
+}
+
+/**
+ * What code in lower rooms asks of a higher one: they import the getter, and the module that holds
+ * the service says with `provide` who answers.
+ */
+export function providedService<T>(
+  name: string,
+): [get: () => T, provide: (answer: () => T) => void] {
+  let answer: (() => T) | undefined;
+  const get = (): T => {
+    if (!answer) throw new Error(`${name} is not available`);
+    return answer();
+  };
+  return [
+    get,
+    (other) => {
+      answer = other;
+    },
+  ];
+}

@@ -1,0 +1,133 @@
+import { readFile, stat } from 'node:fs/promises';
+import { Digests, readChunks } from '../../base/files/hash.ts';
+import { sameSizeAndMtime, type FileFacts } from '../../base/files/versioned-cache.ts';
+
+/** Up to this size a file is read once into memory; a larger one is read twice. */
+const IN_MEMORY_BYTES = 64 * 1024 * 1024;
+
+export interface FileIdentity {
+  sha1: string;
+  sha512: string;
+  /** Unsigned, 32 bits. */
+  fingerprint: number;
+}
+
+/** All by which Modrinth and CurseForge recognise a file. */
+export async function hashFileForIdentification(
+  file: string,
+  threshold = IN_MEMORY_BYTES,
+): Promise<FileIdentity> {
+  const digests = new Digests(['sha1', 'sha512']);
+  const fingerprint = await fingerprintFile(file, threshold, (chunk) => digests.update(chunk));
+  return { ...digests.hex(), fingerprint };
+}
+
+/** The number by which CurseForge knows a file; blanks and line ends don't count. */
+export function curseforgeFingerprintFile(
+  file: string,
+  threshold = IN_MEMORY_BYTES,
+): Promise<number> {
+  return fingerprintFile(file, threshold, () => {});
+}
+
+export function curseforgeFingerprintBuffer(bytes: Uint8Array): number {
+  return fingerprintOwnBytes(Buffer.from(bytes));
+}
+
+const known = new Map<string, FileFacts & { fingerprint: number }>();
+
+/** Remembers the answer until the file changes. */
+export async function curseforgeFingerprintCached(file: string): Promise<number> {
+  const { size, mtimeMs } = await stat(file);
+  const entry = known.get(file);
+  if (entry && sameSizeAndMtime(entry, { size, mtimeMs })) return entry.fingerprint;
+  const fingerprint = await curseforgeFingerprintFile(file);
+  known.set(file, { size, mtimeMs, fingerprint });
+  return fingerprint;
+}
+
+/** `see` gets every byte of the file once. */
+async function fingerprintFile(
+  file: string,
+  threshold: number,
+  see: (chunk: Buffer) => void,
+): Promise<number> {
+  if ((await stat(file)).size <= threshold) {
+    const bytes = await readFile(file);
+    see(bytes);
+    return fingerprintOwnBytes(bytes);
+  }
+  // The hash begins with the number of bytes that count.
+  let count = 0;
+  await readChunks(file, (chunk) => {
+    see(chunk);
+    count += dropWhiteSpace(chunk).length;
+  });
+  const hash = new MurmurHash2(count);
+  await readChunks(file, (chunk) => hash.update(dropWhiteSpace(chunk)));
+  return hash.digest();
+}
+
+/** Changes the bytes. */
+function fingerprintOwnBytes(bytes: Buffer): number {
+  const kept = dropWhiteSpace(bytes);
+  const hash = new MurmurHash2(kept.length);
+  hash.update(kept);
+  return hash.digest();
+}
+
+/** Moves the bytes that count to the front and answers them. */
+function dropWhiteSpace(bytes: Buffer): Buffer {
+  let kept = 0;
+  for (let i = 0; i < bytes.length; i++) {
+    const byte = bytes[i]!;
+    if (byte !== 9 && byte !== 10 && byte !== 13 && byte !== 32) bytes[kept++] = byte;
+  }
+  return bytes.subarray(0, kept);
+}
+
+const SEED = 1;
+const FACTOR = 0x5bd1e995;
+
+/** MurmurHash2 of 32 bits over bytes that come in pieces. */
+class MurmurHash2 {
+  #hash: number;
+  /** Bytes that did not fill a word yet. */
+  #rest: number[] = [];
+
+  constructor(length: number) {
+    this.#hash = SEED ^ length;
+  }
+
+  update(bytes: Buffer): void {
+    let at = 0;
+    if (this.#rest.length > 0) {
+      while (this.#rest.length < 4 && at < bytes.length) this.#rest.push(bytes[at++]!);
+      if (this.#rest.length < 4) return;
+      this.#mix(Buffer.from(this.#rest).readInt32LE());
+      this.#rest = [];
+    }
+    for (; at + 4 <= bytes.length; at += 4) {
+      this.#mix(
+        bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24),
+      );
+    }
+    this.#rest = [...bytes.subarray(at)];
+  }
+
+  digest(): number {
+    let hash = this.#hash;
+    const [first, second = 0, third = 0] = this.#rest;
+    if (first !== undefined) {
+      hash = Math.imul(hash ^ (third << 16) ^ (second << 8) ^ first, FACTOR);
+    }
+    hash = Math.imul(hash ^ (hash >>> 13), FACTOR);
+    return (hash ^ (hash >>> 15)) >>> 0;
+  }
+
+  #mix(word: number): void {
+    let mixed = Math.imul(word, FACTOR);
+    mixed = Math.imul(mixed ^ (mixed >>> 24), FACTOR);
+    this.#hash = Math.imul(this.#hash, FACTOR) ^ mixed;
+  }
+}

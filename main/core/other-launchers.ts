@@ -1,0 +1,49 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { platformInfo } from '../base/platform-info.ts';
+import { appDataDir } from './user-data-dir.js';
+
+/** The default folders of other launchers; they need not exist. */
+
+export function officialLauncherDir(): string {
+  if (platformInfo.isWindows) return path.join(appDataDir(), '.minecraft');
+  if (platformInfo.isMacOS) return path.join(appDataDir(), 'minecraft');
+  return path.join(homedir(), '.minecraft');
+}
+
+export function curseforgeAppDir(): string {
+  return firstExisting(
+    path.join(homedir(), 'curseforge', 'minecraft'),
+    path.join(homedir(), 'Documents', 'curseforge', 'minecraft'),
+  );
+}
+
+export function modrinthAppDir(): string {
+  return path.join(appDataDir(), 'ModrinthApp');
+}
+
+/** That of Prism Launcher or of MultiMC, whose layout is the same. */
+export function prismLauncherDirs(): string {
+  const home = homedir();
+  const prism = path.join(appDataDir(), 'PrismLauncher');
+  if (platformInfo.isWindows) {
+    return firstExisting(
+      prism,
+      path.join(appDataDir(), 'MultiMC'),
+      path.join(home, 'scoop', 'apps', 'multimc', 'current'),
+      'C:\\MultiMC',
+    );
+  }
+  if (platformInfo.isMacOS) return firstExisting(prism, path.join(appDataDir(), 'MultiMC'));
+  return firstExisting(
+    prism,
+    path.join(home, '.local', 'share', 'multimc'),
+    path.join(home, '.multimc'),
+  );
+}
+
+/** The first one when none exists. */
+function firstExisting(...folders: [string, ...string[]]): string {
+  return folders.find((folder) => existsSync(folder)) ?? folders[0];
+}

@@ -1,0 +1,26 @@
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { providedService } from '../../base/service.ts';
+import type { LoaderInstallerInfo } from './loader-version.ts';
+
+export interface InstallTarget {
+  instanceId: string;
+  /** Repairs: does again what can't be verified. */
+  force?: boolean;
+}
+
+/** What the records ask of the installations, which stand above them. */
+export interface Installer {
+  /** Whether a job of the instance waits or runs. */
+  isInstalling(instanceId: string): boolean;
+  /** Resolves when nothing writes into the instance's folder any more. */
+  cancelAndWait(instanceId: string): Promise<void>;
+  /** A version whose description holds all that it needs, that of a Fabric-like loader too. */
+  installVanilla(target: InstallTarget, version: ResolvedVersion): Promise<InstallResult>;
+  /** Forge or NeoForge. */
+  installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult>;
+}
+
+export const [getInstaller, provideInstaller] = providedService<Installer>(
+  'The installation manager',
+);

@@ -1,0 +1,176 @@
+import { untrack } from 'svelte';
+import { errorMessage } from '../../../bridge/error-message.ts';
+import { networkStatusStore } from './network-status-store.svelte.ts';
+
+const RETRY_FACTOR = 2;
+const JITTER = 0.25;
+const MIN_RETRY_DELAY_MS = 500;
+
+export const ASYNC_RESOURCE_DEFAULTS = {
+  ttlMs: 300_000,
+  maxAutoRetries: 0,
+  baseRetryDelayMs: 2000,
+  maxRetryDelayMs: 60_000,
+  autoRetryOnOnline: true,
+  name: 'resource',
+};
+
+export interface AsyncResourceOptions<Data> {
+  fetch: (signal: AbortSignal) => Promise<Data>;
+  /** How long loaded data counts as fresh; 0: never. */
+  ttlMs?: number;
+  /** How many retries follow failures by themselves. */
+  maxAutoRetries?: number;
+  /** Before the first retry; each further one waits twice as long. */
+  baseRetryDelayMs?: number;
+  maxRetryDelayMs?: number;
+  /** Tries again when the machine is back online after a failure. */
+  autoRetryOnOnline?: boolean;
+  /** Named when a failure is logged. */
+  name?: string;
+}
+
+export type ErrorKind = 'fatal' | 'retryable';
+
+/** Remote data that is kept for a while. Its fields are reactive, and no failure is thrown. */
+export interface AsyncResource<Data> {
+  /** The last data that came; a failure leaves it. */
+  readonly data: Data | null;
+  readonly isLoading: boolean;
+  readonly error: string | null;
+  readonly errorKind: ErrorKind | null;
+  /** Milliseconds since 1970. */
+  readonly lastFetched: number | null;
+  /** Does nothing while data is fresh, unless forced, or while it is being fetched. */
+  load(options?: { force: boolean }): Promise<void>;
+  /** Starts over at once, also in the middle of a request. */
+  retryNow(): void;
+  reset(): void;
+  /** Puts data in as if it had been fetched; null clears it. */
+  setData(data: Data | null): void;
+}
+
+/** Trying again helps neither against a refused request nor against a limit on their number. */
+export function classifyErrorKind(error: string): ErrorKind {
+  return /^(http-4xx|rate-limited)[:\s]/i.test(error) ? 'fatal' : 'retryable';
+}
+
+export function createAsyncResource<Data>(
+  options: AsyncResourceOptions<Data>,
+): AsyncResource<Data> {
+  return new Resource(options);
+}
+
+class Resource<Data> implements AsyncResource<Data> {
+  #options: Required<AsyncResourceOptions<Data>>;
+  #data = $state.raw<Data | null>(null);
+  #isLoading = $state(false);
+  #error = $state<string | null>(null);
+  #lastFetched = $state<number | null>(null);
+  #retries = 0;
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+  #request = new AbortController();
+
+  constructor(options: AsyncResourceOptions<Data>) {
+    this.#options = { ...ASYNC_RESOURCE_DEFAULTS, ...options };
+    if (this.#options.autoRetryOnOnline) {
+      networkStatusStore.onReconnect(() => {
+        if (this.#error !== null) this.retryNow();
+      });
+    }
+  }
+
+  get data(): Data | null {
+    return this.#data;
+  }
+
+  get isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  get error(): string | null {
+    return this.#error;
+  }
+
+  get errorKind(): ErrorKind | null {
+    return this.#error === null ? null : classifyErrorKind(this.#error);
+  }
+
+  get lastFetched(): number | null {
+    return this.#lastFetched;
+  }
+
+  load({ force } = { force: false }): Promise<void> {
+    // An effect that loads would otherwise run again on every change here, for ever after a failure.
+    return untrack(() => this.#load(force));
+  }
+
+  retryNow(): void {
+    untrack(() => {
+      this.#cancel();
+      void this.#load(true);
+    });
+  }
+
+  reset(): void {
+    this.#cancel();
+    this.#data = null;
+    this.#error = null;
+    this.#lastFetched = null;
+  }
+
+  setData(data: Data | null): void {
+    this.#data = data;
+    if (data === null) return;
+    this.#lastFetched = Date.now();
+    this.#error = null;
+  }
+
+  async #load(force: boolean): Promise<void> {
+    if (this.#isLoading || (!force && this.#isFresh())) return;
+    clearTimeout(this.#retryTimer);
+    const request = new AbortController();
+    this.#request = request;
+    this.#isLoading = true;
+    this.#error = null;
+    try {
+      const data = await this.#options.fetch(request.signal);
+      if (request.signal.aborted) return;
+      this.#data = data;
+      this.#lastFetched = Date.now();
+      this.#retries = 0;
+      this.#isLoading = false;
+    } catch (error) {
+      if (request.signal.aborted) return;
+      this.#isLoading = false;
+      this.#error = errorMessage(error);
+      if (this.errorKind === 'retryable') this.#scheduleRetry();
+      console.warn(`[asyncResource:${this.#options.name}]`, this.#error);
+    }
+  }
+
+  #isFresh(): boolean {
+    const { ttlMs } = this.#options;
+    if (this.#data === null || this.#lastFetched === null || ttlMs <= 0) return false;
+    return Date.now() - this.#lastFetched < ttlMs;
+  }
+
+  #cancel(): void {
+    clearTimeout(this.#retryTimer);
+    this.#request.abort();
+    this.#isLoading = false;
+    this.#retries = 0;
+  }
+
+  #scheduleRetry(): void {
+    const { maxAutoRetries, baseRetryDelayMs, maxRetryDelayMs } = this.#options;
+    if (this.#retries >= maxAutoRetries) return;
+    const delay = Math.min(baseRetryDelayMs * RETRY_FACTOR ** this.#retries, maxRetryDelayMs);
+    this.#retries++;
+    const jitter = delay * JITTER * (Math.random() * 2 - 1);
+    this.#retryTimer = setTimeout(
+      () => void this.load({ force: true }),
+      Math.max(MIN_RETRY_DELAY_MS, delay + jitter),
+    );
+  }
+}

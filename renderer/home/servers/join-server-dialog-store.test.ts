@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance, sampleServer } from '../../base/testing/sample-records.ts';
+import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { JoinServerDialogStore } from './join-server-dialog-store.svelte.ts';
+
+const server = sampleServer({
+  version: { min: '1.20', max: '1.20.4' },
+  modpack: { platform: 'modrinth', projectId: 'lanterns', name: 'Lantern Pack' },
+});
+
+const instances = [
+  sampleInstance({ id: 'too-new', minecraftVersion: '1.21' }),
+  sampleInstance({ id: 'plain', minecraftVersion: '1.20.4' }),
+  sampleInstance({
+    id: 'pack',
+    minecraftVersion: '1.20.1',
+    modpackInfo: { projectId: 'lanterns', versionId: '1', source: 'modrinth' },
+  }),
+];
+
+let store: JoinServerDialogStore;
+let endings: (() => void)[];
+
+beforeEach(async () => {
+  fakeApi.answer({ instances: { initialize: () => instances } });
+  await instancesStore.initialize();
+  store = new JoinServerDialogStore();
+  endings = [downloadsStore.initializeListeners(), store.initializeListeners()];
+});
+afterEach(() => endings.forEach((end) => end()));
+
+const offered = () => store.instanceOptions.map(({ id }) => id);
+
+test('the modpack of the server comes first, then what else fits its version', () => {
+  expect(offered()).toEqual([]);
+  store.open(server);
+  expect(offered()).toEqual(['pack', 'plain']);
+  store.open({ ...server, modpack: undefined });
+  expect(offered()).toEqual(['plain', 'pack']);
+});
+
+test('the game joins the server once its modpack is installed, and only then', async () => {
+  const completed = (instanceId: string) =>
+    fakeApi.fire('installation:complete', { instanceId, instanceName: instanceId });
+  fakeApi.answer({
+    servers: { installModpack: () => ({ instanceId: 'pack', reason: null, message: null }) },
+    game: { isInstalled: () => ({ installed: true }), launchQuickplay: () => ({ success: true }) },
+  });
+  store.open(server);
+  expect(await store.installAndJoin()).toBeUndefined();
+  expect(store.isOpen).toBe(false);
+  completed('plain');
+  await fakeApi.settled();
+  expect(fakeApi.calls('game.launchQuickplay')).toEqual([]);
+  completed('pack');
+  completed('pack');
+  await fakeApi.settled();
+  const target = {
+    type: 'multiplayer',
+    identifier: 'play.hollow-pines.example:25570',
+    name: 'Hollow Pines',
+  };
+  expect(fakeApi.calls('game.launchQuickplay')).toEqual([['pack', target]]);
+});
+
+test('a modpack that can not be installed keeps the dialog open', async () => {
+  fakeApi.answer({
+    servers: {
+      installModpack: () => ({ instanceId: null, reason: 'no-download', message: 'no file' }),
+    },
+  });
+  store.open(server);
+  expect(await store.installAndJoin()).toBe('no-download');
+  expect(store.isOpen).toBe(true);
+});
