@@ -1,43 +1,43 @@
-import { registerAccountIpc } from './accounts/requests.ts';
+import { registerAccountRequests } from './accounts/requests.ts';
 import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
 import { openNetwork } from './base/network/net-fetch.ts';
 import { platformInfo } from './base/platform-info.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
-import { registerAnalyticsIpc, startAnalytics } from './core/analytics/analytics.ts';
+import { registerAnalyticsRequests, startAnalytics } from './core/analytics/analytics.ts';
 import { connectBridge } from './core/bridge.ts';
 import { HIDDEN_ARGUMENT, parseLaunchInstanceArg } from './core/command-line.ts';
-import { registerDataDirIpc, runDataDirStartup } from './core/data-dir.ts';
+import { registerDataDirRequests, runDataDirStartup } from './core/data-dir.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
-import { registerMakerServicesIpc } from './core/maker-services/requests.ts';
+import { registerMakerServicesRequests } from './core/maker-services/requests.ts';
 import { runMigrations } from './core/migrations.ts';
-import { registerNotificationIpc } from './core/notifications.ts';
+import { registerNotificationRequests } from './core/notifications.ts';
 import { setQuitting } from './core/quitting.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
-import { registerSettingsIpc } from './core/settings-requests.ts';
+import { registerSettingsRequests } from './core/settings-requests.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
-import { registerThemeIpc } from './core/theme.ts';
+import { registerThemeRequests } from './core/theme.ts';
 import { getUpdateManager } from './core/updater/update-manager.ts';
-import { registerUpdaterIpc } from './core/updater/update-manager.ts';
+import { registerUpdaterRequests } from './core/updater/update-manager.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import { createMainWindow, showMainWindow } from './core/windows/main-window.ts';
-import { registerAppWindowIpc } from './core/windows/requests.ts';
+import { registerAppWindowRequests } from './core/windows/requests.ts';
 import { TrayManager } from './core/windows/tray.ts';
-import { registerJavaIpc } from './gamefiles/java/requests.ts';
+import { registerJavaRequests } from './gamefiles/java/requests.ts';
 import { getJavaRuntimeManager } from './gamefiles/java/runtime-manager.ts';
-import { registerVersionsIpc } from './gamefiles/versions/requests.ts';
+import { registerVersionsRequests } from './gamefiles/versions/requests.ts';
 import { markVersionManaged, versionJsonPath } from './gamefiles/versions/version-folders.ts';
 import { getCrashWatcher } from './instances/crash/crash-reports.ts';
-import { getScreenshotWatcher } from './instances/crash/screenshot-watcher.ts';
 import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
+import { getScreenshotWatcher } from './instances/files/screenshot-watcher.ts';
 import { logGraphicsCards } from './instances/launch/dedicated-gpu.ts';
 import { getGameRunner } from './instances/launch/game-runner.ts';
 import { autoLaunchInstance, type LaunchSource } from './instances/launch/requests.ts';
 import { startQuickplay } from './instances/quickplay/quickplay-manager.ts';
-import { registerInstanceIpc } from './instances/requests.ts';
+import { registerInstanceRequests } from './instances/requests.ts';
 import { getPlatform } from './platform/current.ts';
 
 const log = createLogger('Startup');
@@ -116,18 +116,18 @@ function launchNamed(args: string[], source: LaunchSource): void {
 
 function registerRequests(): void {
   connectBridge();
-  registerAppWindowIpc();
-  registerSettingsIpc();
-  registerNotificationIpc();
-  registerThemeIpc();
-  registerUpdaterIpc(getUpdateManager());
-  registerDataDirIpc();
-  registerAccountIpc();
-  registerVersionsIpc();
-  registerJavaIpc(getJavaRuntimeManager());
-  registerInstanceIpc();
-  registerMakerServicesIpc();
-  registerAnalyticsIpc();
+  registerAppWindowRequests();
+  registerSettingsRequests();
+  registerNotificationRequests();
+  registerThemeRequests();
+  registerUpdaterRequests(getUpdateManager());
+  registerDataDirRequests();
+  registerAccountRequests();
+  registerVersionsRequests();
+  registerJavaRequests(getJavaRuntimeManager());
+  registerInstanceRequests();
+  registerMakerServicesRequests();
+  registerAnalyticsRequests();
 }
 
 function initializeAccounts(): void {

@@ -9,10 +9,10 @@ import { systemClock } from '../base/clock.ts';
 import { replaceEndpoints } from '../core/endpoints.ts';
 import { USER_DATA_DIR } from '../core/paths.ts';
 import { provideGames, provideInstances } from '../core/registry.ts';
-import { registerSettingsIpc } from '../core/settings-requests.ts';
+import { registerSettingsRequests } from '../core/settings-requests.ts';
 import type { InstanceManager } from '../instances/records/instance-manager.ts';
 import { RecordingPlatform } from '../platform/recording.ts';
-import { registerAccountIpc } from './requests.ts';
+import { registerAccountRequests } from './requests.ts';
 import { registerAccountManager } from './signin/account-manager.ts';
 
 let services: MicrosoftServices;
@@ -34,8 +34,8 @@ beforeAll(async () => {
   provideGames(() => gamesThatRun(() => (runningVersion ? ['some-instance'] : [])));
   const getInstance = () => ({ minecraftVersion: runningVersion ?? '' });
   provideInstances(() => ({ getInstance }) as unknown as InstanceManager);
-  registerAccountIpc();
-  registerSettingsIpc();
+  registerAccountRequests();
+  registerSettingsRequests();
 });
 afterAll(() => services.stop());
 

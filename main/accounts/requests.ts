@@ -12,7 +12,7 @@ import { getSkinCache } from './skins/skin-cache.ts';
 import { getSkinPresetStore } from './skins/skin-preset-store.ts';
 
 /** Called once at start-up, before the accounts are read. */
-export function registerAccountIpc(): void {
+export function registerAccountRequests(): void {
   const accounts = getAccountManager();
   const friends = getFriendsService();
   const heartbeat = getPresenceHeartbeat();

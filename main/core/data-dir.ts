@@ -18,7 +18,7 @@ export function waitForDataDirReady(): Promise<void> {
 }
 
 /** Where the data folder lies, and whether it is being moved. */
-export function registerDataDirIpc(): void {
+export function registerDataDirRequests(): void {
   serve(API.dataDir, { get: () => ({ current: DATA_DIR, default: DEFAULT_DATA_DIR }) });
   serve(API.migration, { getInitialStateSync: () => status });
 }

@@ -4,9 +4,9 @@ import type { AppSettings } from '../../bridge/records/settings.ts';
 import type { NotificationEvent, ThemeSource } from '../../bridge/records/window.ts';
 import { openPage } from '../../tests/page.ts';
 import { RecordingPlatform } from '../platform/recording.ts';
-import { registerNotificationIpc } from './notifications.ts';
+import { registerNotificationRequests } from './notifications.ts';
 import { appSettings } from './settings.ts';
-import { registerThemeIpc } from './theme.ts';
+import { registerThemeRequests } from './theme.ts';
 import { setMainWindow } from './windows/main-window.ts';
 
 const defaults = structuredClone({ ...appSettings });
@@ -17,8 +17,8 @@ beforeEach(() => {
   Object.assign(appSettings, defaults);
   platform = new RecordingPlatform();
   api = openPage(platform);
-  registerNotificationIpc();
-  registerThemeIpc();
+  registerNotificationRequests();
+  registerThemeRequests();
   setMainWindow(platform.windows.made[0]!);
 });
 

@@ -21,7 +21,7 @@ const NOTIFICATION_SETTING_KEYS: Record<NotificationEvent, keyof AppSettings> = 
   'game-snapshot': 'notifyGameSnapshot',
 };
 
-export function registerNotificationIpc(): void {
+export function registerNotificationRequests(): void {
   serve(API.notifications, {
     show: showNotification,
     isSupported: () => getPlatform().shell.canNotify,

@@ -3,7 +3,7 @@ import type { Api } from '../../bridge/api.ts';
 import { openPage } from '../../tests/page.ts';
 import { RecordingPlatform } from '../platform/recording.ts';
 import { provideDiscordPresence } from './registry.ts';
-import { registerSettingsIpc } from './settings-requests.ts';
+import { registerSettingsRequests } from './settings-requests.ts';
 import { appSettings, onSettingsChanged } from './settings.ts';
 
 let platform: RecordingPlatform;
@@ -12,7 +12,7 @@ let api: Api;
 beforeEach(() => {
   platform = new RecordingPlatform();
   api = openPage(platform);
-  registerSettingsIpc();
+  registerSettingsRequests();
 });
 
 test('a page reads what it set', async () => {

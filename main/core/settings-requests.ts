@@ -10,7 +10,7 @@ import { appSettings, areOfflineAccountsDisabled, settingsStore } from './settin
 
 const log = createLogger('Settings');
 
-export function registerSettingsIpc(): void {
+export function registerSettingsRequests(): void {
   serve(API.settings, {
     getAll: pageSettings,
     get: async (key) => pageSettings()[key],

@@ -9,7 +9,7 @@ const log = createLogger('Theme');
 const THEME_SOURCES: ThemeSource[] = ['system', 'light', 'dark'];
 
 /** Pages choose whether they see a light or a dark system; they choose again at each start. */
-export function registerThemeIpc(): void {
+export function registerThemeRequests(): void {
   serve(API.theme, { setSource: setThemeSource });
 }
 

@@ -3,15 +3,17 @@ import { registerCrashRequests } from './crash/requests.ts';
 import './install/installation-manager.ts';
 import './records/instance-manager.ts';
 import { registerInstallationRequests } from './install/requests.ts';
-import { registerGameIpc } from './launch/requests.ts';
-import { registerQuickplayIpc } from './quickplay/requests.ts';
+import { registerGameRequests } from './launch/requests.ts';
+import { registerQuickplayRequests } from './quickplay/requests.ts';
 import { registerRecordRequests } from './records/requests.ts';
+import { registerSharingRequests } from './sharing/requests.ts';
 
 /** Called once at start-up. Each subject of the instances has its requests beside it. */
-export function registerInstanceIpc(): void {
+export function registerInstanceRequests(): void {
   registerRecordRequests();
   registerInstallationRequests();
   registerCrashRequests();
-  registerGameIpc();
-  registerQuickplayIpc();
+  registerGameRequests();
+  registerQuickplayRequests();
+  registerSharingRequests();
 }

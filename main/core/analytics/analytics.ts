@@ -39,7 +39,7 @@ export function startAnalytics(): void {
   client.track('app_launched');
 }
 
-export function registerAnalyticsIpc(): void {
+export function registerAnalyticsRequests(): void {
   serve(API.analytics, {
     track: (name, params) => {
       if (typeof name === 'string') {

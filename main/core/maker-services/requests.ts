@@ -4,7 +4,7 @@ import { fetchNews } from './news.ts';
 import { fetchRemoteConfig } from './remote-config.ts';
 import { fetchServer, fetchServers, trackAddressCopy } from './server-list.ts';
 
-export function registerMakerServicesIpc(): void {
+export function registerMakerServicesRequests(): void {
   serve(API.servers, {
     fetch: fetchServers,
     fetchOne: fetchServer,

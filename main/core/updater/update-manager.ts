@@ -32,7 +32,7 @@ export const [getUpdateManager, registerUpdateManager] = replaceableService(
   () => new UpdateManager(),
 );
 
-export function registerUpdaterIpc(manager: UpdateManager): void {
+export function registerUpdaterRequests(manager: UpdateManager): void {
   const getState = (): UpdaterStatus => manager.getState();
   serve(API.updater, {
     getInitialStateSync: getState,

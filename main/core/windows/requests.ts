@@ -11,7 +11,7 @@ import { getJumpListManager } from './jump-list.ts';
 const log = createLogger('Windows');
 
 /** The requests of windows about themselves, the program and the desktop. */
-export function registerAppWindowIpc(): void {
+export function registerAppWindowRequests(): void {
   serveWindow(API.windowControls, {
     minimize: (window) => window.minimize(),
     maximize: (window) => (window.isMaximized ? window.restore() : window.maximize()),

@@ -12,7 +12,7 @@ import { provideGames } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { JumpListManager } from './jump-list.ts';
 import { createMainWindow, focusMainWindow } from './main-window.ts';
-import { registerAppWindowIpc } from './requests.ts';
+import { registerAppWindowRequests } from './requests.ts';
 import { TrayManager } from './tray.ts';
 
 const defaults = structuredClone({ ...appSettings });
@@ -26,7 +26,7 @@ beforeEach(() => {
   api = openPage(platform);
   provideGames(() => gamesThatRun(() => running));
   running = [];
-  registerAppWindowIpc();
+  registerAppWindowRequests();
 });
 
 const openMain = (): RecordingWindow => createMainWindow() as RecordingWindow;

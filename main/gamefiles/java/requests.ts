@@ -14,7 +14,7 @@ const log = createLogger('Java');
 
 const SOURCES: readonly JavaSource[] = ['auto', 'mojang', 'temurin', 'zulu'];
 
-export function registerJavaIpc(java: JavaRuntimeManager): void {
+export function registerJavaRequests(java: JavaRuntimeManager): void {
   serve(API.java, {
     isInstalled: (component) => java.isInstalled(component),
     isAvailable: (component) => java.isAvailable(component),

@@ -17,8 +17,8 @@ import { replaceEndpoints } from '../../core/endpoints.ts';
 import { defaultSettings } from '../../core/settings-values.ts';
 import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-import { registerJavaIpc } from './requests.ts';
 import { DownloadJob } from '../downloads/job.ts';
+import { registerJavaRequests } from './requests.ts';
 import { JavaRuntimeManager } from './runtime-manager.ts';
 
 const LINUX = { os: 'linux', arch: 'x64', version: '6.1' } as const;
@@ -219,7 +219,7 @@ test('two requests at once run one installation; a delete and the next one wait'
 
 test('a page removes nothing but a runtime', async () => {
   const api = openPage(new RecordingPlatform());
-  registerJavaIpc(java);
+  registerJavaRequests(java);
   const neighbour = path.join(runtimeDir, 'neighbour', 'file');
   mkdirSync(path.dirname(neighbour));
   writeFileSync(neighbour, '');

@@ -3,7 +3,7 @@ import { serve } from '../../core/bridge.ts';
 import { getVersionCache } from './version-cache.ts';
 import { listLocalVersions } from './version-folders.ts';
 
-export function registerVersionsIpc(): void {
+export function registerVersionsRequests(): void {
   const versions = getVersionCache();
   serve(API.versions, {
     getVanilla: () => versions.getVanillaManifest(),

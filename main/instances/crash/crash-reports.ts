@@ -9,10 +9,10 @@ import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { getPlatform } from '../../platform/current.ts';
+import { InstanceDirectoryWatcher } from '../files/directory-watcher.ts';
 import { crashReportsDir } from '../records/instance-folders.ts';
-import { InstanceDirectoryWatcher } from './directory-watcher.ts';
-import { activeAccountSnapshot, redactSensitive } from './redaction.ts';
-import { shareRedacted } from './share-log.ts';
+import { activeAccountSnapshot, redactSensitive } from '../sharing/redaction.ts';
+import { shareRedacted } from '../sharing/share-log.ts';
 
 const log = createLogger('Game/Crash');
 

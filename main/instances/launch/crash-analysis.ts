@@ -4,7 +4,7 @@ import { createLogger } from '../../base/log.ts';
 import { buildCrashContext } from '../crash/crash-context.ts';
 import { emitCrashReport } from '../crash/crash-reports.ts';
 import { evaluateCrashRules } from '../crash/crash-rules.ts';
-import { activeAccountSnapshot, redactSensitive } from '../crash/redaction.ts';
+import { activeAccountSnapshot, redactSensitive } from '../sharing/redaction.ts';
 import { graphicsCards } from './dedicated-gpu.ts';
 import type { RunningGame } from './running-game.ts';
 

@@ -30,7 +30,7 @@ import { getInstanceManager, registerInstanceManager } from '../records/instance
 import { createInstanceManager } from '../records/instance-manager.ts';
 import { registerGameRunner } from './game-runner.ts';
 import { GameRunner } from './game-runner.ts';
-import { registerGameIpc } from './requests.ts';
+import { registerGameRequests } from './requests.ts';
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
@@ -90,7 +90,7 @@ beforeEach(async () => {
   registerGameRunner(() => runner);
   await getInstanceManager().initialize();
   getAccountManager().loginOffline('Tester');
-  registerGameIpc();
+  registerGameRequests();
   changes = [];
   api.game.onStateChange((change) => changes.push(change));
 });
@@ -258,7 +258,7 @@ describe('stopping', () => {
     };
     runner = new GameRunner({ java: slowJava as JavaRuntimeManager });
     registerGameRunner(() => runner);
-    registerGameIpc();
+    registerGameRequests();
     update({ javaPath: undefined });
     const launch = api.game.launch('one');
     await until(() => expect(changes.at(-1)?.crashHint).toBe('Installing Java runtime'));

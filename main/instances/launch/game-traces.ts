@@ -3,7 +3,7 @@ import { removeAll } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getCrashWatcher } from '../crash/crash-reports.ts';
-import { getScreenshotWatcher } from '../crash/screenshot-watcher.ts';
+import { getScreenshotWatcher } from '../files/screenshot-watcher.ts';
 import { readQuickplayResults } from '../quickplay/quickplay-manager.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';

@@ -21,7 +21,7 @@ import './game-runner.ts';
 const log = createLogger('Game');
 
 /** The requests about games; those about their crash reports and logs are served beside these. */
-export function registerGameIpc(): void {
+export function registerGameRequests(): void {
   const runner = getGameRunner();
   const instances = getInstanceManager();
   serve(API.game, {

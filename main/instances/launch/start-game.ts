@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
-import { REDACTION_TOKENS } from '../crash/redaction.ts';
+import { REDACTION_TOKENS } from '../sharing/redaction.ts';
 import type { LaunchCommand } from './command.ts';
 import { HANDED_COMMAND } from './handed-command.js';
 import { quoteForShell, shellInvocation, type Invocation } from './shell.ts';

@@ -11,7 +11,7 @@ import { readWorldIcon } from './world-icon.ts';
 
 const log = createLogger('Quickplay');
 
-export function registerQuickplayIpc(): void {
+export function registerQuickplayRequests(): void {
   const quickplay = getQuickplayManager();
   quickplay.onUpdate((_accountKey, entries) => broadcastToWindows('quickplay:updated', entries));
 

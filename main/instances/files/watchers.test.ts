@@ -2,15 +2,15 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { until } from '../../../tests/until.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { CrashReport } from '../../../bridge/records/crash.ts';
 import type { ScreenshotAdded } from '../../../bridge/records/instance-files.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
+import { until } from '../../../tests/until.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-import { emitCrashReport } from './crash-reports.ts';
+import { emitCrashReport } from '../crash/crash-reports.ts';
 import { InstanceDirectoryWatcher } from './directory-watcher.ts';
 import { getScreenshotWatcher } from './screenshot-watcher.ts';
 

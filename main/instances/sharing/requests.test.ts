@@ -12,9 +12,10 @@ import { registerAccountManager } from '../../accounts/signin/account-manager.ts
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { LOG_FILE, USER_DATA_DIR } from '../../core/paths.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { registerCrashRequests } from '../crash/requests.ts';
 import { registerInstanceManager } from '../records/instance-manager.ts';
 import type { InstanceManager } from '../records/instance-manager.ts';
-import { registerCrashRequests } from './requests.ts';
+import { registerSharingRequests } from './requests.ts';
 
 const directory = path.join(USER_DATA_DIR, 'one');
 const platform = new RecordingPlatform();
@@ -42,6 +43,7 @@ beforeAll(async () => {
     return { getInstance: (id) => (id === 'one' ? instance : null) } as InstanceManager;
   });
   registerCrashRequests();
+  registerSharingRequests();
   for (const name of ['Steve', 'Alex']) {
     microsoft.addPlayer(name);
     await accounts.loginMicrosoft();

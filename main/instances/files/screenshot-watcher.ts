@@ -4,9 +4,9 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { SCREENSHOT_SCHEME } from '../files/screenshot-scheme.ts';
 import { screenshotsDir } from '../records/instance-folders.ts';
 import { InstanceDirectoryWatcher } from './directory-watcher.ts';
+import { SCREENSHOT_SCHEME } from './screenshot-scheme.ts';
 
 const log = createLogger('Game/Screenshot');
 
