@@ -1,34 +1,22 @@
-import { registerAccountRequests } from './accounts/requests.ts';
 import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
 import { openNetwork } from './base/network/net-fetch.ts';
 import { platformInfo } from './base/platform-info.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
-import { registerAnalyticsRequests, startAnalytics } from './core/analytics/analytics.ts';
-import { connectBridge } from './core/bridge.ts';
+import { startAnalytics } from './core/analytics/analytics.ts';
 import { HIDDEN_ARGUMENT, parseLaunchInstanceArg } from './core/command-line.ts';
-import { registerDataDirRequests, runDataDirStartup } from './core/data-dir.ts';
+import { runDataDirStartup } from './core/data-dir.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
-import { registerMakerServicesRequests } from './core/maker-services/requests.ts';
 import { runMigrations } from './core/migrations.ts';
-import { registerNotificationRequests } from './core/notifications.ts';
 import { setQuitting } from './core/quitting.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
-import { registerSettingsRequests } from './core/settings-requests.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
-import { registerThemeRequests } from './core/theme.ts';
-import { getUpdateManager } from './core/updater/update-manager.ts';
-import { registerUpdaterRequests } from './core/updater/update-manager.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import { createMainWindow, showMainWindow } from './core/windows/main-window.ts';
-import { registerAppWindowRequests } from './core/windows/requests.ts';
 import { TrayManager } from './core/windows/tray.ts';
-import { registerJavaRequests } from './gamefiles/java/requests.ts';
-import { getJavaRuntimeManager } from './gamefiles/java/runtime-manager.ts';
-import { registerVersionsRequests } from './gamefiles/versions/requests.ts';
 import { markVersionManaged, versionJsonPath } from './gamefiles/versions/version-folders.ts';
 import { getCrashWatcher } from './instances/crash/crash-reports.ts';
 import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
@@ -37,8 +25,8 @@ import { logGraphicsCards } from './instances/launch/dedicated-gpu.ts';
 import { getGameRunner } from './instances/launch/game-runner.ts';
 import { autoLaunchInstance, type LaunchSource } from './instances/launch/requests.ts';
 import { startQuickplay } from './instances/quickplay/quickplay-manager.ts';
-import { registerInstanceRequests } from './instances/requests.ts';
 import { getPlatform } from './platform/current.ts';
+import { registerRequests } from './requests.ts';
 
 const log = createLogger('Startup');
 
@@ -112,22 +100,6 @@ export function receiveSecondCopy(args: string[]): void {
 function launchNamed(args: string[], source: LaunchSource): void {
   const instanceId = parseLaunchInstanceArg(args);
   if (instanceId) void autoLaunchInstance(instanceId, source);
-}
-
-function registerRequests(): void {
-  connectBridge();
-  registerAppWindowRequests();
-  registerSettingsRequests();
-  registerNotificationRequests();
-  registerThemeRequests();
-  registerUpdaterRequests(getUpdateManager());
-  registerDataDirRequests();
-  registerAccountRequests();
-  registerVersionsRequests();
-  registerJavaRequests(getJavaRuntimeManager());
-  registerInstanceRequests();
-  registerMakerServicesRequests();
-  registerAnalyticsRequests();
 }
 
 function initializeAccounts(): void {

@@ -39,6 +39,11 @@ function channelOf(group: object, name: string): string {
   return (group as Record<string, { channel: string }>)[name]!.channel;
 }
 
+/** Whether anything answers a request of this channel yet. */
+export function isServed(channel: string): boolean {
+  return handlers.has(channel);
+}
+
 /** Sends an event to every open window. The only way a service talks to the pages. */
 export function broadcastToWindows<K extends keyof Events>(channel: K, payload: Events[K]): void {
   const windows = getPlatform().windows.list();

@@ -1,0 +1,31 @@
+import { registerAccountRequests } from './accounts/requests.ts';
+import { registerAnalyticsRequests } from './core/analytics/analytics.ts';
+import { connectBridge } from './core/bridge.ts';
+import { registerDataDirRequests } from './core/data-dir.ts';
+import { registerMakerServicesRequests } from './core/maker-services/requests.ts';
+import { registerNotificationRequests } from './core/notifications.ts';
+import { registerSettingsRequests } from './core/settings-requests.ts';
+import { registerThemeRequests } from './core/theme.ts';
+import { getUpdateManager, registerUpdaterRequests } from './core/updater/update-manager.ts';
+import { registerAppWindowRequests } from './core/windows/requests.ts';
+import { registerJavaRequests } from './gamefiles/java/requests.ts';
+import { getJavaRuntimeManager } from './gamefiles/java/runtime-manager.ts';
+import { registerVersionsRequests } from './gamefiles/versions/requests.ts';
+import { registerInstanceRequests } from './instances/requests.ts';
+
+/** All that the windows can ask for. What has no handler yet stands in `not-served-yet.txt`. */
+export function registerRequests(): void {
+  connectBridge();
+  registerAppWindowRequests();
+  registerSettingsRequests();
+  registerNotificationRequests();
+  registerThemeRequests();
+  registerUpdaterRequests(getUpdateManager());
+  registerDataDirRequests();
+  registerAccountRequests();
+  registerVersionsRequests();
+  registerJavaRequests(getJavaRuntimeManager());
+  registerInstanceRequests();
+  registerMakerServicesRequests();
+  registerAnalyticsRequests();
+}
