@@ -10,21 +10,24 @@ import type { ZipRecord } from './zip-directory.ts';
 const AT_ONCE_BYTES = 1024 * 1024;
 const WRITERS = 16;
 
+/** Answers the path below the folder that an entry gets; nothing leaves the entry out. */
+export type PlaceEntry = (name: string) => string | undefined;
+
 /**
  * Unpacks an archive below a folder, over what is there. The first name that could leave the
- * folder ends it, also when the filter would skip that entry.
+ * folder ends it, also when that entry would be left out.
  */
 export async function extractZip(
   file: string,
   folder: string,
-  filter: (name: string) => boolean = () => true,
+  placeOf: PlaceEntry = (name) => name,
 ): Promise<void> {
   await using archive = await ZipArchive.open(file);
   const createFolder = createFolderOnce();
   await createFolder(folder);
 
-  const write = async (entry: ZipRecord): Promise<void> => {
-    const target = path.join(folder, entry.name);
+  const write = async (entry: ZipRecord, place: string): Promise<void> => {
+    const target = path.join(folder, place);
     if (entry.isDirectory) return createFolder(target);
     await createFolder(path.dirname(target));
     if (Math.max(entry.uncompressedSize, entry.compressedSize) > AT_ONCE_BYTES) {
@@ -42,10 +45,11 @@ export async function extractZip(
       if (failures.length > 0) return;
       try {
         assertSafeArchivePath(entry.storedName);
-        if (!filter(entry.name)) continue;
+        const place = placeOf(entry.name);
+        if (place === undefined) continue;
         // A name that comes twice must not be written by two at the same time.
-        const key = entry.name.toLowerCase();
-        const writing = (writes.get(key) ?? Promise.resolve()).then(() => write(entry));
+        const key = place.toLowerCase();
+        const writing = (writes.get(key) ?? Promise.resolve()).then(() => write(entry, place));
         writes.set(key, writing);
         await writing;
       } catch (error) {

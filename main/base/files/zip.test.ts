@@ -94,14 +94,16 @@ test.each([
   await tamper('#'.repeat(name.length), name);
   await expect(listZipEntries(file)).rejects.toThrow(message);
   const target = path.join(folder, 'out');
-  await expect(extractZip(file, target, (entry) => entry.startsWith('g'))).rejects.toThrow(message);
+  await expect(
+    extractZip(file, target, (entry) => (entry.startsWith('g') ? entry : undefined)),
+  ).rejects.toThrow(message);
   expect(await readdir(target)).toEqual(['good.txt']);
 });
 
 test('only what the filter wants is unpacked, over what is there', async () => {
   await write({ 'META-INF/x': '', 'a.so': 'new' });
   await writeFile(path.join(folder, 'a.so'), 'old and longer');
-  await extractZip(file, folder, (name) => !name.startsWith('META-INF/'));
+  await extractZip(file, folder, (name) => (name.startsWith('META-INF/') ? undefined : name));
   expect((await readdir(folder)).sort()).toEqual(['a.so', 'a.zip']);
   expect(await readFile(path.join(folder, 'a.so'), 'utf8')).toBe('new');
 });

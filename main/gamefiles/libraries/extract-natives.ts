@@ -27,10 +27,8 @@ export async function extractNatives(
       }
       log.debug(`Extracting: ${name}`);
       const excluded = extractRules?.exclude ?? [];
-      await extractZip(
-        jar,
-        targetDir,
-        (entry) => !excluded.some((start) => entry.startsWith(start)),
+      await extractZip(jar, targetDir, (entry) =>
+        excluded.some((start) => entry.startsWith(start)) ? undefined : entry,
       );
       log.debug(`Finished: ${name}`);
     } catch (error) {

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { open, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { errorCode } from '../../base/errors.ts';
+import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+
+/** The game holds a lock on it while it has the world open. */
+const LOCK_FILE = 'session.lock';
+
+const LOCKED = new Set(['EBUSY', 'EPERM', 'EACCES', 'EAGAIN']);
+const HELD = new Set(['EBUSY', 'EPERM']);
+
+/** The flag O_SHLOCK of macOS: opening fails while somebody else has the file locked. */
+const SHARED_LOCK = 0x10;
+
+const LOCK_FILE_FLAGS =
+  constants.O_RDWR | (platformInfo.isMacOS ? SHARED_LOCK | constants.O_NONBLOCK : 0);
+
+/** Whether the game has the world open. */
+export async function isWorldLocked(worldDir: string): Promise<boolean> {
+  try {
+    await using file = await open(path.join(worldDir, LOCK_FILE), LOCK_FILE_FLAGS);
+    // Windows lets everybody open the file, but not read what is locked.
+    if (platformInfo.isWindows) await file.read(Buffer.alloc(1), 0, 1, 0);
+    return platformInfo.isLinux && (await hasLinuxLock((await file.stat()).ino));
+  } catch (error) {
+    return LOCKED.has(errorCode(error) ?? '');
+  }
+}
+
+/** Deletes a world as a whole, or leaves it as it is when the game has it open. */
+export async function deleteWorldFolder(worldDir: string): Promise<void> {
+  if (await isWorldLocked(worldDir)) throw worldIsOpen();
+  // Under another name first: Windows refuses that when any file of the world is open.
+  const aside = path.join(path.dirname(worldDir), `.deleted-${randomUUID().slice(0, 8)}`);
+  try {
+    await renameFile(worldDir, aside);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return;
+    throw HELD.has(errorCode(error) ?? '') ? worldIsOpen() : error;
+  }
+  try {
+    await removeAll(aside);
+  } catch (error) {
+    // Where the player finds what is left of it.
+    await renameFile(aside, worldDir).catch(() => {});
+    throw HELD.has(errorCode(error) ?? '') ? worldIsOpen() : error;
+  }
+}
+
+/**
+ * Linux tells of locks only to those who ask for one, and in this list. It names files by device
+ * and inode; the device differs from that of `stat` on some file systems.
+ */
+async function hasLinuxLock(inode: number): Promise<boolean> {
+  const locks = await readFile('/proc/locks', 'latin1').catch(() => '');
+  return locks.includes(`:${inode} `);
+}
+
+function worldIsOpen(): Error {
+  return new Error('World is currently open in Minecraft. Close the world before deleting.');
+}
