@@ -7,7 +7,7 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic } from '../../base/files/atomic.ts';
 import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
-import { fetchWithRetry } from '../../base/network/fetch-with-retry.ts';
+import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
@@ -94,7 +94,7 @@ export class SkinCache {
     }
     if (!url) return null;
     try {
-      return orNull(await (await fetchWithRetry(url)).bytes());
+      return orNull(await fetchBytes(url));
     } catch (error) {
       log.debug(`Cape download failed for ${uuid}: ${errorMessage(error)}`);
       return null;
@@ -183,7 +183,7 @@ export class SkinCache {
     }
     let bytes: Uint8Array;
     try {
-      bytes = await (await fetchWithRetry(url, { cache })).bytes();
+      bytes = await fetchBytes(url, { cache });
     } catch (error) {
       log.debug(`Skin download failed for ${uuid}: ${errorMessage(error)}`);
       return 'failed';

@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StandIn, type Trouble } from '../../../tests/services/server.ts';
@@ -22,7 +25,7 @@ test.each<[string, Trouble, object]>([
   ['an unchanged page', { status: 304 }, { kind: 'unknown', status: 304, attempts: 1 }],
   ['a broken server', { status: 500 }, { kind: 'http-5xx', status: 500, attempts: 3 }],
   ['a server that gave up', { status: 408 }, { kind: 'timeout', attempts: 3 }],
-  ['a connection that breaks', { cutAfterBytes: 3 }, { kind: 'offline' }],
+  ['a connection that breaks', { cutAfterBytes: 3 }, { kind: 'offline', attempts: 3 }],
   ['a page instead of data', { body: '<html>' }, { kind: 'unknown', status: 200, attempts: 3 }],
 ])('%s fails with its kind', async (_name, trouble, expected) => {
   service.trouble('/document', trouble);
@@ -34,6 +37,21 @@ test('a server that never answers is asked again after the time-out', async () =
   const document = await fetchJson(`${service.url}/document`, { ...QUICK, timeoutMs: 100 });
   expect(document).toEqual({ title: 'A' });
   expect(service.requests).toHaveLength(2);
+});
+
+test('a document that breaks off is asked for again, and one that takes its time arrives', async () => {
+  service.trouble('/document', { cutAfterBytes: 3 }, 1);
+  expect(await fetchJson(`${service.url}/document`, QUICK)).toEqual({ title: 'A' });
+
+  const slow = createServer((_, response) => {
+    response.write('{"title":');
+    setTimeout(() => response.end('"B"}'), 200);
+  });
+  await once(slow.listen(0, '127.0.0.1'), 'listening');
+  const { port } = slow.address() as AddressInfo;
+  const document = await fetchJson(`http://127.0.0.1:${port}`, { timeoutMs: 100, maxAttempts: 1 });
+  expect(document).toEqual({ title: 'B' });
+  slow.close();
 });
 
 test('without a connection the kind is offline, also for the pages', async () => {

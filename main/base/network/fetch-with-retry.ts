@@ -11,22 +11,54 @@ import { retryFetch, type RetryOptions } from './retry.ts';
 const log = createLogger('Net');
 
 export interface FetchOptions extends RequestOptions, RetryOptions {
-  /** For one attempt, the reading of the body included. */
+  /** For one attempt, until the head of the answer is there. The body may take longer. */
   timeoutMs?: number;
   /** Logs nothing: for addresses that hold a secret. */
   silent?: boolean;
 }
 
+const IDLE_TIMEOUT_MS = 30_000;
 const DEFAULT_ATTEMPTS = 3;
 
 /** The first answer with a status of 200 to 299, its body unread. Fails with a `FetchError`. */
-export async function fetchWithRetry(
+export function fetchWithRetry(address: string, options: FetchOptions = {}): Promise<NetResponse> {
+  return fetchAndRead(address, options, async (response) => response);
+}
+
+/** The body. One that breaks off is asked for again, like everything below. */
+export function fetchBytes(address: string, options: FetchOptions = {}): Promise<Buffer> {
+  return fetchAndRead(address, options, (response) => response.bytes());
+}
+
+export function fetchText(address: string, options: FetchOptions = {}): Promise<string> {
+  return fetchAndRead(address, options, (response) => response.text());
+}
+
+/** The parsed JSON body. What it holds comes from outside: check what you rely on. */
+export async function fetchJson<T = unknown>(
   address: string,
   options: FetchOptions = {},
-): Promise<NetResponse> {
+): Promise<T> {
+  const { status, text } = await fetchAndRead(address, options, async (response) => ({
+    status: response.status,
+    text: await response.text(),
+  }));
+  try {
+    return JSON.parse(text) as T;
+  } catch (cause) {
+    const attempts = options.maxAttempts ?? DEFAULT_ATTEMPTS;
+    throw new FetchError('unknown', 'Failed to parse JSON response', { status, attempts, cause });
+  }
+}
+
+function fetchAndRead<T>(
+  address: string,
+  options: FetchOptions,
+  read: (response: NetResponse) => Promise<T>,
+): Promise<T> {
   const { maxAttempts = DEFAULT_ATTEMPTS, silent = false } = options;
   return retryFetch(
-    () => attemptOnce(address, options),
+    () => attemptOnce(address, options, read),
     { ...options, maxAttempts },
     {
       name: 'fetchWithRetry',
@@ -41,51 +73,35 @@ export async function fetchWithRetry(
   );
 }
 
-async function attemptOnce(
+async function attemptOnce<T>(
   address: string,
   options: FetchOptions,
-): Promise<NetResponse | FetchError> {
-  const timeout = AbortSignal.timeout(options.timeoutMs ?? 10_000);
-  const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
+  read: (response: NetResponse) => Promise<T>,
+): Promise<T | FetchError> {
+  const late = new AbortController();
+  const timer = setTimeout(() => late.abort(), options.timeoutMs ?? 10_000);
+  const signal = options.signal ? AbortSignal.any([options.signal, late.signal]) : late.signal;
   try {
-    const response = await netFetch(address, { ...options, signal });
-    if (response.ok) return response;
+    const response = await netFetch(address, {
+      idleTimeoutMs: IDLE_TIMEOUT_MS,
+      ...options,
+      signal,
+    });
+    clearTimeout(timer);
+    if (response.ok) return await read(response);
     await response.discard();
     return statusError(response);
   } catch (error) {
     return toFetchError(error, {
       callerAborted: options.signal?.aborted ?? false,
-      timedOut: timeout.aborted,
+      timedOut: late.signal.aborted,
     });
+  } finally {
+    clearTimeout(timer);
   }
 }
 
 export function statusError(response: NetResponse): FetchError {
   const retryAfterMs = parseRetryAfter(response.headers.get('retry-after'));
   return httpStatusToFetchError(response.status, retryAfterMs);
-}
-
-/** The parsed JSON body. What it holds comes from outside: check what you rely on. */
-export async function fetchJson<T = unknown>(
-  address: string,
-  options: FetchOptions = {},
-): Promise<T> {
-  const response = await fetchWithRetry(address, options);
-  const attempts = options.maxAttempts ?? DEFAULT_ATTEMPTS;
-  try {
-    return (await response.json()) as T;
-  } catch (error) {
-    const callerAborted = options.signal?.aborted ?? false;
-    const failure = toFetchError(error, { callerAborted, timedOut: false });
-    if (failure.kind !== 'unknown') throw failure.afterAttempts(attempts);
-    throw new FetchError('unknown', 'Failed to parse JSON response', {
-      status: response.status,
-      attempts,
-      cause: error,
-    });
-  }
-}
-
-export async function fetchText(address: string, options: FetchOptions = {}): Promise<string> {
-  return (await fetchWithRetry(address, options)).text();
 }

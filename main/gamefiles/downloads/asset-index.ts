@@ -6,7 +6,7 @@ import { Digests } from '../../base/files/hash.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { createLogger } from '../../base/log.ts';
-import { fetchWithRetry } from '../../base/network/fetch-with-retry.ts';
+import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
 import { claimDestination } from './destinations.ts';
 
 const log = createLogger('Download');
@@ -23,6 +23,7 @@ export interface AssetIndex {
 export async function loadOrFetchAssetIndex(
   file: string,
   { url, sha1, size }: AssetIndexReference,
+  signal?: AbortSignal,
 ): Promise<AssetIndex> {
   // Descriptions of other launchers may name neither.
   const isRight = (bytes: Buffer): boolean =>
@@ -30,12 +31,12 @@ export async function loadOrFetchAssetIndex(
   const stored = await readFile(file).catch(() => undefined);
   if (stored && isRight(stored)) return parseAssetIndex(stored, file);
 
-  const fetched = await (await fetchWithRetry(url)).bytes();
+  const fetched = await fetchBytes(url, signal && { signal });
   const index = parseAssetIndex(fetched, url);
   if (sha1 && !isRight(fetched)) {
     throw new Error(`Hash mismatch: expected ${sha1}, got ${sha1Of(fetched)} from ${url}`);
   }
-  await claimDestination(file, undefined, () => store(file, fetched));
+  await claimDestination(file, signal, () => store(file, fetched));
   return index;
 }
 

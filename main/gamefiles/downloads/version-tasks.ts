@@ -77,10 +77,11 @@ export function buildAssetIndexTask({ assetIndex }: ResolvedVersion): DownloadTa
 }
 
 /** Fails when the asset index can neither be read nor fetched. */
-export async function buildAssetTasks({
-  assetIndex: reference,
-}: ResolvedVersion): Promise<{ assetIndex: AssetIndex; downloads: DownloadTask[] }> {
-  const assetIndex = await loadOrFetchAssetIndex(assetIndexFile(reference.id), reference);
+export async function buildAssetTasks(
+  { assetIndex: reference }: ResolvedVersion,
+  signal?: AbortSignal,
+): Promise<{ assetIndex: AssetIndex; downloads: DownloadTask[] }> {
+  const assetIndex = await loadOrFetchAssetIndex(assetIndexFile(reference.id), reference, signal);
   const { assetsDir } = gameDirs();
   const downloads = Object.entries(assetIndex.objects).map(
     ([name, { hash, size }]) => new AssetObjectTask(hash, size, assetsDir, name),
