@@ -52,7 +52,7 @@ export interface Project {
   wikiUrl?: string;
   dateCreated: string;
   dateModified: string;
-  /** Id of the newest version; only in search results of Modrinth. */
+  /** What Modrinth tells of the newest version in search results; not the id of one. */
   latestVersion?: string;
   /** False when the author allows downloads from the platform's own pages only. */
   allowDistribution: boolean;

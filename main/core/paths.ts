@@ -51,6 +51,8 @@ export const REMOTE_IMAGE_CACHE_DIR = path.join(DATA_DIR, 'image-cache');
 export const CACHE_DIR = path.join(DATA_DIR, 'cache');
 /** Hashes of downloaded files that were checked. */
 export const VERIFIED_DOWNLOADS_FILE = path.join(CACHE_DIR, 'verified-downloads.json');
+/** What was found out about the content of each instance. */
+export const CONTENT_CACHE_DIR = path.join(CACHE_DIR, 'content');
 /** Installers of loaders, kept after they ran. */
 export const INSTALLERS_DIR = path.join(DATA_DIR, 'installers');
 export const VERSIONS_DIR = path.join(DATA_DIR, 'versions');

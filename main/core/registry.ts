@@ -3,7 +3,7 @@
  * says who answers when it loads, and `main/start.ts` loads them all. Rooms at or above a service
  * import its own getter instead.
  */
-import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import type { InstancePatch, InstanceRecord } from '../../bridge/records/instances.ts';
 import { providedService } from '../base/service.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
 
@@ -12,7 +12,14 @@ export interface Instances {
   getInstance(id: string): InstanceRecord | null;
   /** In the library's order. */
   getInstances(): InstanceRecord[];
+  /** A field that is present without a value is removed. */
+  updateInstance(id: string, patch: InstancePatch): InstanceRecord;
   getInstanceDirectory(id: string): string;
+  /**
+   * The game version that an instance really plays: the newest one for a built-in instance, whose
+   * record names none. Null when that can't be found out.
+   */
+  getGameVersion(id: string): Promise<string | null>;
   /** Of the manifest that tells what lies in the instance's content folders. */
   getManifestPath(id: string): string;
   ensureManifestsDirectory(): string;

@@ -1,8 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
-import type { ContentManifest } from '../../../bridge/records/content.ts';
+import type {
+  ContentDependencyRef,
+  ContentManifest,
+  ProjectDependency,
+} from '../../../bridge/records/content.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
+import { keepAside } from '../../base/files/keep-aside.ts';
 import { createLogger } from '../../base/log.ts';
 import { getInstances } from '../../core/registry.ts';
 
@@ -17,22 +22,54 @@ export function loadContentManifest(instanceId: string): ContentManifest {
   const file = getInstances().getManifestPath(instanceId);
   if (!existsSync(file)) return emptyContentManifest();
   try {
-    const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (isContentManifest(manifest)) return manifest;
-    log.warn(`${file} holds no manifest, returning empty manifest`);
+    return readManifest(file);
   } catch (error) {
     log.warn(`Failed to parse ${file}, returning empty manifest`, errorMessage(error));
+    return emptyContentManifest();
   }
-  return emptyContentManifest();
 }
 
 /** Fails when the manifest can't be written; the one before then stays. */
 export function saveContentManifest(instanceId: string, manifest: ContentManifest): void {
   const instances = getInstances();
   instances.ensureManifestsDirectory();
-  writeJsonAtomic(instances.getManifestPath(instanceId), manifest);
+  const file = instances.getManifestPath(instanceId);
+  if (existsSync(file) && !isReadable(file)) {
+    log.warn(`Kept the unreadable manifest as ${keepAside(file)}`);
+  }
+  writeJsonAtomic(file, manifest);
+}
+
+/** What a version needs, as a manifest says it. */
+export function toContentDependencyRefs(
+  dependencies: readonly ProjectDependency[],
+  isInstalled: (projectId: string) => boolean = () => false,
+): ContentDependencyRef[] {
+  return dependencies.flatMap(({ projectId, type }) =>
+    projectId ? [{ projectId, type, installed: isInstalled(projectId) }] : [],
+  );
+}
+
+function isReadable(file: string): boolean {
+  try {
+    readManifest(file);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function readManifest(file: string): ContentManifest {
+  const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  if (!isContentManifest(manifest)) throw new Error('It holds no manifest');
+  return manifest;
 }
 
 function isContentManifest(value: unknown): value is ContentManifest {
-  return isJsonObject(value) && Array.isArray(value.content) && value.content.every(isJsonObject);
+  return isJsonObject(value) && Array.isArray(value.content) && value.content.every(isContentItem);
+}
+
+/** As much as everybody relies on who goes through the items. */
+function isContentItem(value: unknown): boolean {
+  return isJsonObject(value) && typeof value.filePath === 'string' && isJsonObject(value.fileHash);
 }

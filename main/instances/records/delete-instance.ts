@@ -4,6 +4,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
+import { removeContentCaches } from '../../content/manager/content-caches.ts';
 import {
   emptyContentManifest,
   saveContentManifest,
@@ -44,6 +45,7 @@ export async function deleteInstance(
     if (deleteData) await removeFolder(storage.getInstanceDirectory(id));
     try {
       await rm(storage.getManifestPath(id), { force: true });
+      removeContentCaches(id);
     } catch (error) {
       log.warn(`Failed to remove instance manifest for ${id}: ${errorMessage(error)}`);
     }
@@ -65,6 +67,7 @@ export async function purgeInstanceData(
   await list.whileUnusable(id, () => emptyFolder(storage.getInstanceDirectory(id)));
   try {
     saveContentManifest(id, emptyContentManifest());
+    removeContentCaches(id);
   } catch (error) {
     log.warn(`Failed to reset instance manifest for ${id}: ${errorMessage(error)}`);
   }

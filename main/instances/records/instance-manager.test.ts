@@ -241,7 +241,8 @@ describe('changing', () => {
 });
 
 describe('a copy', () => {
-  const item = (contentType: string, filePath: string) => ({ contentType, filePath }) as never;
+  const item = (contentType: string, filePath: string) =>
+    ({ contentType, filePath, fileHash: {} }) as never;
   const modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' } as const;
 
   beforeEach(async () => {

@@ -40,6 +40,7 @@ import { InstanceStorage } from './instance-storage.ts';
 import { instanceNotFound, type InstanceTools } from './instance-tools.ts';
 import {
   getDefaultInstanceVersionId,
+  getGameVersion,
   getInstanceVersion,
   resolveInstanceVersion,
 } from './instance-version.ts';
@@ -206,6 +207,10 @@ export class InstanceManager {
 
   getDefaultInstanceVersionId(id: string): Promise<string | null> {
     return getDefaultInstanceVersionId(id, this.#tools);
+  }
+
+  getGameVersion(id: string): Promise<string | null> {
+    return getGameVersion(id, this.#tools);
   }
 
   repairVersionManifest(id: string): Promise<VersionRepair> {

@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { renameFileSync } from '../../base/files/held-files.ts';
 import {
   backupPath,
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
 } from '../../base/files/json-backup.ts';
+import { keepAside } from '../../base/files/keep-aside.ts';
 import { createLogger } from '../../base/log.ts';
 import { isInstanceId } from './instance-ids.ts';
 
@@ -94,11 +94,9 @@ export class InstanceStorage {
 
   /** Somebody may still rescue the list by hand. Fails when the files can't be kept. */
   #keepAside(): void {
-    const ending = `.unreadable-${Date.now()}`;
     for (const file of [this.#file, backupPath(this.#file)]) {
       if (!existsSync(file)) continue;
-      renameFileSync(file, file + ending);
-      log.warn(`Kept the unreadable list as ${path.basename(file)}${ending}`);
+      log.warn(`Kept the unreadable list as ${keepAside(file)}`);
     }
     this.#holdsUnread = false;
   }

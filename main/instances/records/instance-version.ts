@@ -60,6 +60,15 @@ export async function getDefaultInstanceVersionId(
   }
 }
 
+/** What content has to fit; null when a built-in instance's newest version is unknown. */
+export async function getGameVersion(id: string, tools: InstanceTools): Promise<string | null> {
+  const record = tools.list.get(id);
+  if (!record) return null;
+  return isDefaultInstance(record)
+    ? getDefaultInstanceVersionId(id, tools)
+    : record.minecraftVersion;
+}
+
 /** What a built-in instance plays now. There is no entry when the list contradicts itself. */
 export function newestVersion(
   { type }: InstanceRecord,

@@ -1,0 +1,74 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { isInsidePath } from '../../base/files/safe-paths.ts';
+
+/** What a switched-off file has behind its name. */
+export const DISABLED_SUFFIX = '.disabled';
+
+const FOLDERS: Partial<Record<ContentType, string>> = {
+  mod: 'mods',
+  resourcepack: 'resourcepacks',
+  shader: 'shaderpacks',
+  datapack: 'datapacks',
+  world: 'saves',
+};
+
+/** The folder of an instance in which content of a type lies. */
+export function contentFolderFor(type: ContentType): string {
+  return FOLDERS[type] ?? 'mods';
+}
+
+/** Takes a path relative to the instance folder. */
+export function contentTypeFromPath(filePath: string): ContentType {
+  const folder = filePath.slice(0, Math.max(0, filePath.indexOf('/')));
+  const known = Object.entries(FOLDERS).find(([, name]) => name === folder);
+  return known ? (known[0] as ContentType) : 'mod';
+}
+
+/** For packs that name files without saying what they are. */
+export function contentFolderForFile(type: ContentType | undefined, filename: string): string {
+  if (type) return contentFolderFor(type);
+  return filename.toLowerCase().endsWith('.zip') ? 'resourcepacks' : 'mods';
+}
+
+/** Where an item lies: mods may have been sorted into folders of their own. */
+export function itemContentFolder(filePath: string, type: ContentType): string {
+  const root = contentFolderFor(type);
+  const folder = filePath.slice(0, Math.max(0, filePath.lastIndexOf('/')));
+  return folder.startsWith(`${root}/`) && !folder.includes('..') ? folder : root;
+}
+
+/** The absolute path of an item. Fails for a record that leads out of the instance. */
+export function itemPath(
+  { directory }: Pick<InstanceRecord, 'directory'>,
+  { filePath }: Pick<ContentItem, 'filePath'>,
+): string {
+  const file = path.resolve(directory, filePath);
+  if (file === path.resolve(directory) || !isInsidePath(file, path.resolve(directory))) {
+    throw new Error(`Refusing content outside the instance: ${filePath}`);
+  }
+  return file;
+}
+
+const MAX_COPIES = 999;
+
+/** The name itself, or with a number while the folder already has one like it. */
+export function freeCopyName(folder: string, filename: string): string {
+  const isFree = (name: string): boolean => !existsSync(path.join(folder, name));
+  if (isFree(filename)) return filename;
+  const [base, extension] = splitExtension(filename);
+  for (let n = 2; n <= MAX_COPIES; n++) {
+    const name = `${base} (${n})${extension}`;
+    if (isFree(name)) return name;
+  }
+  return `${base} (${Date.now()})${extension}`;
+}
+
+function splitExtension(filename: string): [base: string, extension: string] {
+  const suffix = filename.endsWith(DISABLED_SUFFIX) ? DISABLED_SUFFIX : '';
+  const name = filename.slice(0, filename.length - suffix.length);
+  const { name: base, ext } = path.parse(name);
+  return [base, ext + suffix];
+}

@@ -1,0 +1,21 @@
+import { contentLoadersFor } from '../../../bridge/game-types.ts';
+import type { ContentSource, ContentType } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+
+/** The loaders whose mods an instance runs; none when it can't take mods. */
+export function instanceContentLoaders({
+  modLoaders,
+  gameType,
+}: Pick<InstanceRecord, 'modLoaders' | 'gameType'>): string[] {
+  return modLoaders?.length ? modLoaders : contentLoadersFor(gameType, { forInstall: true });
+}
+
+/** The loaders by which a platform is asked for versions of an item: only mods depend on them. */
+export function loadersForItem(
+  type: ContentType,
+  instanceLoaders: readonly string[],
+  source: ContentSource,
+): string[] {
+  if (type === 'mod') return [...instanceLoaders];
+  return type === 'datapack' && source === 'modrinth' ? ['datapack'] : [];
+}

@@ -1,0 +1,217 @@
+import type {
+  ContentType,
+  DependencyType,
+  GalleryImage,
+  Project,
+  ProjectDependency,
+  ProjectVersion,
+  ReleaseType,
+} from '../../../bridge/records/content.ts';
+
+// The platform's own records, as far as they are used. Any of the optional fields may be null.
+
+interface ModrinthProjectBase {
+  slug: string;
+  project_type: string;
+  title: string;
+  description: string;
+  icon_url?: string | null;
+  downloads: number;
+  categories: string[];
+  /** Addresses in search results, objects elsewhere. */
+  gallery?: (string | ModrinthGalleryImage)[] | null;
+  featured_gallery?: string | ModrinthGalleryImage | null;
+}
+
+export interface ModrinthGalleryImage {
+  url?: string;
+  raw_url?: string | null;
+  featured?: boolean;
+}
+
+export interface ModrinthSearchHit extends ModrinthProjectBase {
+  project_id: string;
+  author: string;
+  follows: number;
+  /** Of the game. */
+  versions: string[];
+  date_created: string;
+  date_modified: string;
+  latest_version?: string | null;
+}
+
+export interface ModrinthProject extends ModrinthProjectBase {
+  id: string;
+  team?: string | null;
+  body?: string | null;
+  followers: number;
+  game_versions: string[];
+  loaders: string[];
+  source_url?: string | null;
+  issues_url?: string | null;
+  wiki_url?: string | null;
+  published: string;
+  updated: string;
+}
+
+export interface ModrinthTeamMember {
+  user: { username: string };
+}
+
+export interface ModrinthVersion {
+  id: string;
+  project_id: string;
+  name: string;
+  version_number: string;
+  version_type: string;
+  game_versions: string[];
+  loaders: string[];
+  files: {
+    hashes: { sha1: string; sha512: string };
+    url: string;
+    filename: string;
+    size: number;
+    primary: boolean;
+  }[];
+  dependencies: {
+    project_id?: string | null;
+    version_id?: string | null;
+    dependency_type: string;
+  }[];
+  downloads: number;
+  date_published: string;
+  changelog?: string | null;
+}
+
+/**
+ * A search result. The platform lists data packs as mods, so that whoever searched for a type
+ * says which.
+ */
+export function mapModrinthSearchHit(hit: ModrinthSearchHit, searched?: ContentType): Project {
+  return {
+    ...commonFields(hit),
+    id: hit.project_id,
+    type: searched ?? contentTypeOf(hit.project_type),
+    author: hit.author,
+    authors: [{ id: '', name: hit.author }],
+    followerCount: hit.follows,
+    gameVersions: hit.versions,
+    loaders: [],
+    dateCreated: hit.date_created,
+    dateModified: hit.date_modified,
+    latestVersion: hit.latest_version ?? undefined,
+  };
+}
+
+export function mapModrinthProject(
+  project: ModrinthProject,
+  members: readonly ModrinthTeamMember[] = [],
+): Project {
+  const authors = members.map(({ user }) => ({ id: '', name: user.username }));
+  return {
+    ...commonFields(project),
+    id: project.id,
+    type: isDataPack(project) ? 'datapack' : contentTypeOf(project.project_type),
+    description: project.body ?? undefined,
+    author: authors[0]?.name ?? '',
+    authors,
+    followerCount: project.followers,
+    gameVersions: project.game_versions,
+    loaders: project.loaders,
+    sourceUrl: project.source_url ?? undefined,
+    issuesUrl: project.issues_url ?? undefined,
+    wikiUrl: project.wiki_url ?? undefined,
+    dateCreated: project.published,
+    dateModified: project.updated,
+  };
+}
+
+export function mapModrinthVersion(version: ModrinthVersion): ProjectVersion {
+  return {
+    id: version.id,
+    projectId: version.project_id,
+    name: version.name,
+    versionNumber: version.version_number,
+    releaseType: oneOf(RELEASE_TYPES, version.version_type) ?? 'release',
+    gameVersions: version.game_versions,
+    loaders: version.loaders,
+    files: version.files.map(({ hashes: { sha1, sha512 }, url, filename, size, primary }) => ({
+      id: sha512,
+      url,
+      filename,
+      size,
+      hashes: { sha1, sha512 },
+      primary,
+    })),
+    dependencies: version.dependencies.flatMap((dependency): ProjectDependency[] => {
+      const { project_id: projectId, version_id: versionId = null } = dependency;
+      if (!projectId && !versionId) return [];
+      const type = oneOf(DEPENDENCY_TYPES, dependency.dependency_type) ?? 'optional';
+      return [{ ...(projectId && { projectId }), versionId, type }];
+    }),
+    downloadCount: version.downloads,
+    datePublished: version.date_published,
+  };
+}
+
+const CONTENT_TYPES: readonly ContentType[] = [
+  'mod',
+  'modpack',
+  'resourcepack',
+  'shader',
+  'datapack',
+];
+const RELEASE_TYPES: readonly ReleaseType[] = ['release', 'beta', 'alpha'];
+const DEPENDENCY_TYPES: readonly DependencyType[] = [
+  'required',
+  'optional',
+  'incompatible',
+  'embedded',
+];
+
+function commonFields(project: ModrinthProjectBase) {
+  const gallery = galleryOf(project);
+  return {
+    slug: project.slug,
+    source: 'modrinth' as const,
+    name: project.title,
+    summary: project.description,
+    iconUrl: project.icon_url ?? undefined,
+    ...(gallery.length > 0 && { gallery }),
+    featuredGallery: featuredGalleryOf(project),
+    downloadCount: project.downloads,
+    categories: project.categories,
+    allowDistribution: true,
+  };
+}
+
+function contentTypeOf(projectType: string): ContentType {
+  return oneOf(CONTENT_TYPES, projectType) ?? 'mod';
+}
+
+/** Data packs are mods whose only loader is "datapack". */
+function isDataPack({ project_type, loaders }: ModrinthProject): boolean {
+  return project_type === 'mod' && loaders.length > 0 && loaders.every((it) => it === 'datapack');
+}
+
+function galleryOf({ gallery }: ModrinthProjectBase): GalleryImage[] {
+  return (gallery ?? []).flatMap((image) => {
+    if (typeof image === 'string') return image ? [{ thumbnail: image, full: image }] : [];
+    if (!image?.url) return [];
+    return [{ thumbnail: image.url, full: image.raw_url || image.url }];
+  });
+}
+
+function featuredGalleryOf({
+  featured_gallery: featured,
+  gallery,
+}: ModrinthProjectBase): string | undefined {
+  if (typeof featured === 'string') return featured;
+  if (featured?.url) return featured.url;
+  const images = (gallery ?? []).filter((image) => typeof image === 'object');
+  return images.find((image) => image?.featured)?.url;
+}
+
+function oneOf<T extends string>(values: readonly T[], value: string): T | undefined {
+  return values.find((known) => known === value);
+}

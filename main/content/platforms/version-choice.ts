@@ -1,0 +1,68 @@
+import type { ProjectVersion } from '../../../bridge/records/content.ts';
+
+/** Versions that name no loader run with every one. Without loaders all versions remain. */
+export function filterVersionsByLoaders<V extends Pick<ProjectVersion, 'loaders'>>(
+  versions: readonly V[],
+  loaders: readonly string[] = [],
+): V[] {
+  if (loaders.length === 0) return [...versions];
+  const wanted = new Set(loaders.map((loader) => loader.toLowerCase()));
+  return versions.filter(
+    (version) =>
+      version.loaders.length === 0 ||
+      version.loaders.some((loader) => wanted.has(loader.toLowerCase())),
+  );
+}
+
+export function isReleaseAllowed(
+  { releaseType }: Pick<ProjectVersion, 'releaseType'>,
+  { allowPrereleases = false } = {},
+): boolean {
+  return allowPrereleases || releaseType === 'release';
+}
+
+export function sortNewestFirst<V extends Pick<ProjectVersion, 'datePublished'>>(
+  versions: readonly V[],
+): V[] {
+  return versions.toSorted((a, b) => publishedAt(b) - publishedAt(a));
+}
+
+/** Whether the one was published after the other; platforms write equal times in several ways. */
+export function isNewer(
+  version: Pick<ProjectVersion, 'datePublished'>,
+  than: Pick<ProjectVersion, 'datePublished'>,
+): boolean {
+  return publishedAt(version) > publishedAt(than);
+}
+
+/** The version to install: the newest release that fits, else the newest that fits at all. */
+export function pickInstanceVersion(
+  versions: readonly ProjectVersion[],
+  gameVersion: string,
+  loaders: readonly string[],
+): ProjectVersion | undefined {
+  const fitting = sortNewestFirst(
+    filterVersionsByLoaders(versions, loaders).filter((version) =>
+      version.gameVersions.includes(gameVersion),
+    ),
+  );
+  return fitting.find((version) => isReleaseAllowed(version)) ?? fitting[0];
+}
+
+/** The newest allowed version, unless it is older than the current one or that one itself. */
+export function pickNewerEligibleVersion(
+  versions: readonly ProjectVersion[],
+  currentVersionId: string,
+  options: { allowPrereleases?: boolean } = {},
+): ProjectVersion | undefined {
+  const current = versions.find(({ id }) => id === currentVersionId);
+  const [newest] = sortNewestFirst(
+    versions.filter((version) => isReleaseAllowed(version, options)),
+  );
+  return newest && current && !isNewer(newest, current) ? undefined : newest;
+}
+
+/** Milliseconds since the epoch; a text that is no date counts as the oldest. */
+function publishedAt({ datePublished }: Pick<ProjectVersion, 'datePublished'>): number {
+  return Date.parse(datePublished) || 0;
+}
