@@ -30,6 +30,10 @@ export interface ModdedVersionEntry extends VersionEntry {
   /** 0: described by `url`. 1: made by running the loader's installer. */
   installMethod: 0 | 1;
   installerUrl?: string;
+  /** With an installer: the build's version in its Maven repository. */
+  raw?: string;
+  /** 1: the installer only carries files. 2: it runs processors. */
+  format?: 1 | 2;
 }
 
 export interface ModdedVersionList {

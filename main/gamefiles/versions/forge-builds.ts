@@ -26,17 +26,6 @@ const BROKEN: ReadonlySet<string> = new Set([
 type ForgeMetadata = Record<string, string[]>;
 type Promotions = Record<string, string>;
 
-/** The builds for one game version, newest first. Empty when the list can't be had. */
-export async function listForgeVersions(gameVersion: string): Promise<LoaderBuild[]> {
-  try {
-    const builds = await fetchForgeBuilds();
-    return builds.filter((build) => build.mcVersion === gameVersion);
-  } catch (error) {
-    log.error('Failed to list Forge versions:', errorMessage(error));
-    return [];
-  }
-}
-
 /** All builds, newest first. Fails when the list can't be had, so that no stored one is lost. */
 export async function listAllForgeVersions(): Promise<LoaderBuild[]> {
   try {

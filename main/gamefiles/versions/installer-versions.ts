@@ -28,5 +28,7 @@ function entryOf(build: LoaderBuild): ModdedVersionEntry {
     recommended: build.recommended ?? false,
     installMethod: 1,
     installerUrl: build.installerUrl,
+    raw: build.raw,
+    format: build.format,
   };
 }

@@ -16,22 +16,6 @@ const BROKEN: ReadonlySet<string> = new Set(['1.20.1-47.1.7', '47.1.82']);
 type Artifact = 'forge' | 'neoforge';
 const ARTIFACTS: readonly Artifact[] = ['forge', 'neoforge'];
 
-/** The builds for one game version, newest first. Those that can't be had are missing. */
-export async function listNeoForgeVersions(gameVersion: string): Promise<LoaderBuild[]> {
-  const lists = await Promise.all(
-    ARTIFACTS.map((artifact) =>
-      fetchBuilds(artifact).catch((error: unknown) => {
-        log.error('Failed to list NeoForge versions:', errorMessage(error));
-        return [];
-      }),
-    ),
-  );
-  return lists
-    .flat()
-    .filter((build) => build.mcVersion === gameVersion)
-    .toReversed();
-}
-
 /** All builds, newest first. Fails when a part can't be had, so that no stored list is lost. */
 export async function listAllNeoForgeVersions(): Promise<LoaderBuild[]> {
   try {

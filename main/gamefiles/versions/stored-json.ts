@@ -12,15 +12,20 @@ const oneAtATime = createLimiter(1);
 
 /** Keeps a copy of something fetched. Without it the network is needed next time, nothing worse. */
 export async function storeJson(file: string, value: unknown): Promise<void> {
+  try {
+    await writeJson(file, value);
+  } catch (error) {
+    log.warn(`Failed to cache JSON at ${file}:`, errorMessage(error));
+  }
+}
+
+/** Replaces a file as a whole. */
+export async function writeJson(file: string, value: unknown): Promise<void> {
   await oneAtATime(async () => {
-    try {
-      await mkdir(path.dirname(file), { recursive: true });
-      await replaceFile(file, (temporary) =>
-        writeFile(temporary, JSON.stringify(value, null, 2), { flush: true }),
-      );
-    } catch (error) {
-      log.warn(`Failed to cache JSON at ${file}:`, errorMessage(error));
-    }
+    await mkdir(path.dirname(file), { recursive: true });
+    await replaceFile(file, (temporary) =>
+      writeFile(temporary, JSON.stringify(value, null, 2), { flush: true }),
+    );
   });
 }
 

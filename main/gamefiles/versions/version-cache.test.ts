@@ -5,7 +5,6 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
-import { listNeoForgeVersions } from './neoforge-builds.ts';
 import { fabricMetaProfileUrl } from './fabric-meta.ts';
 import { VersionCache } from './version-cache.ts';
 
@@ -140,12 +139,6 @@ describe('lists of versions', () => {
     const { supportedVersions } = await cache.getModdedManifest('neoforge');
     expect(supportedVersions).toEqual(['1.20.4']);
   });
-
-  test('a broken part of the NeoForge lists does not hide the builds of the other', async () => {
-    services.neoforge.trouble('/releases/forge/', REFUSED);
-    const builds = await listNeoForgeVersions('1.20.4');
-    expect(builds.map((build) => build.loaderVersion)).toEqual(['20.4.237', '20.4.80-beta']);
-  });
 });
 
 describe('version descriptions', () => {
@@ -193,6 +186,16 @@ describe('version descriptions', () => {
     const id = 'fabric-loader-0.1.0-1.20.4';
     expect(await cache.getVersionJson({ url, id })).toMatchObject({ id });
     expect(await cache.readStoredVersion(id)).toMatchObject({ id });
+  });
+
+  test('one that was made here counts at once, or the call fails', async () => {
+    const entry = await entryOf('1.20.4');
+    await cache.getVersionJson(entry);
+    await cache.save({ id: '1.20.4', assets: 'mine' });
+    expect(await cache.getVersionJson(entry)).toEqual({ id: '1.20.4', assets: 'mine' });
+    await expect(cache.save({ id: '../evil' })).rejects.toThrow('Invalid version id: ../evil');
+    writeFileSync(path.join(home, 'versions', 'blocked'), 'a file in place of the folder');
+    await expect(cache.save({ id: 'blocked' })).rejects.toThrow();
   });
 
   test('an id that is no plain name never becomes a path', async () => {

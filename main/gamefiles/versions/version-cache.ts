@@ -24,7 +24,7 @@ import {
 } from './fabric-meta.ts';
 import { installerVersionList } from './installer-versions.ts';
 import { VERSION_JSON_TRANSFORMS } from './ornithe.ts';
-import { readStoredJson, storeJson } from './stored-json.ts';
+import { readStoredJson, storeJson, writeJson } from './stored-json.ts';
 import {
   hasLocalVersion,
   isVersionJson,
@@ -145,6 +145,18 @@ export class VersionCache {
   async readStoredVersion(id: string | undefined): Promise<VersionJson | undefined> {
     if (id === undefined || !isSafeName(id)) return undefined;
     return readStoredJson(versionJsonPath(id, this.#versionsDir), isVersionJson);
+  }
+
+  /** Keeps a description that was made here, in place of any other with its id. */
+  async save(version: VersionJson): Promise<void> {
+    const { id } = version;
+    if (!isSafeName(id)) {
+      throw new VersionManagerError('INVALID_VERSION_JSON', `Invalid version id: ${id}`);
+    }
+    await writeJson(versionJsonPath(id, this.#versionsDir), version);
+    markVersionManaged(id, this.#versionsDir);
+    // One of them may be the old description, whatever address it came from.
+    this.#versions.clear();
   }
 
   hasLocalVersion(id: string): boolean {

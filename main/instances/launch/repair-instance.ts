@@ -10,7 +10,7 @@ import { markVersionChainManaged } from '../../gamefiles/versions/version-folder
 import { getInstallationManager } from '../install/installation-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { resolveLoaderInstaller } from '../records/loader-version.ts';
+import { reinstallByKind } from '../records/reinstall.ts';
 import { runtimeComponentOf } from './launch-java.ts';
 import { tryToResolve } from './launch-version.ts';
 
@@ -34,23 +34,20 @@ export async function installOrRepairInstance(id: string, mode: Mode): Promise<G
   } catch (error) {
     log.error(`${mode} of ${id} failed:`, error);
     const fallback = mode === 'repair' ? 'Repair failed' : 'Install failed';
-    return { success: false, error: errorMessage(error) || fallback };
+    const reason = errorMessage(error) || fallback;
+    return { success: false, error: reason.charAt(0).toUpperCase() + reason.slice(1) };
   }
 }
 
 async function reinstall(
-  { id, gameType, minecraftVersion, loaderVersion, modpackInfo }: InstanceRecord,
+  instance: InstanceRecord,
   { force }: { force: boolean },
 ): Promise<InstallResult> {
-  const installation = getInstallationManager();
-  if (force && modpackInfo) throw new Error("Modpacks can't be reinstalled yet");
-  if (force && (gameType === 'forge' || gameType === 'neoforge')) {
-    if (!loaderVersion) throw new Error('Instance is missing loader version');
-    const installer = await resolveLoaderInstaller(gameType, minecraftVersion, loaderVersion);
-    return installation.installModded({ instanceId: id, force }, installer);
-  }
+  const { id } = instance;
+  const reinstalled = await reinstallByKind(instance, { force }, getVersionCache());
+  if (reinstalled) return reinstalled;
   const version = await resolveOrRepair(id);
-  return installation.installVanilla({ instanceId: id, force }, version);
+  return getInstallationManager().installVanilla({ instanceId: id, force }, version);
 }
 
 /** As a launch does: an instance whose stored description is lost gets it back first. */

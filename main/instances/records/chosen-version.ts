@@ -27,7 +27,7 @@ export function chooseVersion(
   tools: InstanceTools,
 ): Promise<ChosenVersion> {
   const isInstallerBased = isModded(entry) && entry.installMethod === 1;
-  return isInstallerBased ? chooseInstaller(entry) : chooseDescribed(entry, tools);
+  return isInstallerBased ? chooseInstaller(entry, tools) : chooseDescribed(entry, tools);
 }
 
 async function chooseDescribed(
@@ -55,10 +55,14 @@ async function chooseDescribed(
   };
 }
 
-async function chooseInstaller(entry: ModdedVersionEntry): Promise<ChosenVersion> {
+async function chooseInstaller(
+  entry: ModdedVersionEntry,
+  { versions }: InstanceTools,
+): Promise<ChosenVersion> {
   const gameType = entry.id.includes('-neoforge-') ? 'neoforge' : 'forge';
   const minecraftVersion = gameVersionOf(entry);
-  const installer = await resolveLoaderInstaller(gameType, minecraftVersion, entry.loader);
+  const build = { gameType, mcVersion: minecraftVersion, loaderVersion: entry.loader } as const;
+  const installer = await resolveLoaderInstaller(build, versions);
   return {
     fields: {
       versionId: entry.id,

@@ -10,11 +10,14 @@ import { createLogger } from '../../base/log.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
-import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
 import { followInstall } from './background-install.ts';
 import { getInstaller } from './installer.ts';
 import { newRecord, type InstanceTools } from './instance-tools.ts';
-import { readLoaderVersionFromVersionJson, resolveLoaderInstaller } from './loader-version.ts';
+import {
+  readLoaderVersionFromVersionJson,
+  resolveLoaderInstaller,
+  type LoaderChoice,
+} from './loader-version.ts';
 
 const log = createLogger('Instances');
 
@@ -74,7 +77,7 @@ export async function importCustomInstance(
 async function importModdedInstance(
   { versionId, ...fields }: InstanceImport,
   description: VersionJson,
-  { list, now }: InstanceTools,
+  { list, versions, now }: InstanceTools,
 ): Promise<InstanceRecord> {
   const loader = findInstalledLoader(description);
   if (!loader) {
@@ -82,7 +85,8 @@ async function importModdedInstance(
   }
   const { gameType, loaderVersion } = loader;
   const { minecraftVersion } = fields;
-  const installer = await resolveLoaderInstaller(gameType, minecraftVersion, loaderVersion);
+  const build = { ...loader, mcVersion: minecraftVersion };
+  const installer = await resolveLoaderInstaller(build, versions);
   const record = list.add(
     newRecord(
       {
@@ -101,12 +105,9 @@ async function importModdedInstance(
   return record;
 }
 
-interface InstalledLoader {
-  gameType: LoaderBuild['loader'];
-  loaderVersion: string;
-}
+type InstalledLoader = Omit<LoaderChoice, 'mcVersion'>;
 
-const LOADER_ARGUMENTS: Record<string, LoaderBuild['loader']> = {
+const LOADER_ARGUMENTS: Record<string, LoaderChoice['gameType']> = {
   '--fml.neoForgeVersion': 'neoforge',
   '--fml.forgeVersion': 'forge',
 };

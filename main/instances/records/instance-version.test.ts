@@ -103,6 +103,20 @@ describe('a repair of version data', () => {
     ]);
   });
 
+  it('finds the installer without the network in the list of yesterday', async () => {
+    add({ gameType: 'forge', loaderVersion: '49.0.14' });
+    services.forge.trouble('/files', { status: 404 });
+    expect(await instances.repairVersionManifest('one')).toEqual({
+      repaired: false,
+      reason: 'Failed to fetch forge version manifest',
+    });
+    services.forge.recover();
+    await getVersionCache().getModdedManifest('forge');
+    services.forge.trouble('/files', { status: 404 });
+    expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });
+    expect(installs).toMatchObject([{ wanted: { rawLoaderVersion: '1.20.4-49.0.14', format: 2 } }]);
+  });
+
   it.each<[Partial<InstanceRecord>, string]>([
     [{ versionId: '0.0.1' }, 'version 0.0.1 not in vanilla manifest'],
     [{ gameType: 'custom' }, 'unsupported game type: custom'],

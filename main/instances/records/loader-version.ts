@@ -1,9 +1,8 @@
 import type { LibraryEntry } from '../../../bridge/records/version-json.ts';
-import { listForgeVersions } from '../../gamefiles/versions/forge-builds.ts';
-import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
-import { listNeoForgeVersions } from '../../gamefiles/versions/neoforge-builds.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
+import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 
 const LOADER_LIBRARIES = ['net.fabricmc:fabric-loader:', 'org.quiltmc:quilt-loader:'];
 
@@ -19,31 +18,36 @@ export function readLoaderVersionFromVersionJson({
   return (loader && mavenVersion(loader.name)) || undefined;
 }
 
-/** The installer of one build of Forge or NeoForge. */
-export interface LoaderInstallerInfo {
+/** One build of Forge or NeoForge. */
+export interface LoaderChoice {
   gameType: LoaderBuild['loader'];
   mcVersion: string;
   loaderVersion: string;
+}
+
+/** With what its installation needs. */
+export interface LoaderInstallerInfo extends LoaderChoice {
   installerUrl: string;
   /** The build's version in its Maven repository. */
   rawLoaderVersion: string;
   format: LoaderBuild['format'];
 }
 
+/** Without the network the list of yesterday serves. */
 export async function resolveLoaderInstaller(
-  gameType: LoaderBuild['loader'],
-  mcVersion: string,
-  loaderVersion: string,
+  { gameType, mcVersion, loaderVersion }: LoaderChoice,
+  cache: VersionCache,
 ): Promise<LoaderInstallerInfo> {
-  const listVersions = gameType === 'forge' ? listForgeVersions : listNeoForgeVersions;
-  const builds = await listVersions(mcVersion);
-  const build = builds.find((each) => each.loaderVersion === loaderVersion);
-  if (!build) {
+  const { versions } = await cache.getModdedManifest(gameType);
+  const build = versions.find(
+    ({ minecraft, loader }) => minecraft === mcVersion && loader === loaderVersion,
+  );
+  const { installerUrl, raw, format } = build ?? {};
+  if (!installerUrl || !raw || !format) {
     throw new VersionManagerError(
       'VERSION_NOT_FOUND',
       `Loader version ${loaderVersion} not found for ${mcVersion}`,
     );
   }
-  const { installerUrl, raw, format } = build;
   return { gameType, mcVersion, loaderVersion, installerUrl, rawLoaderVersion: raw, format };
 }

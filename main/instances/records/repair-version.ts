@@ -1,5 +1,4 @@
 import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
-import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -8,10 +7,9 @@ import {
   latestFabricMetaLoader,
 } from '../../gamefiles/versions/fabric-meta.ts';
 import { isDefaultInstance } from './default-instances.ts';
-import { getInstaller } from './installer.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { newestVersion } from './instance-version.ts';
-import { resolveLoaderInstaller } from './loader-version.ts';
+import { reinstallByKind } from './reinstall.ts';
 
 const log = createLogger('Instances/Version');
 
@@ -39,21 +37,15 @@ export async function repairVersionManifest(
   }
 }
 
-function repair(record: InstanceRecord, tools: InstanceTools): Promise<void> {
+async function repair(record: InstanceRecord, tools: InstanceTools): Promise<void> {
   const { gameType } = record;
   if (isDefaultInstance(record)) return fetchNewest(record, tools);
-  if (isOnlineModpack(record)) throw new Error("modpacks can't be reinstalled yet");
+  const reinstalled = await reinstallByKind(record, { force: true }, tools.versions);
+  if (reinstalled?.success === false) throw new Error(reinstalled.error);
+  if (reinstalled) return;
   if (gameType === 'vanilla') return fetchAgain(record, tools);
-  if (gameType === 'optifine') throw new Error("OptiFine can't be reinstalled yet");
-  if (gameType === 'forge' || gameType === 'neoforge') return reinstallLoader(record, gameType);
   if (isFabricMetaGameType(gameType)) return fetchLoaderProfile(record, tools);
   throw new Error(`unsupported game type: ${gameType}`);
-}
-
-/** A pack from a file can't be fetched again; its instance is repaired like any other. */
-function isOnlineModpack({ modpackInfo }: InstanceRecord): boolean {
-  if (!modpackInfo || modpackInfo.source === 'tarnpack') return false;
-  return !modpackInfo.projectId.startsWith('local:');
 }
 
 /** A description that is stored serves: it names the same version. */
@@ -98,20 +90,6 @@ async function fetchLoaderProfile(record: InstanceRecord, { list, versions }: In
   list.rewriteEach((each) =>
     each.id === id && each.loaderVersion !== loaderVersion ? { ...each, loaderVersion } : each,
   );
-}
-
-async function reinstallLoader(
-  { id, minecraftVersion, loaderVersion }: InstanceRecord,
-  gameType: 'forge' | 'neoforge',
-): Promise<void> {
-  if (!loaderVersion) throw new Error('instance is missing loader version');
-  const installer = await resolveLoaderInstaller(gameType, minecraftVersion, loaderVersion);
-  const target = { instanceId: id, force: true };
-  assertInstalled(await getInstaller().installModded(target, installer));
-}
-
-function assertInstalled(result: InstallResult): void {
-  if (!result.success) throw new Error(result.error || 'modded install failed');
 }
 
 function notListed(versionId: string): Error {

@@ -1,0 +1,35 @@
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { getInstaller } from './installer.ts';
+import { resolveLoaderInstaller } from './loader-version.ts';
+
+/**
+ * Installs an instance again whose version is made on this machine: by a pack, by the installer of
+ * its loader or by OptiFine. Answers nothing for the others, whose versions have descriptions that
+ * can be fetched.
+ */
+export async function reinstallByKind(
+  record: InstanceRecord,
+  { force }: { force: boolean },
+  versions: VersionCache,
+): Promise<InstallResult | undefined> {
+  const { id, gameType, minecraftVersion: mcVersion, loaderVersion } = record;
+  const target = { instanceId: id, force };
+  if (force && isOnlineModpack(record)) throw new Error("modpacks can't be reinstalled yet");
+  if (gameType === 'optifine') throw new Error("OptiFine can't be reinstalled yet");
+  if (gameType !== 'forge' && gameType !== 'neoforge') return undefined;
+  if (!loaderVersion) {
+    // A client of the player's own has what it needs in its folder.
+    if (!force) return undefined;
+    throw new Error('instance is missing loader version');
+  }
+  const installer = await resolveLoaderInstaller({ gameType, mcVersion, loaderVersion }, versions);
+  return getInstaller().installModded(target, installer);
+}
+
+/** A pack from a file can't be fetched again; its instance is repaired like any other. */
+function isOnlineModpack({ modpackInfo }: InstanceRecord): boolean {
+  if (!modpackInfo || modpackInfo.source === 'tarnpack') return false;
+  return !modpackInfo.projectId.startsWith('local:');
+}
