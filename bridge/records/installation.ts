@@ -22,6 +22,9 @@ export type InstallPhase =
   | 'failed'
   | 'cancelled';
 
+/** What a job writes: an instance's own files, updates of its content, or one file of content. */
+export type InstallKind = 'install' | 'mod-update' | 'content';
+
 export interface InstallJobProgress {
   phase: InstallPhase;
   /** 0 to 100; never falls while a job runs. */
@@ -45,6 +48,7 @@ export interface InstallJob {
   id: string;
   /** "modpack" for single content files and content updates too. */
   type: 'modpack' | 'vanilla';
+  kind: InstallKind;
   phase: InstallPhase;
   instanceId: string;
   instanceName: string;
@@ -95,19 +99,12 @@ export interface ModpackInstallRequest {
   versionDatePublished?: string;
 }
 
-export interface InstallationProgress extends InstallJobProgress {
-  instanceId: string;
-  instanceName: string;
-}
+/** Which job an event tells of. */
+export type InstallJobName = Pick<InstallJob, 'instanceId' | 'instanceName' | 'kind'>;
 
-export interface InstallationCompleted {
-  instanceId: string;
-  instanceName: string;
-}
+export interface InstallationProgress extends InstallJobName, InstallJobProgress {}
 
-export interface InstallationFailed {
-  instanceId: string;
-  instanceName: string;
+export interface InstallationFailed extends InstallJobName {
   error: string;
   /** Files could not be downloaded. */
   failure?: DownloadFailureReport;

@@ -101,6 +101,7 @@ export class InstallQueue {
     return {
       id: instanceId,
       type,
+      kind: 'install',
       instanceId,
       instanceName,
       ...(instanceIcon && { instanceIcon }),

@@ -1,4 +1,4 @@
-import type { InstallJob } from '../../../bridge/records/installation.ts';
+import type { InstallJob, InstallJobName } from '../../../bridge/records/installation.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { setTaskbarProgress } from '../../core/windows/main-window.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
@@ -7,29 +7,28 @@ import { classifyInstallError } from '../../gamefiles/downloads/install-failure.
 /** What the windows hear of installations. The last two end what they hear of a job. */
 
 export function sendProgress(job: InstallJob): void {
-  const { instanceId, instanceName, progress } = job;
-  broadcastToWindows('installation:progress', { instanceId, instanceName, ...progress });
+  const { progress } = job;
+  broadcastToWindows('installation:progress', { ...nameOf(job), ...progress });
   // A job that waits says nothing about the one that runs.
   if (progress.queuePosition === undefined) setTaskbarProgress(progress.overallPercentage / 100);
 }
 
-export function sendComplete({ instanceId, instanceName }: InstallJob): void {
+export function sendComplete(job: InstallJob): void {
   setTaskbarProgress(-1);
-  broadcastToWindows('installation:complete', { instanceId, instanceName });
+  broadcastToWindows('installation:complete', nameOf(job));
 }
 
-export function sendError(
-  { instanceId, instanceName }: InstallJob,
-  reason: unknown,
-  error: string,
-): void {
+export function sendError(job: InstallJob, reason: unknown, error: string): void {
   setTaskbarProgress(-1);
   broadcastToWindows('installation:error', {
-    instanceId,
-    instanceName,
+    ...nameOf(job),
     error,
     ...(reason instanceof DownloadIncompleteError
       ? { failure: reason.failure }
       : { installFailure: classifyInstallError(reason) }),
   });
+}
+
+function nameOf({ instanceId, instanceName, kind }: InstallJob): InstallJobName {
+  return { instanceId, instanceName, kind };
 }

@@ -43,7 +43,11 @@ test('the modpack of the server comes first, then what else fits its version', (
 
 test('the game joins the server once its modpack is installed, and only then', async () => {
   const completed = (instanceId: string) =>
-    fakeApi.fire('installation:complete', { instanceId, instanceName: instanceId });
+    fakeApi.fire('installation:complete', {
+      instanceId,
+      instanceName: instanceId,
+      kind: 'install',
+    });
   fakeApi.answer({
     servers: { installModpack: () => ({ instanceId: 'pack', reason: null, message: null }) },
     game: { isInstalled: () => ({ installed: true }), launchQuickplay: () => ({ success: true }) },

@@ -57,6 +57,7 @@ function install(overallPercentage: number): void {
   fakeApi.fire('installation:progress', {
     instanceId: meadow.id,
     instanceName: meadow.name,
+    kind: 'install',
     phase: 'downloading_assets',
     overallPercentage,
     phasePercentage: 0,
@@ -123,7 +124,11 @@ test('the end of an installation is shown once, and then the files are looked at
   expect(document.querySelector('[stroke-dasharray]')).not.toBeNull();
   expect(fakeApi.calls('game.isInstalled')).toEqual([]);
 
-  fakeApi.fire('installation:complete', { instanceId: meadow.id, instanceName: meadow.name });
+  fakeApi.fire('installation:complete', {
+    instanceId: meadow.id,
+    instanceName: meadow.name,
+    kind: 'install',
+  });
   flushSync();
   expect(contentStore.modpackUpdates.has(meadow.id)).toBe(false);
   expect(document.body.textContent).not.toContain('Needs install');
@@ -141,7 +146,11 @@ test('a new instance stands out once it can be played', async () => {
   await showCard();
   const ring = () => document.querySelector('.ring');
   expect(ring()).toBeNull();
-  fakeApi.fire('installation:complete', { instanceId: meadow.id, instanceName: meadow.name });
+  fakeApi.fire('installation:complete', {
+    instanceId: meadow.id,
+    instanceName: meadow.name,
+    kind: 'install',
+  });
   flushSync();
   await pass(1000);
   ring()!.dispatchEvent(new Event('animationend'));

@@ -25,6 +25,7 @@ function progress(fields: Partial<InstallationProgress> = {}): void {
   fakeApi.fire('installation:progress', {
     instanceId: 'meadow',
     instanceName: 'Meadow',
+    kind: 'install',
     phase: 'downloading_client',
     overallPercentage: 40,
     phasePercentage: 0,
@@ -39,12 +40,21 @@ function progress(fields: Partial<InstallationProgress> = {}): void {
 }
 
 function fail(fields: Partial<InstallationFailed> = {}): void {
-  const failed = { instanceId: 'meadow', instanceName: 'Meadow', error: 'broken', ...fields };
-  fakeApi.fire('installation:error', failed);
+  fakeApi.fire('installation:error', {
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    kind: 'install',
+    error: 'broken',
+    ...fields,
+  });
 }
 
 const complete = () =>
-  fakeApi.fire('installation:complete', { instanceId: 'meadow', instanceName: 'Meadow' });
+  fakeApi.fire('installation:complete', {
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    kind: 'install',
+  });
 
 const row = () => store.getInstanceDownload('meadow');
 
@@ -139,11 +149,42 @@ test('only the installation of an instance that exists can be repeated', () => {
   expect(alertDialogStore.action).toBeUndefined();
 
   exists.value = true;
-  store.setInstanceDownloadName('meadow', 'Lanterns', undefined, { kind: 'content' });
-  progress();
+  progress({ kind: 'content' });
   expect(store.isInstanceInstalling('meadow')).toBe(false);
-  fail({ installFailure });
+  fail({ installFailure, kind: 'content' });
   expect(alertDialogStore.action).toBeUndefined();
+  fail({ installFailure });
+  expect(alertDialogStore.action).toBeDefined();
+});
+
+test('a window that opens anew shows what waits and runs', async () => {
+  const job = {
+    id: 'meadow',
+    type: 'modpack',
+    kind: 'install',
+    phase: 'queued',
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    instanceIcon: 'Grass',
+    createdAt: 0,
+    progress: {
+      phase: 'queued',
+      overallPercentage: 0,
+      phasePercentage: 0,
+      currentFile: '',
+      filesCompleted: 0,
+      filesTotal: 0,
+      bytesDownloaded: 0,
+      bytesTotal: 0,
+      speed: 0,
+      queuePosition: 1,
+    },
+  } as const;
+  fakeApi.answer({ installation: { getAll: () => [job] } });
+  stop();
+  stop = store.initializeListeners();
+  await fakeApi.settled();
+  expect(row()).toMatchObject({ instanceIcon: 'Grass', phase: 'queued', queuePosition: 1 });
 });
 
 test('work that has begun gets a row only while the back end knows of it', async () => {

@@ -1,8 +1,10 @@
 import { SvelteMap } from 'svelte/reactivity';
 import type {
-  InstallationCompleted,
   InstallationFailed,
   InstallationProgress,
+  InstallJob,
+  InstallJobName,
+  InstallKind,
   InstallPhase,
 } from '../../../bridge/records/installation.ts';
 import type { InstanceInstallFailed } from '../../../bridge/records/instances.ts';
@@ -17,11 +19,7 @@ import { clampPercent } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
 import { describeInstallFailure, summariseFileFailures } from './failure-texts.ts';
 
-/**
- * What a row stands for: an instance's own files, a Java runtime, an update of an instance's
- * content, or a single file of content.
- */
-export type DownloadKind = 'install' | 'java' | 'mod-update' | 'content';
+export type DownloadKind = InstallKind | 'java';
 
 /** An installation that waits, runs or has just ended. Every change makes a new record. */
 export interface InstanceDownloadRow {
@@ -97,6 +95,7 @@ export class DownloadsStore {
       api.downloads.onError((failed) => this.#followJavaFailure(failed)),
       api.instances.onInstallationError((failed) => this.#followInstanceFailure(failed)),
     ];
+    void this.#takeOver();
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
     };
@@ -185,6 +184,21 @@ export class DownloadsStore {
     this.#notifyCompletion(instanceId);
   }
 
+  /** A window that was hidden starts anew, and a job that waits would tell it nothing for long. */
+  async #takeOver(): Promise<void> {
+    let jobs: InstallJob[];
+    try {
+      jobs = await api.installation.getAll();
+    } catch (error) {
+      console.warn('The installations under way are unknown:', error);
+      return;
+    }
+    for (const { progress, ...job } of jobs) {
+      this.#followProgress({ ...job, ...progress });
+      if (job.instanceIcon) this.#change(job.instanceId, { instanceIcon: job.instanceIcon });
+    }
+  }
+
   #followProgress(progress: InstallationProgress): void {
     const { instanceId, phase, queuePosition } = progress;
     if (phase === 'cancelled' && queuePosition === 0) {
@@ -205,7 +219,7 @@ export class DownloadsStore {
     });
   }
 
-  #followCompletion(completed: InstallationCompleted): void {
+  #followCompletion(completed: InstallJobName): void {
     const row = this.#rowOf(completed);
     if (row.status === 'completed') return;
     this.#put({ ...row, ...COMPLETED });
@@ -291,9 +305,9 @@ export class DownloadsStore {
     this.#change(instanceId, failure(error));
   }
 
-  #rowOf(event: { instanceId: string; instanceName: string }): InstanceDownloadRow {
-    const { instanceId, instanceName } = event;
-    return this.getInstanceDownload(instanceId) ?? newInstanceRow(instanceId, instanceName);
+  #rowOf({ instanceId, instanceName, kind }: InstallJobName): InstanceDownloadRow {
+    const row = this.getInstanceDownload(instanceId) ?? newInstanceRow(instanceId, instanceName);
+    return { ...row, kind };
   }
 
   #put(row: InstanceDownloadRow): void {

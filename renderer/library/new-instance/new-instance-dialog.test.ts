@@ -35,7 +35,7 @@ async function create(): Promise<void> {
 }
 
 const end = (instanceId: string) =>
-  fakeApi.fire('installation:complete', { instanceId, instanceName: '' });
+  fakeApi.fire('installation:complete', { instanceId, instanceName: '', kind: 'install' });
 
 test('a name of blanks counts as none', async () => {
   const field = document.querySelector('input')!;
