@@ -1,4 +1,5 @@
 import { registerAccountRequests } from './accounts/requests.ts';
+import { registerContentRequests } from './content/requests.ts';
 import { registerAnalyticsRequests } from './core/analytics/analytics.ts';
 import { connectBridge } from './core/bridge.ts';
 import { registerDataDirRequests } from './core/data-dir.ts';
@@ -26,6 +27,7 @@ export function registerRequests(): void {
   registerVersionsRequests();
   registerJavaRequests(getJavaRuntimeManager());
   registerInstanceRequests();
+  registerContentRequests();
   registerMakerServicesRequests();
   registerAnalyticsRequests();
 }

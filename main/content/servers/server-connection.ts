@@ -1,0 +1,51 @@
+import { once } from 'node:events';
+import { connect, type Socket } from 'node:net';
+import type { ServerAddress } from './server-address.ts';
+
+/** A connection for one question, from which exactly as many bytes are taken as are wanted. */
+export class ServerConnection implements Disposable {
+  readonly #socket: Socket;
+  readonly #chunks: AsyncIterator<Buffer>;
+  readonly #limit: NodeJS.Timeout;
+  #received: Buffer = Buffer.alloc(0);
+
+  private constructor(socket: Socket, limitMs: number) {
+    this.#socket = socket;
+    this.#chunks = socket[Symbol.asyncIterator]();
+    this.#limit = setTimeout(() => socket.destroy(new Error('Ping timed out')), limitMs);
+    // Whoever reads next gets the failure; until then nobody listens.
+    socket.on('error', () => {});
+  }
+
+  /** All that is done with the connection must fit into the time. */
+  static async open(address: ServerAddress, limitMs: number): Promise<ServerConnection> {
+    const connection = new ServerConnection(connect({ ...address, noDelay: true }), limitMs);
+    try {
+      await once(connection.#socket, 'connect');
+      return connection;
+    } catch (error) {
+      connection[Symbol.dispose]();
+      throw error;
+    }
+  }
+
+  [Symbol.dispose](): void {
+    clearTimeout(this.#limit);
+    this.#socket.destroy();
+  }
+
+  send(bytes: Buffer): void {
+    this.#socket.write(bytes);
+  }
+
+  async take(length: number): Promise<Buffer> {
+    while (this.#received.length < length) {
+      const { done, value } = await this.#chunks.next();
+      if (done) throw new Error('Connection closed');
+      this.#received = Buffer.concat([this.#received, value]);
+    }
+    const taken = this.#received.subarray(0, length);
+    this.#received = this.#received.subarray(length);
+    return taken;
+  }
+}
