@@ -13,3 +13,16 @@ export function endedOrAborted(
     work.then(end, end);
   });
 }
+
+/**
+ * What the work brings, unless the signal comes first: then this fails with the signal's reason,
+ * and the work goes on alone.
+ */
+export async function unlessAborted<T>(
+  work: Promise<T>,
+  signal: AbortSignal | undefined,
+): Promise<T> {
+  await endedOrAborted(work, signal);
+  signal?.throwIfAborted();
+  return work;
+}

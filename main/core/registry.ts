@@ -35,6 +35,8 @@ export interface Installations {
 export interface Games {
   getRunningCount(): number;
   getRunningInstances(): string[];
+  isRunning(instanceId: string): boolean;
+  /** The same, or a launch is under way: nobody else may change the instance's files. */
   isLaunchingOrRunning(instanceId: string): boolean;
   /**
    * The player closes the main window, and the program would end with it. Where games run or start,

@@ -23,6 +23,7 @@ export interface DirectoryWatcherOptions {
 interface Watch {
   instance: InstanceRecord;
   folder: string;
+  /** Names of files that are not reported, or not again. */
   ignored: Set<string>;
   lastReportAt: number;
   watcher?: FSWatcher;
@@ -70,6 +71,22 @@ export class InstanceDirectoryWatcher {
     }
   }
 
+  /** Somebody else has noticed a file. It is reported like the others, and only once. */
+  async report(instance: InstanceRecord, file: string): Promise<void> {
+    const watch = this.#watches.get(instance.id);
+    if (watch) await this.#report(watch, file);
+    else await this.#options.onFile(instance, file);
+  }
+
+  /** Reports what was written just now, which is noticed only after a while. */
+  async lookAgain(instanceId: string): Promise<void> {
+    const watch = this.#watches.get(instanceId);
+    if (!watch) return;
+    for (const name of await this.#matchingNames(watch.folder)) {
+      await this.#report(watch, path.join(watch.folder, name));
+    }
+  }
+
   async disposeAll(): Promise<void> {
     await Promise.all([...this.#watches.keys()].map((id) => this.unwatch(id)));
   }
@@ -114,6 +131,7 @@ export class InstanceDirectoryWatcher {
     const { instance, ignored } = watch;
     const name = path.basename(file);
     if (!fileFilter.test(name) || ignored.has(name)) return;
+    ignored.add(name);
     const now = clock.now();
     if (now - watch.lastReportAt < debounceMs) {
       this.#log.debug(`Debounced ${name} for instance ${instance.id}`);

@@ -17,7 +17,7 @@ type Tasks = (DownloadTask | undefined)[];
 
 interface Group {
   text: string;
-  collect: (version: ResolvedVersion) => Tasks | Promise<Tasks>;
+  collect: (version: ResolvedVersion, signal: AbortSignal) => Tasks | Promise<Tasks>;
 }
 
 const GROUPS: Group[] = [
@@ -35,7 +35,7 @@ const GROUPS: Group[] = [
   { text: 'Collecting asset index...', collect: (version) => [buildAssetIndexTask(version)] },
   {
     text: 'Collecting assets...',
-    collect: async (version) => (await buildAssetTasks(version)).downloads,
+    collect: async (version, signal) => (await buildAssetTasks(version, signal)).downloads,
   },
   { text: 'Collecting logging config...', collect: (version) => [buildLoggingConfigTask(version)] },
 ];
@@ -45,7 +45,7 @@ export const COLLECTING_REPORTS = GROUPS.length + 1;
 
 /** The files of a version, in the order in which they are downloaded. */
 export async function collectGameFiles(
-  { onProgress }: Pick<InstallRun, 'onProgress'>,
+  { onProgress, signal }: Pick<InstallRun, 'onProgress' | 'signal'>,
   version: ResolvedVersion,
 ): Promise<DownloadTask[]> {
   const report = (text: string, filesCompleted: number): void => {
@@ -56,7 +56,7 @@ export async function collectGameFiles(
   const files: DownloadTask[] = [];
   for (const [i, { text, collect }] of GROUPS.entries()) {
     report(text, i + 1);
-    files.push(...(await collect(version)).filter((task) => task !== undefined));
+    files.push(...(await collect(version, signal)).filter((task) => task !== undefined));
   }
   report('Collection complete', COLLECTING_REPORTS);
   return files;

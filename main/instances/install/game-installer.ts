@@ -25,7 +25,7 @@ const log = createLogger('Install/Game');
 export async function installGameFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
   try {
     throwIfCancelled(run.signal);
-    if (!run.force && (await isVersionInstalled(version))) {
+    if (!run.force && (await isVersionInstalled(version, run.signal))) {
       await unpackNatives(run, version);
     } else {
       await fetchFiles(run, version);

@@ -2,7 +2,7 @@ import type { InstallJob, InstallResult } from '../../../bridge/records/installa
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
-import { provideInstallations } from '../../core/registry.ts';
+import { getGames, provideInstallations } from '../../core/registry.ts';
 import { provideInstaller, type InstallTarget } from '../records/installer.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import type { LoaderInstallerInfo } from '../records/loader-version.ts';
@@ -68,6 +68,10 @@ export class InstallationManager {
   ): Promise<InstallResult> {
     const record = getInstanceManager().getInstance(instanceId);
     if (!record) return { success: false, instanceId, error: 'Instance not found' };
+    // Not while it is launched: a launch may repair what it needs.
+    if (getGames().isRunning(instanceId)) {
+      return { success: false, instanceId, error: `Instance is running: ${instanceId}` };
+    }
     return this.#enqueue({
       instanceId,
       type: 'vanilla',

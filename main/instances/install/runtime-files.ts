@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { endedOrAborted } from '../../base/abort.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import { createLogger } from '../../base/log.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
@@ -8,7 +8,7 @@ import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { COLLECTING_REPORTS } from './game-files.ts';
-import { throwIfCancelled, type InstallRun } from './install-job.ts';
+import type { InstallRun } from './install-job.ts';
 import { phaseProgress } from './phase-progress.ts';
 
 const log = createLogger('Install/Game');
@@ -42,9 +42,9 @@ export async function findNeededRuntime(
   const java = getJavaRuntimeManager();
   const component = canonicalRuntimeComponent(javaVersion.component);
   if (java.isInstalled(component)) return WITHOUT_RUNTIME;
-  switch (await java.getInstallSource(component)) {
+  switch (await unlessAborted(java.getInstallSource(component), signal)) {
     case 'mojang': {
-      const manifest = await java.getManifest(component);
+      const manifest = await unlessAborted(java.getManifest(component), signal);
       if (!manifest) throw new Error(`Failed to get Java manifest for ${component}`);
       return (download) => java.installWith(component, manifest, download);
     }
@@ -63,9 +63,7 @@ export async function findNeededRuntime(
 /** Goes on behind a job that is cancelled: it may serve others. */
 async function installRuntime(component: string, signal: AbortSignal): Promise<void> {
   const install = getJavaRuntimeManager().downloadComponent(component);
-  await endedOrAborted(install, signal);
-  throwIfCancelled(signal);
-  const result = await install;
+  const result = await unlessAborted(install, signal);
   if (result.success) return;
   throw new Error(result.error || `Failed to install Java runtime ${component}`);
 }

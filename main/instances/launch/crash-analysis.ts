@@ -2,7 +2,7 @@ import type { CrashFinding } from '../../../bridge/records/crash.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
 import { buildCrashContext } from '../crash/crash-context.ts';
-import { emitCrashReport } from '../crash/crash-reports.ts';
+import { getCrashWatcher } from '../crash/crash-reports.ts';
 import { evaluateCrashRules } from '../crash/crash-rules.ts';
 import { activeAccountSnapshot, redactSensitive } from '../sharing/redaction.ts';
 import { graphicsCards } from './dedicated-gpu.ts';
@@ -24,7 +24,6 @@ export async function analyzeCrash(
     `${instance.name} crashed with code ${exitCode}, crash report: ${crashHint ?? 'none'}\n` +
       redactSensitive(tail, activeAccountSnapshot()),
   );
-  if (crashHint) showCrashReport(instance, crashHint);
   try {
     const context = await buildCrashContext(instance, lines, startTime, graphicsCards);
     const findings = evaluateCrashRules(context);
@@ -37,8 +36,15 @@ export async function analyzeCrash(
   }
 }
 
-export function showCrashReport(instance: InstanceRecord, file: string): void {
-  emitCrashReport(instance, file).catch((error: unknown) =>
-    log.warn('Failed to show the crash report:', error),
-  );
+/** Shows the report that a game has named, and those that it wrote just before its end. */
+export async function showCrashReports(
+  instance: InstanceRecord,
+  crashHint: string | undefined,
+): Promise<void> {
+  try {
+    if (crashHint) await getCrashWatcher().report(instance, crashHint);
+    await getCrashWatcher().lookAgain(instance.id);
+  } catch (error) {
+    log.warn('Failed to show the crash report:', error);
+  }
 }

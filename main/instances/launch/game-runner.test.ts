@@ -143,22 +143,33 @@ test('a game runs from the launch to its end', async () => {
   expect(readFileSync(path.join(gameDir, 'ended.json'), 'utf8').trim()).toBe(noted);
 });
 
-test('a crash comes with its reasons and its report', async () => {
-  const reports: string[] = [];
-  api.game.onCrashDetected(({ content }) => reports.push(content));
-  const report = 'crash-reports/crash-1.txt';
-  plan({
-    files: { [report]: 'What happened to Tester' },
-    errors: ['java.lang.OutOfMemoryError: Java heap space', `#@!@# Game crashed! #@!@# ${report}`],
-    exitCode: 1,
-  });
-  await api.game.launch('one');
-  await untilState('crashed');
-  const findings = [{ id: 'out_of_memory', actions: [] }];
-  expect(changes.at(-1)).toMatchObject({ exitCode: 1, crashHint: report, findings });
-  expect((await api.game.getSession('one')).findings).toEqual(findings);
-  await until(() => expect(reports).toEqual(['What happened to <REDACTED_USERNAME>']));
-});
+test.each(['crash-reports/crash-1.txt', undefined])(
+  'a crash comes with its reasons and its report, which the game names as %s',
+  async (crashHint) => {
+    const reports: string[] = [];
+    api.game.onCrashDetected(({ content }) => reports.push(content));
+    plan({
+      files: { 'crash-reports/crash-1.txt': 'What happened to Tester' },
+      errors: [
+        'java.lang.OutOfMemoryError: Java heap space',
+        `#@!@# Game crashed! #@!@# ${crashHint ?? ''}`,
+      ],
+      exitCode: 1,
+    });
+    await api.game.launch('one');
+    await untilState('crashed');
+    expect(reports).toEqual(['What happened to <REDACTED_USERNAME>']);
+    const findings = [{ id: 'out_of_memory', actions: [] }];
+    expect(changes.at(-1)).toEqual({
+      instanceId: 'one',
+      state: 'crashed',
+      exitCode: 1,
+      ...(crashHint && { crashHint }),
+      findings,
+    });
+    expect((await api.game.getSession('one')).findings).toEqual(findings);
+  },
+);
 
 describe('a launch is refused', () => {
   const refused = async (id: string) => {
@@ -241,12 +252,17 @@ describe('a launch is refused', () => {
 });
 
 describe('stopping', () => {
-  test('ends a launch before the game starts', async () => {
-    update({ preLaunchCommand: 'sleep 0.2' });
+  test('ends a launch before the game starts, and the command before it', async () => {
+    update({ preLaunchCommand: 'sleep 30 & echo $! > sleeper; wait' });
     const launch = api.game.launch('one');
-    await untilState('launching');
+    const sleeper = await until(() => {
+      const pid = Number(readFileSync(path.join(gameDir, 'sleeper'), 'utf8'));
+      expect(pid).toBeGreaterThan(0);
+      return pid;
+    });
     await api.game.stop('one');
     expect(await launch).toEqual({ success: true });
+    await until(() => expect(() => process.kill(sleeper, 0)).toThrow('ESRCH'));
     expect(states()).toEqual(['preparing', 'launching', 'stopped']);
     expect(existsSync(path.join(gameDir, 'tiny-game-run.json'))).toBe(false);
   });
@@ -267,22 +283,27 @@ describe('stopping', () => {
     expect(states().at(-1)).toBe('stopped');
   });
 
-  test.each([undefined, '%command%; true', 'env'])(
-    'ends the game with whatever is around it: %s',
-    async (wrapperCommand) => {
-      // A game that still saves its world when the shell around it has gone.
-      plan({ lines: ['Ready'], stayMs: 30_000 });
-      update({ wrapperCommand });
-      await api.game.launch('one');
-      await until(async () => expect(await api.game.getLog('one')).toEqual(['Ready']));
-      const file = path.join(gameDir, 'tiny-game-run.json');
-      const { pid } = JSON.parse(readFileSync(file, 'utf8')) as { pid: number };
-      await api.game.stop('one');
-      await untilState('stopped');
-      expect(() => process.kill(pid, 0)).toThrow('ESRCH');
-      expect(states()).not.toContain('crashed');
-    },
-  );
+  test.each<InstancePatch>([
+    {},
+    { wrapperCommand: '%command%; true' },
+    { wrapperCommand: 'env' },
+    { javaPath: path.join(gameDir, 'java.sh') },
+  ])('ends the game with whatever is around it: %j', async (around) => {
+    // A game that still saves its world when the shell around it has gone.
+    plan({ lines: ['Ready'], stayMs: 30_000 });
+    const script = path.join(gameDir, 'java.sh');
+    write(script, `#!/bin/sh\n"${java}" "$@"\ntrue\n`);
+    chmodSync(script, 0o755);
+    update(around);
+    await api.game.launch('one');
+    await until(async () => expect(await api.game.getLog('one')).toEqual(['Ready']));
+    const file = path.join(gameDir, 'tiny-game-run.json');
+    const { pid } = JSON.parse(readFileSync(file, 'utf8')) as { pid: number };
+    await api.game.stop('one');
+    await untilState('stopped');
+    expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+    expect(states()).not.toContain('crashed');
+  });
 });
 
 test('a crash that no window was there to see is told to the next one, once', async () => {

@@ -6,6 +6,7 @@ import type {
 } from '../../../bridge/records/game.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -23,8 +24,8 @@ import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { isDefaultInstance } from '../records/default-instances.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { analyzeCrash, showCrashReport } from './crash-analysis.ts';
-import { endGame, isAlive, waitUntilGone } from './end-game.ts';
+import { analyzeCrash, showCrashReports } from './crash-analysis.ts';
+import { endProcess, isAlive, waitUntilGone } from './end-process.ts';
 import { FilesReadyCheck } from './files-ready.ts';
 import {
   noteLastPlayed,
@@ -76,8 +77,11 @@ export class GameRunner {
     const stopping = new AbortController();
     this.#launches.set(instanceId, stopping);
     try {
-      const account = await prepareAccount();
+      const account = await unlessAborted(prepareAccount(), stopping.signal);
       await this.#start(instance, account, quickplay, stopping.signal);
+    } catch (error) {
+      if (!stopping.signal.aborted) throw error;
+      this.#launchStopped(instance);
     } finally {
       this.#launches.delete(instanceId);
     }
@@ -120,7 +124,7 @@ export class GameRunner {
     for (const id of ids) {
       const instance = getInstanceManager().getInstance(id);
       const { crashHint } = this.getSession(id);
-      if (instance && crashHint) showCrashReport(instance, crashHint);
+      if (instance && crashHint) void showCrashReports(instance, crashHint);
     }
     return ids;
   }
@@ -164,7 +168,7 @@ export class GameRunner {
     game.userStopped = true;
     unwatchGameFiles(instance);
     if (isAlive(process)) {
-      endGame(process, instance.name, this.#clock);
+      endProcess(process, instance.name, this.#clock);
     } else {
       log.info(`${instance.name} had already exited; clearing stale state`);
       this.#gameEnded(game, process.exitCode ?? 0);
@@ -225,19 +229,15 @@ export class GameRunner {
         },
       );
       this.#setState(id, 'launching');
-      await runPreLaunchCommand(instance);
+      await runPreLaunchCommand(instance, { clock: this.#clock, signal });
       signal.throwIfAborted();
       log.info('Spawning game process...');
       this.#spawn(instance, account, prepared);
     } catch (error) {
       // A launcher that is out of sight could not tell how it ended.
       if (this.#games.size === 0) this.#windows.bringBack();
-      if (signal.aborted) {
-        this.#launchStopped(instance);
-      } else {
-        this.#launchFailed(instance, error);
-        throw error;
-      }
+      if (!signal.aborted) this.#launchFailed(instance, error);
+      throw error;
     }
   }
 
@@ -308,6 +308,7 @@ export class GameRunner {
     recordPlaytime(game, this.#clock.now());
     if (game.userStopped) await waitUntilGone(process, this.#clock);
 
+    if (!game.userStopped) await showCrashReports(instance, crashHint);
     const hasCrashed = exitCode !== 0 && !game.userStopped;
     const state = hasCrashed ? 'crashed' : 'stopped';
     const findings = hasCrashed && (await analyzeCrash(game, this.#sessions.getLines(id)));

@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { endedOrAborted } from '../../base/abort.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -64,18 +64,13 @@ export async function prepareLaunch(
   const { instance, account } = request;
   const { signal } = tools;
 
-  const version = await resolveAndVerifyVersion(instance, tools);
-  signal.throwIfAborted();
+  const version = await unlessAborted(resolveAndVerifyVersion(instance, tools), signal);
   await backfillClientMappings(version, signal);
   signal.throwIfAborted();
-  const java = prepareJava(instance, version, tools);
   // A runtime that is being installed may take long, and serves the next launch.
-  await endedOrAborted(java, signal);
-  signal.throwIfAborted();
-  const javaPath = await java;
-  const gpuWrapper = await prepareGpuWrapper(instance, javaPath, tools);
-  const extraEnv = await dedicatedGpuEnv(instance, appSettings);
-  signal.throwIfAborted();
+  const javaPath = await unlessAborted(prepareJava(instance, version, tools), signal);
+  const gpuWrapper = await unlessAborted(prepareGpuWrapper(instance, javaPath, tools), signal);
+  const extraEnv = await unlessAborted(dedicatedGpuEnv(instance, appSettings), signal);
   const nativesDirectory = await extractNativesForLaunch(instance, version, tools.clock);
   signal.throwIfAborted();
   await prepareLegacyAssets(version, instance);
@@ -97,9 +92,13 @@ export async function prepareLaunch(
 }
 
 /** The player's own command, just before the game. */
-export async function runPreLaunchCommand(instance: InstanceRecord): Promise<void> {
+export async function runPreLaunchCommand(
+  instance: InstanceRecord,
+  { clock, signal }: Pick<LaunchTools, 'clock' | 'signal'>,
+): Promise<void> {
   const { preLaunchCommand } = effectiveLaunchOptions(instance, appSettings);
-  if (preLaunchCommand) await runHook('pre-launch', preLaunchCommand, instance.directory);
+  if (!preLaunchCommand) return;
+  await runHook('pre-launch', preLaunchCommand, instance.directory, { clock, signal });
 }
 
 /** With these the game's crash reports can be read. It starts without them too. */

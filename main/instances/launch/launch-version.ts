@@ -3,6 +3,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { getInstallations } from '../../core/registry.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import type { VersionRepair } from '../records/repair-version.ts';
 import type { FilesReadyCheck } from './files-ready.ts';
@@ -31,8 +32,9 @@ export async function resolveAndVerifyVersion(
   let version = (await tryToResolve(id)) ?? (await resolveAfterRepair(id, repair));
   if (hasLostLoader(instance, version)) version = (await findLoader(id, repair)) ?? version;
 
-  // The repair may have completed the installation.
-  if (getInstanceManager().getInstance(id)?.installComplete === false) {
+  // The repair may have completed the installation; another job may still wait for its turn.
+  const isIncomplete = getInstanceManager().getInstance(id)?.installComplete === false;
+  if (isIncomplete || getInstallations().isInstalling(id)) {
     throw new GameRunnerError(
       'DOWNLOAD_INCOMPLETE',
       'This instance did not finish installing. Repair it to download the missing files.',

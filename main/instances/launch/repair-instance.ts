@@ -8,6 +8,7 @@ import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { markVersionChainManaged } from '../../gamefiles/versions/version-folders.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
+import { assertNotPlaying } from '../records/busy.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { reinstallByKind } from '../records/reinstall.ts';
@@ -23,6 +24,7 @@ export async function installOrRepairInstance(id: string, mode: Mode): Promise<G
   try {
     const instance = getInstanceManager().getInstance(id);
     if (!instance) return { success: false, error: 'Instance not found' };
+    assertNotPlaying(id);
     const result = await reinstall(instance, {
       force: mode === 'repair' || instance.installComplete === false,
     });

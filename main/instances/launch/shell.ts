@@ -1,8 +1,11 @@
 import { spawn, type SpawnOptions } from 'node:child_process';
 import { once } from 'node:events';
+import { endedOrAborted } from '../../base/abort.ts';
+import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
+import { endProcess } from './end-process.ts';
 
 const log = createLogger('Game/Hooks');
 
@@ -41,25 +44,37 @@ export function quoteForShell(
   return [`"${program}"`, ...args.map(quoteForCmd)].join(' ');
 }
 
-/** Runs a command that the player set for before or after the game. Never fails. */
+/**
+ * Runs a command that the player set for before or after the game. Never fails. When it is stopped
+ * it ends with all that it has started, and nobody waits for that.
+ */
 export async function runHook(
   hook: 'pre-launch' | 'post-exit',
   command: string,
   folder: string,
+  stop?: { signal: AbortSignal; clock: Clock },
 ): Promise<void> {
   log.info(`Running ${hook} command: ${command}`);
+  const name = `${hook === 'pre-launch' ? 'Pre-launch' : 'Post-exit'} command`;
   const { executable, args, options } = shellInvocation(command);
   try {
     const shell = spawn(executable, args, {
       ...options,
       cwd: folder,
       stdio: 'ignore',
+      // It leads a group, which can be ended as a whole.
+      detached: !platformInfo.isWindows,
     });
-    const [code, signal] = (await once(shell, 'exit')) as [number | null, string | null];
+    const exit = once(shell, 'exit') as Promise<[number | null, string | null]>;
+    await endedOrAborted(exit, stop?.signal);
+    if (stop?.signal.aborted) {
+      endProcess(shell, name, stop.clock);
+      return;
+    }
+    const [code, signal] = await exit;
     if (code !== 0) throw new Error(`It ended with ${code ?? signal}`);
   } catch (error) {
-    const name = hook === 'pre-launch' ? 'Pre-launch' : 'Post-exit';
-    log.error(`${name} command failed:`, errorMessage(error));
+    log.error(`${name} failed:`, errorMessage(error));
   }
 }
 

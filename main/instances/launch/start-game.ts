@@ -33,9 +33,10 @@ export function startGame(command: LaunchCommand, options: StartOptions): ChildP
     cwd: command.cwd,
     env: { ...command.env, ...shellOptions?.env },
     stdio: ['ignore', 'pipe', 'pipe'],
-    // What is started around the game leads a group of processes, which can be ended together. On
-    // Windows it is the game that must stand alone, else the system ends it with the launcher.
-    detached: platformInfo.isWindows ? !isWrapped : isWrapped,
+    // The game leads a group of processes, which can be ended together: its Java may be a script, or
+    // something be started around it. On Windows the game must stand alone, else the system ends it
+    // with the launcher.
+    detached: !platformInfo.isWindows || !isWrapped,
   });
 }
 

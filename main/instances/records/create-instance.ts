@@ -5,15 +5,10 @@ import type {
 } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
 import { followInstall } from './background-install.ts';
+import { assertNotInstalling, assertNotPlaying } from './busy.ts';
 import { chooseVersion } from './chosen-version.ts';
 import { isDefaultInstance } from './default-instances.ts';
-import {
-  assertNotInstalling,
-  instanceNotFound,
-  newRecord,
-  refusal,
-  type InstanceTools,
-} from './instance-tools.ts';
+import { instanceNotFound, newRecord, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
 
@@ -76,5 +71,6 @@ function assertVersionCanChange(id: string, { list }: InstanceTools): InstanceRe
   if (record.modpackInfo) throw refusal('Cannot change version on modpack-linked instances');
   // The running job would install the old version, and then call the instance complete.
   assertNotInstalling(id);
+  assertNotPlaying(id);
   return record;
 }

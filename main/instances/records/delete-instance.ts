@@ -9,20 +9,15 @@ import {
   emptyContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { getGames } from '../../core/registry.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { assertNotInstalling, assertNotPlaying } from './busy.ts';
 import {
   createDefaultInstance,
   isDefaultInstance,
   type DefaultInstanceId,
 } from './default-instances.ts';
 import { getInstaller } from './installer.ts';
-import {
-  assertNotInstalling,
-  instanceNotFound,
-  refusal,
-  type InstanceTools,
-} from './instance-tools.ts';
+import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
 
@@ -73,12 +68,6 @@ export async function purgeInstanceData(
   }
   list.replace(freshRecord(list.get(id) ?? record, now()));
   log.info(`Reset default instance ${id}`);
-}
-
-function assertNotPlaying(id: string): void {
-  if (getGames().isLaunchingOrRunning(id)) {
-    throw new VersionManagerError('GAME_RUNNING', `Instance is running: ${id}`);
-  }
 }
 
 async function removeFolder(folder: string): Promise<void> {

@@ -228,12 +228,16 @@ describe('changing', () => {
     installing = [id];
     refusals.push(await api.instances.changeVersion(id, change));
     installing = [];
+    running = [id];
+    refusals.push(await api.instances.changeVersion(id, change));
+    running = [];
     const modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' } as const;
     await api.instances.update(id, { modpackInfo });
     refusals.push(await api.instances.changeVersion(id, change));
     expect(refusals.map((refusal) => !refusal.success && refusal.error)).toEqual([
       'Cannot modify default instances',
       'Instance is installing: test',
+      'Instance is running: test',
       'Cannot change version on modpack-linked instances',
     ]);
     expect(await api.instances.get(id)).toMatchObject({ versionId: '1.20.4' });

@@ -2,7 +2,6 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import type { VersionResolver } from '../../gamefiles/versions/version-resolver.ts';
-import { getInstaller } from './installer.ts';
 import type { InstanceList } from './instance-list.ts';
 import type { InstanceStorage } from './instance-storage.ts';
 
@@ -22,12 +21,6 @@ export function instanceNotFound(id: string): VersionManagerError {
 /** Said of an instance that is missing, or for which a job isn't meant. */
 export function refusal(message: string): VersionManagerError {
   return new VersionManagerError('INSTANCE_NOT_FOUND', message);
-}
-
-export function assertNotInstalling(id: string): void {
-  if (getInstaller().isInstalling(id)) {
-    throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
-  }
 }
 
 /** What every new instance begins with. */

@@ -7,15 +7,15 @@ import { windowsProgram } from '../../base/windows-program.ts';
 
 const log = createLogger('Game/Stop');
 
-/** A game that doesn't end when it is asked to is given this long. */
+/** A process that doesn't end when it is asked to is given this long. */
 const STOP_ESCALATION_MS = 10_000;
 const LOOK_AGAIN_MS = 100;
 
 /**
- * Asks the game to end, with whatever program of the player's is around it, and forces it after a
- * while. The instance's name is for the log.
+ * Asks a game or a command of the player's to end, with all that it has started, and forces it
+ * after a while. The name is for the log.
  */
-export function endGame(process: ChildProcess, instanceName: string, clock: Clock): void {
+export function endProcess(process: ChildProcess, name: string, clock: Clock): void {
   try {
     signalAll(process, 'SIGTERM');
   } catch (error) {
@@ -23,7 +23,7 @@ export function endGame(process: ChildProcess, instanceName: string, clock: Cloc
   }
   clock.after(STOP_ESCALATION_MS, () => {
     if (!isAlive(process)) return;
-    log.warn(`${instanceName} ignored SIGTERM, sending SIGKILL`);
+    log.warn(`${name} ignored SIGTERM, sending SIGKILL`);
     try {
       signalAll(process, 'SIGKILL');
     } catch (error) {
@@ -32,7 +32,7 @@ export function endGame(process: ChildProcess, instanceName: string, clock: Cloc
   });
 }
 
-/** Whether the game, or something that was started with it, still runs. */
+/** Whether the process, or something that it has started, still runs. */
 export function isAlive(process: ChildProcess): boolean {
   const { pid, exitCode, signalCode } = process;
   if (pid === undefined) return false;
@@ -58,7 +58,7 @@ function signalAll(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
     endTree(pid, { isForced: signal === 'SIGKILL' });
     return;
   }
-  // Only what was started around a game leads a group.
+  // It leads a group, unless it has just gone.
   if (exists(-pid)) process.kill(-pid, signal);
   else child.kill(signal);
 }

@@ -1,0 +1,17 @@
+import { getGames } from '../../core/registry.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { getInstaller } from './installer.ts';
+
+/** What keeps others from changing an instance. Whoever writes into its folder asks both first. */
+
+export function assertNotPlaying(id: string): void {
+  if (getGames().isLaunchingOrRunning(id)) {
+    throw new VersionManagerError('GAME_RUNNING', `Instance is running: ${id}`);
+  }
+}
+
+export function assertNotInstalling(id: string): void {
+  if (getInstaller().isInstalling(id)) {
+    throw new VersionManagerError('INSTALL_IN_PROGRESS', `Instance is installing: ${id}`);
+  }
+}
