@@ -1,8 +1,10 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EndpointTable } from '../../main/core/endpoints.ts';
+import type { Certificate } from './certificate.ts';
 
 export interface StandInRequest {
   method: string;
@@ -47,19 +49,23 @@ export class StandIn {
   /** Every request that arrived, oldest first. */
   readonly requests: StandInRequest[] = [];
   readonly #server: Server;
+  readonly #scheme: 'http' | 'https';
   #port = 0;
   #routes: { method: string; pattern: RegExp; answer: Answerer }[] = [];
   #troubles: { prefix: string; trouble: Trouble; left: number }[] = [];
 
-  constructor(name: string) {
+  /** With a certificate it speaks https. */
+  constructor(name: string, certificate?: Certificate) {
     this.name = name;
-    this.#server = createServer((request, response) => {
+    this.#scheme = certificate ? 'https' : 'http';
+    const answer = (request: IncomingMessage, response: ServerResponse): void => {
       this.#handle(request, response).catch((error: unknown) => {
         response.destroy();
         // A fault of the stand-in itself must not look like one of the program.
         console.error(`Stand-in ${this.name}: ${request.method} ${request.url}:`, error);
       });
-    });
+    };
+    this.#server = certificate ? createSecureServer(certificate, answer) : createServer(answer);
   }
 
   async start(port = 0): Promise<this> {
@@ -80,7 +86,7 @@ export class StandIn {
 
   /** Without a slash at its end. */
   get url(): string {
-    return `http://127.0.0.1:${this.#port}`;
+    return `${this.#scheme}://127.0.0.1:${this.#port}`;
   }
 
   /**

@@ -49,6 +49,40 @@ test("every file that the game's documents name is there, with its hash and size
   expect(seen.size).toBeGreaterThan(40);
 });
 
+test('every file that the content platforms name is there, the same on both', async () => {
+  const { modrinth, curseforge } = services;
+  const read = async <T>(address: string, init?: RequestInit): Promise<T> =>
+    (await (await fetch(address, init)).json()) as T;
+  const checked = async (url: string, sha1: string): Promise<string> => {
+    const bytes = Buffer.from(await (await fetch(url)).arrayBuffer());
+    expect([url, hashOf(bytes)]).toEqual([url, sha1]);
+    return sha1;
+  };
+
+  const found = await read<{ hits: { slug: string }[] }>(`${modrinth.url}/v2/search?limit=100`);
+  const versions = await Promise.all(
+    found.hits.map(({ slug }) =>
+      read<{ files: [{ url: string; hashes: { sha1: string } }] }[]>(
+        `${modrinth.url}/v2/project/${slug}/version`,
+      ),
+    ),
+  );
+  const here = versions.flat().map(({ files: [file] }) => checked(file.url, file.hashes.sha1));
+  expect(here.length).toBeGreaterThan(100);
+
+  type File = { downloadUrl: string | null; hashes: [{ value: string }] };
+  const { data } = await read<{ data: { latestFiles: [File] }[] }>(
+    `${curseforge.url}/v1/mods/search?gameId=432`,
+    { headers: { 'x-api-key': curseforge.apiKey } },
+  );
+  const there = data.flatMap(({ latestFiles: [{ downloadUrl, hashes }] }) =>
+    downloadUrl ? [checked(downloadUrl, hashes[0].value)] : [],
+  );
+  const onModrinth = new Set(await Promise.all(here));
+  const onBoth = (await Promise.all(there)).filter((sha1) => onModrinth.has(sha1));
+  expect(onBoth.length).toBeGreaterThan(30);
+});
+
 test('the tiny Java tells how it was started and does what its plan says', async () => {
   const game = path.join(folder, 'game');
   mkdirSync(game);
