@@ -1,6 +1,8 @@
 import { registerServerRequests } from './servers/requests.ts';
+import { registerWorldRequests } from './worlds/requests.ts';
 
 /** Called once at start-up. Each subject of the content has its requests beside it. */
 export function registerContentRequests(): void {
   registerServerRequests();
+  registerWorldRequests();
 }

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { QuickplayManager } from './quickplay-manager.ts';
-import { readWorldIcon } from './world-icon.ts';
+import { readWorldIcon } from '../../content/worlds/world-icon.ts';
 
 let folder: string;
 let clock: ManualClock;

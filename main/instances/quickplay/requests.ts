@@ -7,7 +7,7 @@ import { broadcastToWindows, serve } from '../../core/bridge.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { toQuickplayType } from './quickplay-file.ts';
 import { getQuickplayManager } from './quickplay-manager.ts';
-import { readWorldIcon } from './world-icon.ts';
+import { readWorldIcon } from '../../content/worlds/world-icon.ts';
 
 const log = createLogger('Quickplay');
 

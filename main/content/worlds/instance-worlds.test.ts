@@ -1,0 +1,139 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { writeLevelDat } from '../../../tests/nbt.ts';
+import { provideInstances, type Instances } from '../../core/registry.ts';
+import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
+import { copyWorld, deleteWorld, listWorlds, moveWorld } from './instance-worlds.ts';
+
+let root: string;
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), 'instance-worlds-'));
+  const instances: Partial<Instances> = {
+    getInstance: (id) =>
+      ['one', 'two'].includes(id)
+        ? ({ id, directory: path.join(root, id) } as InstanceRecord)
+        : null,
+    getManifestPath: (id) => path.join(root, `${id}.json`),
+    ensureManifestsDirectory: () => root,
+  };
+  provideInstances(() => instances as Instances);
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const savesOf = (id: string) => path.join(root, id, 'saves');
+
+/** Bytes of "level.dat" and other files. */
+function addWorld(id: string, name: string, files: Record<string, string | Buffer>): void {
+  const folder = path.join(savesOf(id), name);
+  mkdirSync(folder, { recursive: true });
+  for (const [file, content] of Object.entries(files))
+    writeFileSync(path.join(folder, file), content);
+}
+
+test('worlds are listed with what the game knows of them, the last played first', async () => {
+  const played = writeLevelDat({
+    LevelName: 'Déjà vu 🌍',
+    LastPlayed: 1_700_000_000_000n,
+    GameType: 3,
+    hardcore: true,
+  });
+  addWorld('one', 'Played', { 'level.dat': played, 'icon.png': 'png' });
+  addWorld('one', 'Damaged', { 'level.dat': 'damaged' });
+  addWorld('one', 'Odd', { 'level.dat': writeLevelDat({ GameType: 7, LastPlayed: 2n ** 62n }) });
+  utimesSync(path.join(savesOf('one'), 'Damaged'), 0, 1_800_000_000);
+  utimesSync(path.join(savesOf('one'), 'Odd'), 0, 1000);
+  mkdirSync(path.join(savesOf('one'), 'no world'));
+  writeFileSync(path.join(savesOf('one'), 'file'), '');
+  const world = { contentType: 'world', filename: 'Odd', projectId: '42', filePath: 'saves/Odd' };
+  saveContentManifest('one', {
+    schemaVersion: 1,
+    content: [{ ...world, fileHash: {} } as ContentItem],
+  });
+
+  const unknown = { levelName: '', lastPlayedMs: 0, gameMode: 'survival', hardcore: false };
+  expect(await listWorlds('one')).toEqual([
+    {
+      ...unknown,
+      folderName: 'Damaged',
+      sizeBytes: 7,
+      modifiedAt: '2027-01-15T08:00:00.000Z',
+      locked: false,
+      fromCurseforge: false,
+    },
+    expect.objectContaining({
+      folderName: 'Played',
+      levelName: 'Déjà vu 🌍',
+      lastPlayedMs: 1_700_000_000_000,
+      gameMode: 'spectator',
+      hardcore: true,
+      iconDataUrl: 'data:image/png;base64,cG5n',
+      sizeBytes: played.length + 3,
+    }),
+    expect.objectContaining({
+      ...unknown,
+      folderName: 'Odd',
+      fromCurseforge: true,
+      projectId: '42',
+    }),
+  ]);
+  expect(await listWorlds('two')).toEqual([]);
+  expect(await listWorlds('none')).toEqual([]);
+
+  expect(await deleteWorld('one', 'Odd')).toEqual({ success: true });
+  expect(loadContentManifest('one').content).toEqual([]);
+});
+
+test('copies and moves never touch a world that is there', async () => {
+  addWorld('one', 'World', { 'level.dat': 'mine', 'session.lock': '' });
+  for (const name of ['World', 'World (2)']) addWorld('two', name, { 'level.dat': 'theirs' });
+
+  const copied = { success: true, newFolderName: 'World (3)' };
+  expect(await copyWorld('one', 'World', 'two')).toEqual(copied);
+  expect(readdirSync(path.join(savesOf('two'), 'World (3)'))).toEqual(['level.dat']);
+  expect(await copyWorld('one', 'World', 'one')).toMatchObject({ newFolderName: 'World (2)' });
+
+  expect(await moveWorld('one', 'World', 'one')).toEqual({ success: true, newFolderName: 'World' });
+  expect(await moveWorld('one', 'World', 'two')).toMatchObject({ newFolderName: 'World (4)' });
+  expect(readdirSync(savesOf('one'))).toEqual(['World (2)']);
+  const contents = readdirSync(savesOf('two')).map((name) =>
+    readFileSync(path.join(savesOf('two'), name, 'level.dat'), 'utf8'),
+  );
+  expect(contents).toEqual(['theirs', 'theirs', 'mine', 'mine']);
+});
+
+test.runIf(existsSync('/dev/shm'))('a world moves to another volume', async () => {
+  const volume = mkdtempSync('/dev/shm/worlds-');
+  onTestFinished(() => rmSync(volume, { recursive: true }));
+  mkdirSync(path.join(root, 'two'));
+  symlinkSync(volume, savesOf('two'));
+  addWorld('one', 'World', { 'level.dat': 'mine' });
+  expect(await moveWorld('one', 'World', 'two')).toMatchObject({ success: true });
+  expect(readFileSync(path.join(volume, 'World/level.dat'), 'utf8')).toBe('mine');
+  expect(readdirSync(savesOf('one'))).toEqual([]);
+});
+
+test.each([
+  ['one', '../one', 'two', 'Invalid world folder name'],
+  ['one', 'World', 'none', 'Instance not found'],
+  ['one', 'World', 'two', 'World not found'],
+])('from %s, "%s" to %s: %s', async (from, name, to, error) => {
+  mkdirSync(path.join(root, 'one'));
+  for (const change of [copyWorld, moveWorld]) {
+    expect(await change(from, name, to)).toEqual({ success: false, error });
+  }
+});
