@@ -89,6 +89,15 @@ test('answers find their callers in any order', async () => {
   expect(await Promise.all([version, running])).toEqual(['4.0.0', ['a']]);
 });
 
+test('an answer to the page that was there before fits no request', async () => {
+  const [former, page] = [openPage(), openPage()];
+  void former.api.game.getRunning();
+  const version = page.api.app.getVersion();
+  page.send({ type: 'answer', id: former.calls[0]!.id!, value: ['a'] });
+  page.send({ type: 'answer', id: page.calls[0]!.id!, value: '4.0.0' });
+  expect(await version).toBe('4.0.0');
+});
+
 test.each<[string, (page: ReturnType<typeof openPage>) => unknown, string, unknown[]]>([
   ['a left-out flag', (page) => page.api.instances.delete('a'), 'instances:delete', ['a', true]],
   [
@@ -113,7 +122,7 @@ test.each<[string, (page: ReturnType<typeof openPage>) => unknown, string, unkno
 ])('%s is sent as the back end expects it', (_name, call, channel, args) => {
   const page = openPage();
   void call(page);
-  expect(page.calls).toStrictEqual([{ id: 1, channel, args }]);
+  expect(page.calls).toStrictEqual([{ id: expect.any(Number), channel, args }]);
 });
 
 test('an error arrives with its own message and code', async () => {

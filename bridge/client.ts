@@ -46,7 +46,8 @@ export function createApi(transport: Transport, locals: Record<string, unknown>)
     { resolve: (value: unknown) => void; reject: (error: Error) => void }
   >();
   const listeners = new Map<string, Set<{ call: Listener }>>();
-  let lastId = 0;
+  // A window that was reloaded still gets the answers to its former page, which must not fit here.
+  let lastId = Math.floor(Math.random() * 2 ** 50);
 
   transport.onText((text) => {
     const message = decode(text) as BackMessage;
