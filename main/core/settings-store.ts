@@ -5,6 +5,7 @@ import type { AppSettings, SettingsChange } from '../../bridge/records/settings.
 import { errorMessage } from '../base/errors.ts';
 import {
   backupPath,
+  forgetFormerContent,
   isJsonObject,
   readJsonWithBackup,
   writeJsonWithBackup,
@@ -106,9 +107,8 @@ export class SettingsStore {
     const isClear = (file: string): boolean =>
       existsSync(file) && /"curseforgeApiKey"\s*:\s*"[^"]/.test(readFileSync(file, 'utf8'));
     if (![this.#file, backupPath(this.#file)].some(isClear)) return;
-    // The first save makes the old file the backup, the second replaces that too.
     this.save();
-    this.save();
+    forgetFormerContent(this.#file);
   }
 
   #load(): Record<string, unknown> | undefined {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -73,6 +73,33 @@ it('puts a player who signs in again in the old place, with new tokens', async (
   expect(await accounts.loginMicrosoft()).toMatchObject({ id: first.id, username: 'Alexa' });
   expect(names()).toEqual(['Alexa', 'Steve']);
   expect(accounts.getAccessToken()).not.toBe(oldToken);
+});
+
+it('leaves nothing of an account that signed out, and the others through any damage', async () => {
+  accounts.loginOffline('Steve');
+  const alexId = (await accounts.loginMicrosoft()).id;
+  accounts.logout(alexId);
+  const file = path.join(folder, 'accounts.json');
+  for (const name of readdirSync(folder)) {
+    expect(readFileSync(path.join(folder, name), 'utf8')).not.toContain(alexId);
+  }
+  writeFileSync(file, '{"accounts":');
+  expect(names(start())).toEqual(['Steve']);
+});
+
+it('changes nothing anywhere when a change cannot be saved', async () => {
+  accounts.loginOffline('Steve');
+  const alexId = (await accounts.loginMicrosoft()).id;
+  const window = platform.windows.create({} as never);
+  // A folder stands where the new file is written.
+  mkdirSync(path.join(folder, 'accounts.json.tmp'));
+  const [steveAccount] = accounts.getAccounts();
+  expect(() => accounts.switchAccount(steveAccount!.id)).toThrow();
+  expect(() => accounts.logout()).toThrow();
+  expect(() => accounts.loginOffline('Robin')).toThrow();
+  expect(accounts.getActiveAccount()?.id).toBe(alexId);
+  expect(names()).toEqual(['Steve', 'Alex']);
+  expect(window.received).toEqual([]);
 });
 
 describe('an offline account', () => {
@@ -153,6 +180,36 @@ describe('refreshing tokens', () => {
     expect(accounts.getAccounts()).toEqual([]);
   });
 
+  it.each([
+    ['succeeds', undefined],
+    ['is refused', { status: 401 }],
+  ])('leaves a newer sign-in alone when an old refresh %s', async (_, refusal) => {
+    const arrived = Promise.withResolvers<void>();
+    services.trouble('/user/authenticate', { until: arrived.promise }, 1);
+    const old = accounts.refreshToken(id, { force: true });
+    await until(() => expect(services.requestsTo('/user/authenticate')).toHaveLength(2));
+    await accounts.loginMicrosoft();
+    const tokens = [accounts.getAccessToken(), accounts.getRefreshToken()];
+    if (refusal) services.trouble('/xsts', refusal, 1);
+    arrived.resolve();
+    expect(await old).toMatchObject({ id });
+    expect([accounts.getAccessToken(), accounts.getRefreshToken()]).toEqual(tokens);
+  });
+
+  it('is not tried again once the session is over, and the account stays', async () => {
+    services.revoke('refresh');
+    for (let attempt = 0; attempt < 2; attempt++) {
+      await expect(accounts.refreshToken(id, { force: true })).rejects.toMatchObject({
+        isSessionOver: true,
+      });
+    }
+    expect(refreshCount()).toBe(1);
+    expect(names()).toEqual(['Alex']);
+    await accounts.loginMicrosoft();
+    await accounts.refreshToken(id, { force: true });
+    expect(refreshCount()).toBe(2);
+  });
+
   it('says so when the new token cannot be kept, and uses it in this run', async () => {
     rmSync(folder, { recursive: true });
     writeFileSync(folder, 'in the way');
@@ -173,14 +230,16 @@ describe('refreshing tokens', () => {
     expect(services.tokens('minecraft')).toContain(accounts.getAccessToken(id));
   });
 
-  it('is not needed to play without a network', async () => {
+  it('is not needed to play while the services or the network are down', async () => {
     accounts.loginOffline('Steve');
     const token = accounts.getAccessToken(id);
     clock.advance(86_400_000);
-    services.trouble('/', { status: 500 });
-    await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({
-      reason: 'service_unavailable',
-    });
+    for (const status of [503, 429]) {
+      services.trouble('/user/authenticate', { status }, 1);
+      await accounts.ensureValidToken(id);
+    }
+    services.trouble('/xsts', { status: 403 }, 1);
+    await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({ status: 403 });
     await services.stop();
     await accounts.ensureValidToken(id);
     expect(accounts.getAccessToken(id)).toBe(token);
@@ -217,10 +276,11 @@ describe('while the launcher runs', () => {
   });
 
   it('signs out an account whose sign-in is refused, and keeps one through any other trouble', async () => {
-    await accounts.loginMicrosoft();
+    const { id } = await accounts.loginMicrosoft();
     services.trouble('/user/authenticate', { status: 500 }, 1);
     clock.advance(3_600_000);
-    await until(() => expect(services.requestsTo('/user/')).toHaveLength(2));
+    // Joins the refresh that has just begun: the next one must not meet it.
+    await expect(accounts.refreshToken(id)).rejects.toMatchObject({ status: 500 });
     expect(names()).toEqual(['Alex']);
     alex.xboxError = 2148916227;
     clock.advance(1_800_000);

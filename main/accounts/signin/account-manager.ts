@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { AccountSummary } from '../../../bridge/records/accounts.ts';
+import type { AccountSummary, AuthFailureReason } from '../../../bridge/records/accounts.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -11,7 +11,7 @@ import { ACCOUNTS_FILE } from '../../core/paths.ts';
 import { offlinePlayerUuid } from '../../core/player-uuid.ts';
 import { getTokenCipher } from '../../core/token-cipher.ts';
 import { getPlatform } from '../../platform/current.ts';
-import { AccountStore } from './account-store.ts';
+import { AccountStore, type AccountList } from './account-store.ts';
 import { summaryOf, type Account } from './account.ts';
 import { AuthError } from './auth-error.ts';
 import { MicrosoftAuth, type SignedIn } from './microsoft-auth.ts';
@@ -23,6 +23,12 @@ const log = createLogger('Accounts');
 const EXPIRY_MARGIN_MS = 60_000;
 const RECENT_REFRESH_MS = 300_000;
 const OFFLINE_NAME_LENGTH = { least: 3, most: 16 };
+/** Why no new token may come although the old one still lets the player play. */
+const PASSING_TROUBLE: readonly AuthFailureReason[] = [
+  'network',
+  'service_unavailable',
+  'rate_limited',
+];
 
 type ActiveAccountListener = (account: AccountSummary | null) => void;
 
@@ -35,6 +41,8 @@ export class AccountManager {
   readonly #updateListeners = new Set<ActiveAccountListener>();
   readonly #logoutListeners = new Set<(accountId: string) => void>();
   readonly #refreshOnce = singleFlight<AccountSummary>();
+  /** By refresh token, why Microsoft refused it for good: it must not be asked again. */
+  readonly #endedSessions = new Map<string, AuthError>();
   #accounts: Account[] = [];
   #activeId: string | null = null;
   #initialized = false;
@@ -122,18 +130,20 @@ export class AccountManager {
   /** The active account when none is named. */
   logout(accountId: string | null = this.#activeId): void {
     if (!accountId) return;
-    this.#accounts = this.#accounts.filter((account) => account.id !== accountId);
+    const accounts = this.#accounts.filter((account) => account.id !== accountId);
+    const activeAccountId =
+      this.#activeId === accountId ? (accounts[0]?.id ?? null) : this.#activeId;
+    const remaining = { accounts, activeAccountId };
+    this.#store.saveWithoutFormer(remaining);
     this.#periodicRefresh.forget(accountId);
     callAll(this.#logoutListeners, accountId);
-    if (this.#activeId === accountId) this.#activeId = this.#accounts[0]?.id ?? null;
-    this.#saveAndTell();
+    this.#takeOver(remaining);
   }
 
   switchAccount(accountId: string): AccountSummary | null {
     const account = this.#find(accountId);
     if (!account) return null;
-    this.#activeId = accountId;
-    this.#saveAndTell();
+    this.#change({ accounts: this.#accounts, activeAccountId: accountId });
     return summaryOf(account);
   }
 
@@ -147,17 +157,14 @@ export class AccountManager {
   ): Promise<AccountSummary> {
     const account = this.#find(accountId);
     if (!account) throw new AuthError('Account not found');
-    const { type, refreshToken, lastRefreshAt, username } = account;
+    const { type, refreshToken, lastRefreshAt } = account;
     if (type !== 'microsoft' || !refreshToken) {
       throw new AuthError('Cannot refresh non-Microsoft account');
     }
     const isRecent = lastRefreshAt && this.#clock.now() - lastRefreshAt < RECENT_REFRESH_MS;
     if (!force && isRecent && !this.isTokenExpired(accountId)) return summaryOf(account);
 
-    return this.#refreshOnce(
-      () => this.#performRefresh(accountId, username, refreshToken),
-      accountId,
-    );
+    return this.#refreshOnce(() => this.#performRefresh(accountId, refreshToken), accountId);
   }
 
   /** Before a launch: makes sure that the game will be let in, as far as that can be known. */
@@ -174,10 +181,10 @@ export class AccountManager {
     try {
       await this.refreshToken(accountId, { force: true });
     } catch (error) {
-      const isOffline = error instanceof AuthError && error.reason === 'network';
-      if (!isOffline || !accessToken) throw error;
-      // Without a network the game can still be played alone.
-      log.warn(`No network to refresh the token of ${username}; going on with the one held`);
+      const mayPass = error instanceof AuthError && PASSING_TROUBLE.includes(error.reason);
+      if (!mayPass || !accessToken) throw error;
+      // The game can still be played alone, and often with others too.
+      log.warn(`No new token for ${username} (${error.reason}); going on with the one held`);
     }
   }
 
@@ -225,24 +232,43 @@ export class AccountManager {
 
   /** Puts an account in the place of the known one, or at the end, and makes it active. */
   #add(known: Account | undefined, account: Account): AccountSummary {
-    if (known) this.#accounts[this.#accounts.indexOf(known)] = account;
-    else this.#accounts.push(account);
-    this.#activeId = account.id;
-    this.#saveAndTell();
+    const accounts = known
+      ? this.#accounts.map((each) => (each === known ? account : each))
+      : [...this.#accounts, account];
+    this.#change({ accounts, activeAccountId: account.id });
     return summaryOf(account);
   }
 
-  async #performRefresh(
-    accountId: string,
-    username: string,
-    refreshToken: string,
-  ): Promise<AccountSummary> {
-    const signedIn = await this.#auth.refresh(refreshToken, (rotated) =>
-      this.#keepRefreshToken(accountId, rotated),
-    );
+  async #performRefresh(accountId: string, refreshToken: string): Promise<AccountSummary> {
+    const ended = this.#endedSessions.get(refreshToken);
+    if (ended) throw ended;
+    // What the record holds, unless the player signs in anew meanwhile: then the outcome is old.
+    let held = refreshToken;
+    const overtaken = (): Account | undefined => {
+      const account = this.#find(accountId);
+      return account?.refreshToken === held ? undefined : account;
+    };
+    let signedIn: SignedIn;
+    try {
+      signedIn = await this.#auth.refresh(refreshToken, (rotated) => {
+        if (overtaken()) return;
+        this.#keepRefreshToken(accountId, rotated);
+        held = rotated;
+      });
+    } catch (error) {
+      if (error instanceof AuthError && error.isSessionOver) {
+        this.#endedSessions.set(refreshToken, error);
+      }
+      const newer = overtaken();
+      if (newer) return summaryOf(newer);
+      throw error;
+    }
     const account = this.#find(accountId);
     if (!account) throw new AuthError('Account not found');
-    Object.assign(account, this.#tokenFields(signedIn), { username: signedIn.profile.username });
+    if (overtaken()) return summaryOf(account);
+
+    const { username } = signedIn.profile;
+    Object.assign(account, this.#tokenFields(signedIn), { username });
     try {
       this.#save();
     } catch (error) {
@@ -255,7 +281,7 @@ export class AccountManager {
     return summaryOf(account);
   }
 
-  /** The record may have been replaced since the refresh began: its successor gets the token. */
+  /** The record may have been read again since the refresh began: its successor gets the token. */
   #keepRefreshToken(accountId: string, refreshToken: string): void {
     const account = this.#find(accountId);
     if (!account) return;
@@ -272,8 +298,15 @@ export class AccountManager {
     return { ...tokens, lastRefreshAt: this.#clock.now(), profile };
   }
 
-  #saveAndTell(): void {
-    this.#save();
+  /** Saved first: where that fails, windows and back end go on with what they had. */
+  #change(next: AccountList): void {
+    this.#store.save(next);
+    this.#takeOver(next);
+  }
+
+  #takeOver({ accounts, activeAccountId }: AccountList): void {
+    this.#accounts = accounts;
+    this.#activeId = activeAccountId;
     this.#tellChange();
   }
 

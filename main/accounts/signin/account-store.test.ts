@@ -58,7 +58,17 @@ describe('the account store', () => {
     store().save(list);
     const otherMachine = path.join(folder, 'other-id');
     writeFileSync(otherMachine, 'def456');
-    expect(store(otherMachine).load()).toEqual({ accounts: [steve], activeAccountId: null });
+    const elsewhere = store(otherMachine);
+    expect(elsewhere.load()).toEqual({ accounts: [steve], activeAccountId: null });
+    // A start that can't decrypt must not cost the account, whatever is saved meanwhile.
+    for (let times = 0; times < 2; times++) {
+      elsewhere.save({ accounts: [steve], activeAccountId: 'o1' });
+    }
+    expect(store().load()).toEqual({ accounts: [steve, alex], activeAccountId: 'o1' });
+    const anew = { ...alex, id: 'a2' };
+    elsewhere.save({ accounts: [steve, anew], activeAccountId: 'a2' });
+    expect(elsewhere.load().accounts).toEqual([steve, anew]);
+    store().save(list);
 
     const stored = JSON.parse(readFileSync(file, 'utf8'));
     stored.accounts[0].encryptedAccessToken = Buffer.alloc(27).toString('base64');

@@ -1,6 +1,10 @@
 import { existsSync } from 'node:fs';
 import { errorMessage } from '../../base/errors.ts';
-import { readJsonWithBackup, writeJsonWithBackup } from '../../base/files/json-backup.ts';
+import {
+  forgetFormerContent,
+  readJsonWithBackup,
+  writeJsonWithBackup,
+} from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
 import type { TokenCipher } from '../../core/token-cipher.ts';
 import type { Account } from './account.ts';
@@ -30,6 +34,8 @@ interface AccountsFile {
 export class AccountStore {
   readonly #file: string;
   readonly #cipher: TokenCipher;
+  /** Their tokens can't be decrypted now; with the keyring of another start they can. */
+  #sealed: StoredAccount[] = [];
 
   constructor(file: string, cipher: TokenCipher) {
     this.#file = file;
@@ -40,8 +46,9 @@ export class AccountStore {
     return this.#cipher.describe();
   }
 
-  /** Accounts that can't be used any more are left out; the file itself stays as it is. */
+  /** Accounts that can't be used now are left out; the file itself stays as it is. */
   load(): AccountList {
+    this.#sealed = [];
     const read = readJsonWithBackup(this.#file, isAccountsFile);
     if (!read) {
       if (existsSync(this.#file)) {
@@ -60,13 +67,31 @@ export class AccountStore {
     return { accounts, activeAccountId: keptActiveId(read.data.activeAccountId, accounts) };
   }
 
-  /** Fails, with nothing written, when a token can't be encrypted. */
+  /**
+   * Accounts that could not be read are kept as they were, unless their player has signed in anew.
+   * Fails, with nothing written, when a token can't be encrypted.
+   */
   save({ accounts, activeAccountId }: AccountList): void {
+    const sealed = this.#sealed.filter(
+      ({ type, uuid }) => !accounts.some((known) => known.type === type && known.uuid === uuid),
+    );
     const file: AccountsFile = {
-      accounts: accounts.map((account) => this.#toStored(account)),
+      accounts: [...accounts.map((account) => this.#toStored(account)), ...sealed],
       activeAccountId,
     };
     writeJsonWithBackup(this.#file, file, { mode: FILE_MODE });
+    this.#sealed = sealed;
+  }
+
+  /** The same after a sign-out, which must leave nothing of the account. */
+  saveWithoutFormer(list: AccountList): void {
+    this.save(list);
+    try {
+      forgetFormerContent(this.#file);
+    } catch (error) {
+      // The list itself is stored, and the next save replaces the backup.
+      log.warn('Failed to clear the backup of accounts.json:', errorMessage(error));
+    }
   }
 
   #read(stored: StoredAccount): Account | undefined {
@@ -87,6 +112,7 @@ export class AccountStore {
         `Failed to decrypt tokens for account ${name}; dropping account:`,
         errorMessage(error),
       );
+      this.#sealed.push(stored);
       return undefined;
     }
   }

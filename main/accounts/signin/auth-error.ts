@@ -10,11 +10,13 @@ export class AuthError extends Error {
   readonly status?: number;
   /** How long the service asks to wait. */
   readonly retryAfterMs?: number;
+  /** The Microsoft session has ended for good: only a new sign-in helps. */
+  readonly isSessionOver?: boolean;
 
   constructor(
     message: string,
     reason: AuthFailureReason = 'unknown',
-    details: { code?: number; status?: number; retryAfterMs?: number } = {},
+    details: Partial<Pick<AuthError, 'code' | 'status' | 'retryAfterMs' | 'isSessionOver'>> = {},
   ) {
     super(message);
     this.reason = reason;

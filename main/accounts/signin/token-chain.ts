@@ -134,7 +134,9 @@ function read<T>(
   const { status, statusText, retryAfterMs, body } = answer;
   if (!isSuccess(answer)) {
     const words = body || `HTTP ${status} ${statusText}`;
-    throw new AuthError(`${label}: ${words}`, reasonOfStatus(status), { status, retryAfterMs });
+    const isSessionOver = isInvalidGrant(answer);
+    const details = { status, retryAfterMs, ...(isSessionOver && { isSessionOver }) };
+    throw new AuthError(`${label}: ${words}`, reasonOfStatus(status), details);
   }
   const value = parseJson(body);
   if (isExpected(value)) return value;
@@ -145,6 +147,13 @@ function read<T>(
 function reasonOfStatus(status: number): 'rate_limited' | 'service_unavailable' | 'unknown' {
   if (status === 429) return 'rate_limited';
   return status >= 500 ? 'service_unavailable' : 'unknown';
+}
+
+/** The identity platform's word for a refresh token that has expired or was revoked. */
+function isInvalidGrant({ status, body }: ServiceAnswer): boolean {
+  return (
+    status === 400 && (parseJson(body) as { error?: unknown } | null)?.error === 'invalid_grant'
+  );
 }
 
 /** The number with which XSTS says why it refuses an account. */

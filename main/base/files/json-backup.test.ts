@@ -1,8 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { readJsonWithBackup, writeJsonWithBackup } from './json-backup.ts';
+import { forgetFormerContent, readJsonWithBackup, writeJsonWithBackup } from './json-backup.ts';
 
 let folder: string;
 let file: string;
@@ -39,13 +39,27 @@ test.each([
   });
 });
 
-test('a save over a damaged file leaves the good backup alone', () => {
+test('a save over a damaged file leaves the good backup alone and puts the file aside', () => {
   writeJsonWithBackup(file, { n: 1 });
   writeJsonWithBackup(file, { n: 2 });
   writeFileSync(file, 'torn');
   writeJsonWithBackup(file, { n: 3 });
   writeFileSync(file, 'torn again');
   expect(readJsonWithBackup(file, isRecord)?.data).toEqual({ n: 1 });
+  expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('torn');
+});
+
+test('former content can be made to go for good', () => {
+  writeJsonWithBackup(file, { n: 1 });
+  writeFileSync(file, 'torn');
+  writeJsonWithBackup(file, { n: 2 });
+  writeJsonWithBackup(file, { n: 3 }, { mode: 0o600 });
+  forgetFormerContent(file);
+  const names = readdirSync(path.dirname(file)).sort();
+  expect(names).toEqual(['state.json', 'state.json.bak']);
+  writeFileSync(file, 'torn');
+  expect(readJsonWithBackup(file, isRecord)?.data).toEqual({ n: 3 });
+  if (process.platform !== 'win32') expect(statSync(`${file}.bak`).mode & 0o777).toBe(0o600);
 });
 
 test('answers nothing when neither copy is usable', () => {

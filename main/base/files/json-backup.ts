@@ -1,8 +1,9 @@
-import { chmodSync, copyFileSync, readFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { writeJsonAtomic } from './atomic.ts';
+import { damagedPath, keepAside } from './keep-aside.ts';
 
 const log = createLogger('Files');
 
@@ -20,7 +21,7 @@ export function backupPath(file: string): string {
 
 /**
  * Writes a value as JSON and keeps the content before it as the backup. A damaged live file
- * never becomes the backup: the good copy there is what it will be restored from.
+ * never becomes the backup: the good copy there is what it will be restored from. It is put aside.
  */
 export function writeJsonWithBackup(
   file: string,
@@ -43,13 +44,25 @@ export function readJsonWithBackup<T>(
   return { data: backup.value, source: 'backup', liveState };
 }
 
+/** For content that must not come back: nothing but what the file holds now is left of it. */
+export function forgetFormerContent(file: string): void {
+  for (const name of [file, backupPath(file)]) rmSync(damagedPath(name), { force: true });
+  rmSync(backupPath(file), { force: true });
+  keepBackup(file, statSync(file).mode);
+}
+
 /** Whether parsed JSON is an object, and not a list or null. */
 export function isJsonObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function keepBackup(file: string, mode: number | undefined): void {
-  if (readJson(file).state !== 'read') return;
+  const { state } = readJson(file);
+  if (state === 'missing') return;
+  if (state !== 'read') {
+    log.warn(`Kept ${path.basename(file)}, which can't be read, as ${keepAside(file)}`);
+    return;
+  }
   try {
     copyFileSync(file, backupPath(file));
     if (mode !== undefined) chmodSync(backupPath(file), mode);

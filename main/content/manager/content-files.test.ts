@@ -36,7 +36,7 @@ test.each(['{"content": [', '[]', '{"content": [{"name": "no path"}]}'])(
     expect(manifest).toEqual({ schemaVersion: 1, content: [] });
     saveContentManifest('a', manifest);
     saveContentManifest('a', manifest);
-    expect(readdirSync(folder)).toEqual(['a.json', expect.stringMatching(/^a\.json\.unreadable-/)]);
+    expect(readdirSync(folder)).toEqual(['a.json', 'a.json.damaged']);
   },
 );
 

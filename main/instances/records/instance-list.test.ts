@@ -105,7 +105,7 @@ describe('the list', () => {
     expect(readdirSync(folder)).toHaveLength(2);
     list.add(record('one'));
     list.add(record('two'));
-    const aside = readdirSync(folder).filter((name) => name.includes('.unreadable-'));
+    const aside = readdirSync(folder).filter((name) => name.endsWith('.damaged'));
     const texts = aside.map((name) => readFileSync(path.join(folder, name), 'utf8'));
     expect(texts.sort()).toEqual(['nothing', expect.stringContaining('precious')]);
     expect(storedIds()).toEqual(['one', 'two']);
@@ -117,7 +117,7 @@ describe('the list', () => {
     const list = loadedList();
     expect(list.records.map(({ id }) => id)).toEqual(['good']);
     list.add(record('one'));
-    expect(readdirSync(folder).some((name) => name.includes('.unreadable-'))).toBe(true);
+    expect(readdirSync(folder).some((name) => name.endsWith('.damaged'))).toBe(true);
   });
 
   it('changes nothing when it cannot be saved', () => {
