@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import type { Clock } from '../../base/clock.ts';
-import { errorCode, errorMessage } from '../../base/errors.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { AuthError } from './auth-error.ts';
+import { listenOnLocalhost, serverFailure } from './localhost-servers.ts';
 import { failurePage, successPage } from './result-page.ts';
 
 const LOGIN_REDIRECT_PATH = '/relogin';
@@ -28,18 +28,17 @@ export interface AuthorizationCode {
 
 /**
  * Sends the player to the Microsoft sign-in page and waits for the browser to come back to a
- * small server on the loopback interface.
+ * small server on this machine.
  */
 export async function signInThroughBrowser(options: BrowserSignIn): Promise<AuthorizationCode> {
   const { signal } = options;
-  const server = createServer();
-  const port = await listenOnFirstFreePort(server, options.ports);
+  const { port, servers } = await listenOnLocalhost(options.ports);
   const redirectUri = `http://localhost:${port}${LOGIN_REDIRECT_PATH}`;
   // Any page in the browser can call the server, but only the sign-in page knows this value.
   const state = randomBytes(24).toString('base64url');
   const { promise, resolve, reject } = Promise.withResolvers<string>();
 
-  server.on('request', (request, response) => {
+  const answer: RequestListener = (request, response) => {
     const { status, page, code, failure } = readRedirect(request.url ?? '', state);
     // The outcome closes the server, so the page must have gone out before.
     response.once('close', () => {
@@ -47,8 +46,10 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
       else if (failure !== undefined) reject(new AuthError(failure));
     });
     response.writeHead(status, { 'Content-Type': 'text/html', Connection: 'close' }).end(page);
-  });
-  server.on('error', (error) => reject(serverFailure(error)));
+  };
+  for (const server of servers) {
+    server.on('request', answer).on('error', (error) => reject(serverFailure(error)));
+  }
   const cancel = (): void => reject(new AuthError('Authentication cancelled', 'cancelled'));
   const stopTimer = options.clock.after(LOGIN_TIMEOUT_MS, () =>
     reject(new AuthError('Authentication timed out', 'timeout')),
@@ -68,40 +69,11 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
   } finally {
     signal.removeEventListener('abort', cancel);
     stopTimer();
-    server.close();
-    server.closeAllConnections();
-  }
-}
-
-async function listenOnFirstFreePort(server: Server, ports: readonly number[]): Promise<number> {
-  for (const port of ports) {
-    try {
-      await listen(server, port);
-      return (server.address() as AddressInfo).port;
-    } catch (error) {
-      // EACCES: Windows keeps the port for itself.
-      if (['EADDRINUSE', 'EACCES'].includes(errorCode(error) ?? '')) continue;
-      throw serverFailure(error);
+    for (const server of servers) {
+      server.close();
+      server.closeAllConnections();
     }
   }
-  throw new AuthError(
-    'All ports are in use. Please close other applications and try again.',
-    'ports_unavailable',
-  );
-}
-
-function serverFailure(error: unknown): AuthError {
-  return new AuthError(`Failed to start auth server: ${errorMessage(error)}`);
-}
-
-function listen(server: Server, port: number): Promise<void> {
-  return new Promise((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(port, '127.0.0.1', () => {
-      server.off('error', reject);
-      resolve();
-    });
-  });
 }
 
 function authorizeAddress(

@@ -1,10 +1,15 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { MicrosoftServices, type Player } from '../../../tests/services/microsoft.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { MicrosoftAuth, type MicrosoftAuthOptions } from './microsoft-auth.ts';
+
+const speaksIPv6 = Object.values(networkInterfaces())
+  .flat()
+  .some((own) => own?.address === '::1');
 
 let services: MicrosoftServices;
 let player: Player;
@@ -89,6 +94,16 @@ describe('signing in through the browser', () => {
     expect((await login).profile.username).toBe('Alex');
   });
 
+  it.skipIf(!speaksIPv6)('hears the browser at each address of "localhost"', async () => {
+    const { auth, login, address } = openWithoutBrowser();
+    const redirect = (await address).searchParams.get('redirect_uri')!;
+    for (const host of ['127.0.0.1', '[::1]']) {
+      expect(await browse(redirect.replace('localhost', host))).toMatchObject({ status: 400 });
+    }
+    auth.cancel();
+    await expect(login).rejects.toMatchObject({ reason: 'cancelled' });
+  });
+
   it('fails on an answer without a code', async () => {
     const { login, address } = openWithoutBrowser();
     const query = (await address).searchParams;
@@ -98,7 +113,10 @@ describe('signing in through the browser', () => {
   });
 
   it('takes the first free port, and needs one', async () => {
-    const others = await Promise.all([occupyPort(), occupyPort()]);
+    const others = await Promise.all([
+      occupyPort('127.0.0.1'),
+      occupyPort(speaksIPv6 ? '::1' : '127.0.0.1'),
+    ]);
     const taken = others.map((server) => (server.address() as AddressInfo).port);
     const { auth, login, address } = openWithoutBrowser({ redirectPorts: [...taken, 0] });
     const redirect = (await address).searchParams.get('redirect_uri')!;
@@ -219,8 +237,8 @@ it('tells whether the game would accept a token', async () => {
   }
 });
 
-function occupyPort(): Promise<Server> {
+function occupyPort(address: string): Promise<Server> {
   return new Promise((resolve) => {
-    const server = createServer().listen(0, '127.0.0.1', () => resolve(server));
+    const server = createServer().listen(0, address, () => resolve(server));
   });
 }
