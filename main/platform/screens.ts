@@ -53,12 +53,19 @@ export class DesktopScreens implements Screens {
   #load(): Display[] {
     try {
       const stored: unknown = JSON.parse(readFileSync(this.#file, 'utf8'));
-      if (Array.isArray(stored)) return stored as Display[];
+      if (Array.isArray(stored) && stored.every(isDisplay)) return stored;
     } catch {
       // The first run knows none.
     }
     return [];
   }
+}
+
+function isDisplay(value: unknown): value is Display {
+  const { bounds, workArea } = (value ?? {}) as Partial<Display>;
+  return [bounds, workArea].every((area) =>
+    [area?.x, area?.y, area?.width, area?.height].every(Number.isFinite),
+  );
 }
 
 /** The smallest area that holds all the given ones. */

@@ -47,6 +47,12 @@ test('of many copies that start at once exactly one wins, and hears of all other
   expect(received).toHaveLength(7);
 });
 
+test('a lock file with foreign bytes is made anew', async () => {
+  writeFileSync(path.join(folder, 'copy.lock'), 'something else '.repeat(100));
+  const answers = await Promise.all([1, 2].map(() => makeCopy().take([], () => undefined)));
+  expect(answers.filter(Boolean)).toHaveLength(1);
+});
+
 test('a copy that was killed locks nobody out', async () => {
   const script = `
     const { SingleCopy } = await import(${JSON.stringify(path.join(import.meta.dirname, 'single-copy.ts'))});

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, truncateSync } from 'node:fs';
 import net from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -24,6 +24,8 @@ const SOCKET_FOLDER = 'tarnwick-copy-';
 
 const CONFIRMED = 'received\n';
 const SQLITE_BUSY = 5;
+/** The file holds something else than the lock, which a failing disk or another program left. */
+const SQLITE_FOREIGN = [11, 26];
 
 /**
  * Sees to it that one copy of the program works in a folder. The lock is the system's own lock on
@@ -78,7 +80,13 @@ export class SingleCopy {
       return true;
     } catch (error) {
       lock.close();
-      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
+      const { errcode = 0 } = error as { errcode?: number };
+      if (SQLITE_FOREIGN.includes(errcode)) {
+        // Emptied, not deleted: another copy that starts now must find the same file.
+        truncateSync(this.#lockFile);
+        return false;
+      }
+      if (errcode === SQLITE_BUSY) return false;
       throw error;
     }
   }
