@@ -1,5 +1,5 @@
-import type { ZipSource } from './zip-archive.ts';
-import { loadZip, readAllZipEntries, readZipEntries, type ZipEntry } from './zip-read.ts';
+import { ZipArchive, type ZipSource } from './zip-archive.ts';
+import { loadZip, readZipEntry } from './zip-read.ts';
 
 export interface ArchiveEntryInfo {
   filename: string;
@@ -11,8 +11,7 @@ export interface ArchiveEntryInfo {
 export class ArchiveReader {
   readonly #file: string;
   #source: Promise<ZipSource> | undefined;
-  #all: Promise<Map<string, ZipEntry>> | undefined;
-  #single = new Map<string, Promise<Buffer | undefined>>();
+  #entries = new Map<string, Promise<Buffer | undefined>>();
 
   /** Opens nothing yet. */
   constructor(file: string) {
@@ -20,17 +19,9 @@ export class ArchiveReader {
   }
 
   async readEntry(name: string): Promise<Buffer | undefined> {
-    if (this.#all) {
-      const entry = (await this.#all).get(name);
-      return entry?.isDirectory ? undefined : entry?.data;
-    }
-    let reading = this.#single.get(name);
-    if (!reading) {
-      reading = this.#load().then(async (source) =>
-        (await readZipEntries(source, [name])).get(name),
-      );
-      this.#single.set(name, reading);
-    }
+    const reading =
+      this.#entries.get(name) ?? this.#load().then((source) => readZipEntry(source, name));
+    this.#entries.set(name, reading);
     return reading;
   }
 
@@ -39,24 +30,20 @@ export class ArchiveReader {
     return bytes && JSON.parse(bytes.toString('utf8'));
   }
 
-  /** From now on everything is in memory. */
+  /** What the archive says that it holds; nothing is unpacked for it. */
   async entries(): Promise<ArchiveEntryInfo[]> {
-    this.#all ??= this.#load().then(readAllZipEntries);
-    return Array.from(
-      (await this.#all).values(),
-      ({ fileName, isDirectory, uncompressedSize }) => ({
-        filename: fileName,
-        isDirectory,
-        uncompressedSize,
-      }),
-    );
+    await using archive = await ZipArchive.open(await this.#load());
+    return archive.entries.map(({ name, isDirectory, uncompressedSize }) => ({
+      filename: name,
+      isDirectory,
+      uncompressedSize,
+    }));
   }
 
   /** Forgets what was read. */
   close(): void {
     this.#source = undefined;
-    this.#all = undefined;
-    this.#single.clear();
+    this.#entries.clear();
   }
 
   #load(): Promise<ZipSource> {

@@ -17,6 +17,8 @@ const DEFLATED = 8;
 /** A smaller entry is inflated faster than another thread could take it over. */
 const INFLATE_AT_ONCE_BYTES = 64 * 1024;
 const CHUNK_BYTES = 256 * 1024;
+/** A small archive can name entries that would take all memory. */
+const LARGEST_IN_MEMORY_BYTES = 256 * 1024 * 1024;
 
 /** An open archive. The directory is in memory, the entries are read when asked for. */
 export class ZipArchive implements AsyncDisposable {
@@ -49,9 +51,12 @@ export class ZipArchive implements AsyncDisposable {
     await this.#handle?.close();
   }
 
-  /** The bytes of an entry; a folder has none. */
+  /** The bytes of an entry; a folder has none. Fails for one that only `pipe` can handle. */
   async read(entry: ZipRecord): Promise<Buffer> {
     if (entry.isDirectory) return Buffer.alloc(0);
+    if (entry.uncompressedSize > LARGEST_IN_MEMORY_BYTES) {
+      throw new Error(`The archive entry is too large to be read at once: ${entry.storedName}`);
+    }
     const data = await this.#readData(entry);
     // A copy: a part of it would keep the whole archive in memory.
     const bytes = entry.method === STORED ? Buffer.from(data) : await inflate(entry, data);

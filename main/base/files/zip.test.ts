@@ -148,15 +148,20 @@ test('a damaged directory is reported', async () => {
   await expect(listZipEntries(file)).rejects.toThrow('The ZIP archive is damaged');
 });
 
-test('a reader answers the same before and after it has read everything', async () => {
-  await write({ 'a.json': '{"a":1}', 'b.txt': 'B' });
+test('a reader lists an archive without unpacking it, and reads no entry that would fill the memory', async () => {
+  await write({ 'a.json': '{"a":1}', 'huge.bin': Buffer.alloc(1000) });
+  const bytes = await readFile(file);
+  const directory = bytes.indexOf('PK\x01\x02', bytes.indexOf('PK\x01\x02') + 1, 'latin1');
+  const huge = 2 ** 31;
+  bytes.writeUInt32LE(huge, directory + 24);
+  await writeFile(file, bytes);
+
   const reader = openArchive(file);
-  expect(await reader.readJson('a.json')).toEqual({ a: 1 });
-  expect(await reader.entries()).toContainEqual({
-    filename: 'b.txt',
-    isDirectory: false,
-    uncompressedSize: 1,
-  });
+  expect(await reader.entries()).toEqual([
+    { filename: 'a.json', isDirectory: false, uncompressedSize: 7 },
+    { filename: 'huge.bin', isDirectory: false, uncompressedSize: huge },
+  ]);
   expect(await reader.readJson('a.json')).toEqual({ a: 1 });
   expect(await reader.readJson('none.json')).toBeUndefined();
+  await expect(reader.readEntry('huge.bin')).rejects.toThrow('too large');
 });
