@@ -1,6 +1,7 @@
 import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
 import { openNetwork } from './base/network/net-fetch.ts';
+import { findProxySettings } from './base/network/proxy-settings.ts';
 import { platformInfo } from './base/platform-info.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
 import { startAnalytics } from './core/analytics/analytics.ts';
@@ -75,6 +76,7 @@ export async function start(args: string[]): Promise<void> {
 function connectNetwork(): void {
   openNetwork({
     headersFor: requestHeadersFor,
+    proxy: findProxySettings(),
     ...(appSettings.secureDns && { secureDnsResolvers }),
   });
 }

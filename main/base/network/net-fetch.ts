@@ -1,7 +1,12 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip } from 'node:zlib';
-import { Agent, request, type Dispatcher } from 'undici';
+import { Agent, EnvHttpProxyAgent, request, type Dispatcher } from 'undici';
+import { errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+import type { ProxySettings } from './proxy-settings.ts';
 import { SecureDns } from './secure-dns.ts';
+
+const log = createLogger('Net');
 
 export interface RequestOptions {
   method?: string | undefined;
@@ -23,6 +28,8 @@ export interface NetworkOptions {
   secureDnsResolvers?: () => string[];
   /** What each request to that address sends unless its caller says otherwise. */
   headersFor?: (address: URL) => Record<string, string>;
+  /** Requests wait for the answer: which way they leave the machine. */
+  proxy?: Promise<ProxySettings | undefined>;
 }
 
 /**
@@ -34,18 +41,34 @@ const MAX_REDIRECTS = 10;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
-let dispatcher: Dispatcher = new Agent();
+let dispatcher: Dispatcher | Promise<Dispatcher> = new Agent();
 let headersFor: NonNullable<NetworkOptions['headersFor']> = () => ({});
 let isOpen = false;
 
 /** Lets requests through from now on. */
 export function openNetwork(options: NetworkOptions = {}): void {
-  if (options.secureDnsResolvers) {
-    const { lookup } = new SecureDns({ resolvers: options.secureDnsResolvers });
-    dispatcher = new Agent({ connect: { lookup } });
-  }
+  const { secureDnsResolvers: resolvers, proxy } = options;
+  const connections = resolvers ? { connect: { lookup: new SecureDns({ resolvers }).lookup } } : {};
+  dispatcher = proxy
+    ? proxy.then((found) => createDispatcher(connections, found))
+    : new Agent(connections);
   if (options.headersFor) headersFor = options.headersFor;
   isOpen = true;
+}
+
+function createDispatcher(
+  connections: Agent.Options,
+  proxy: ProxySettings | undefined,
+): Dispatcher {
+  if (!proxy) return new Agent(connections);
+  try {
+    const agent = new EnvHttpProxyAgent({ ...connections, ...proxy });
+    log.info('Requests go through the proxy that is set on this machine');
+    return agent;
+  } catch (error) {
+    log.warn('The proxy that is set on this machine can not be used:', errorMessage(error));
+    return new Agent(connections);
+  }
 }
 
 /** One request, as it is: no time-out, no second attempt. Failures are the HTTP client's own. */
@@ -70,7 +93,7 @@ export async function plainFetch(
   let ownHeaders = requestHeaders(options, packed.type);
   for (let redirects = 0; ; redirects++) {
     const answer = await request(url, {
-      dispatcher,
+      dispatcher: await dispatcher,
       method: method as Dispatcher.HttpMethod,
       headers: { ...headersFor(url), ...ownHeaders },
       ...(body !== undefined && { body }),

@@ -1,0 +1,67 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { connect, type AddressInfo, type Socket } from 'node:net';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { StandIn } from '../../../tests/services/server.ts';
+import { fetchJson } from './fetch-with-retry.ts';
+import { netFetch, openNetwork, plainFetch } from './net-fetch.ts';
+
+let service: StandIn;
+let other: StandIn;
+
+beforeEach(async () => {
+  [service, other] = await Promise.all([new StandIn('one').start(), new StandIn('other').start()]);
+  for (const each of [service, other]) each.get('/document', { title: each.name });
+});
+afterEach(() => Promise.all([service.stop(), other.stop()]));
+
+test('what tells who calls does not follow a redirect to another host', async () => {
+  const secrets = { Authorization: 'Bearer a', Cookie: 'b', 'X-Api-Key': 'c' };
+  const sent = (to: StandIn) => {
+    const { authorization, cookie, 'x-api-key': key, accept } = to.requests.at(-1)!.headers;
+    return [authorization, cookie, key, accept];
+  };
+  service.on('GET', '/away', () => ({
+    status: 302,
+    headers: { location: `${other.url}/document` },
+  }));
+  service.on('GET', '/near', () => ({ status: 302, headers: { location: '/document' } }));
+  const headers = { ...secrets, Accept: 'd' };
+  expect(await (await plainFetch(`${service.url}/near`, { headers })).json()).toBeTruthy();
+  expect(sent(service)).toEqual(['Bearer a', 'b', 'c', 'd']);
+  expect(await (await plainFetch(`${service.url}/away`, { headers })).json()).toBeTruthy();
+  expect(sent(other)).toEqual([undefined, undefined, undefined, 'd']);
+});
+
+test('requests go through the proxy, but not those to this machine', async () => {
+  const asked: string[] = [];
+  const sockets: Socket[] = [];
+  const proxy = createServer().listen(0, '127.0.0.1');
+  proxy.on('connect', ({ url }, socket: Socket) => {
+    asked.push(url!);
+    const target = connect(Number(new URL(service.url).port), '127.0.0.1', () => {
+      socket.write('HTTP/1.1 200 OK\r\n\r\n');
+      socket.pipe(target).pipe(socket);
+    });
+    sockets.push(socket, target);
+  });
+  await once(proxy, 'listening');
+  const httpProxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  openNetwork({ proxy: Promise.resolve({ httpProxy, noProxy: '127.0.0.1' }) });
+
+  expect(await fetchJson('http://mods.example/document')).toEqual({ title: 'one' });
+  expect(await fetchJson(`${other.url}/document`)).toEqual({ title: 'other' });
+  expect(asked).toEqual(['mods.example:80']);
+
+  for (const socket of sockets) socket.destroy();
+  proxy.close();
+  await once(proxy, 'close');
+  await expect(fetchJson('http://mods.example/document', { maxAttempts: 1 })).rejects.toMatchObject(
+    { kind: 'offline' },
+  );
+});
+
+test('a proxy that makes no sense is left out', async () => {
+  openNetwork({ proxy: Promise.resolve({ httpProxy: 'ftp://[', noProxy: '' }) });
+  expect((await netFetch(`${service.url}/document`)).status).toBe(200);
+});

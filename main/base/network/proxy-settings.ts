@@ -1,0 +1,156 @@
+import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+import { platformInfo, type PlatformName } from '../platform-info.ts';
+import { windowsProgram } from '../windows-program.ts';
+
+const log = createLogger('Net');
+
+/** Which way requests leave the machine. Without a proxy they go straight. */
+export interface ProxySettings {
+  /** For plain http; the one for https when that has none of its own. */
+  httpProxy?: string | undefined;
+  httpsProxy?: string | undefined;
+  /** Hosts that are reached without it, separated by commas. */
+  noProxy: string;
+}
+
+/** The stand-ins and the player's own servers. */
+const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
+const COMMAND_TIMEOUT_MS = 3000;
+
+/** The environment's proxy, else the one that is set for the whole system. */
+export async function findProxySettings(): Promise<ProxySettings | undefined> {
+  const found = proxyOfEnvironment(process.env);
+  if (found) return found;
+  try {
+    return proxyOfSystem(platformInfo.platform, await readSystemSettings());
+  } catch (error) {
+    // Also where a system knows no such settings.
+    log.debug('No proxy settings of the system:', errorMessage(error));
+    return undefined;
+  }
+}
+
+export function proxyOfEnvironment(env: NodeJS.ProcessEnv): ProxySettings | undefined {
+  const read = (name: string): string | undefined => env[name] || env[name.toUpperCase()];
+  return settings({
+    http: read('http_proxy'),
+    https: read('https_proxy'),
+    others: read('all_proxy'),
+    direct: read('no_proxy')?.split(/[,\s]+/),
+  });
+}
+
+/** Reads what the system's own command, or file, says. Scripts that choose a proxy aren't run. */
+export function proxyOfSystem(platform: PlatformName, text: string): ProxySettings | undefined {
+  if (platform === 'win32') return fromRegistry(text);
+  if (platform === 'darwin') return fromScutil(text);
+  return text.includes('[Proxy Settings]') ? fromKde(text) : fromGnome(text);
+}
+
+async function readSystemSettings(): Promise<string> {
+  const options = { timeout: COMMAND_TIMEOUT_MS, windowsHide: true };
+  const run = async (program: string, ...args: string[]): Promise<string> =>
+    (await promisify(execFile)(program, args, options)).stdout;
+  if (platformInfo.isWindows) {
+    const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`;
+    return run(windowsProgram('reg.exe'), 'query', key);
+  }
+  if (platformInfo.isMacOS) return run('/usr/sbin/scutil', '--proxy');
+  if (process.env.XDG_CURRENT_DESKTOP?.includes('KDE')) {
+    const config = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config');
+    return readFile(path.join(config, 'kioslaverc'), 'utf8');
+  }
+  return run('gsettings', 'list-recursively', 'org.gnome.system.proxy');
+}
+
+function fromRegistry(text: string): ProxySettings | undefined {
+  const read = (name: string): string | undefined =>
+    new RegExp(String.raw`^\s*${name}\s+REG_\w+\s+(.*?)\s*$`, 'm').exec(text)?.[1];
+  if (read('ProxyEnable') !== '0x1') return undefined;
+  const server = read('ProxyServer') ?? '';
+  // Either one for all, or "http=host:port;https=host:port;socks=host:port".
+  const each = new Map(server.split(';').map((part) => part.split('=', 2) as [string, string]));
+  return settings({
+    http: each.get('http'),
+    https: each.get('https'),
+    others: server.includes('=') ? socks(each.get('socks')) : server,
+    direct: read('ProxyOverride')?.split(';'),
+  });
+}
+
+function fromScutil(text: string): ProxySettings | undefined {
+  const read = (name: string): string | undefined =>
+    new RegExp(String.raw`^\s*${name} : (.*?)\s*$`, 'm').exec(text)?.[1];
+  const server = (kind: string): string | undefined =>
+    read(`${kind}Enable`) === '1' ? `${read(`${kind}Proxy`)}:${read(`${kind}Port`)}` : undefined;
+  const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(text)?.[1] ?? '';
+  return settings({
+    http: server('HTTP'),
+    https: server('HTTPS'),
+    others: socks(server('SOCKS')),
+    direct: Array.from(exceptions.matchAll(/^\s*\d+ : (.*?)\s*$/gm), ([, host]) => host!),
+  });
+}
+
+function fromGnome(text: string): ProxySettings | undefined {
+  const read = (key: string): string | undefined =>
+    new RegExp(String.raw`^org\.gnome\.system\.proxy${key} '?(.*?)'?$`, 'm').exec(text)?.[1];
+  if (read(' mode') !== 'manual') return undefined;
+  const server = (kind: string): string | undefined => {
+    const host = read(`.${kind} host`);
+    return host && `${host}:${read(`.${kind} port`)}`;
+  };
+  return settings({
+    http: server('http'),
+    https: server('https'),
+    others: socks(server('socks')),
+    direct: Array.from(read(' ignore-hosts')?.matchAll(/'([^']+)'/g) ?? [], ([, host]) => host!),
+  });
+}
+
+function fromKde(text: string): ProxySettings | undefined {
+  const read = (name: string): string | undefined =>
+    new RegExp(String.raw`^${name}=(.+)$`, 'm').exec(text)?.[1]?.trim();
+  if (read('ProxyType') !== '1') return undefined;
+  // The port stands behind a blank.
+  const server = (kind: string): string | undefined => read(`${kind}Proxy`)?.replace(' ', ':');
+  return settings({
+    http: server('http'),
+    https: server('https'),
+    others: socks(server('socks')),
+    direct: read('NoProxyFor')?.split(','),
+  });
+}
+
+function socks(server: string | undefined): string | undefined {
+  return server && `socks5://${server.replace(/^\w+:\/\//, '')}`;
+}
+
+function settings(found: {
+  http: string | undefined;
+  https: string | undefined;
+  /** For the ones that have none. */
+  others: string | undefined;
+  direct: string[] | undefined;
+}): ProxySettings | undefined {
+  const { http, https, others, direct = [] } = found;
+  if (!http && !https && !others) return undefined;
+  return {
+    httpProxy: toAddress(http || others),
+    httpsProxy: toAddress(https || others),
+    noProxy: direct.includes('*') ? '*' : [...THIS_MACHINE, ...direct].join(','),
+  };
+}
+
+/** Many write only a host and a port, and SOCKS has more names than one. */
+function toAddress(server: string | undefined): string | undefined {
+  if (!server) return undefined;
+  const address = server.includes('://') ? server : `http://${server}`;
+  return address.replace(/^socks\w*:/, 'socks5:');
+}
