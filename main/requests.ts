@@ -1,8 +1,10 @@
+import { API } from '../bridge/api.ts';
 import { registerAccountRequests } from './accounts/requests.ts';
 import { registerContentRequests } from './content/requests.ts';
 import { registerAnalyticsRequests } from './core/analytics/analytics.ts';
-import { connectBridge } from './core/bridge.ts';
-import { registerDataDirRequests } from './core/data-dir.ts';
+import { connectBridge, holdRequests } from './core/bridge.ts';
+import { registerDataDirRequests } from './core/data-dir/requests.ts';
+import { waitForDataDirReady } from './core/data-dir/startup.ts';
 import { registerMakerServicesRequests } from './core/maker-services/requests.ts';
 import { registerNotificationRequests } from './core/notifications.ts';
 import { registerSettingsRequests } from './core/settings-requests.ts';
@@ -14,9 +16,26 @@ import { getJavaRuntimeManager } from './gamefiles/java/runtime-manager.ts';
 import { registerVersionsRequests } from './gamefiles/versions/requests.ts';
 import { registerInstanceRequests } from './instances/requests.ts';
 
+/**
+ * Requests that read or write the data folder. Answered too early, they would make a folder anew
+ * whose drive is missing, or write where data is just arriving.
+ */
+const IN_DATA_FOLDER = [
+  API.content,
+  API.game,
+  API.installation,
+  API.instances,
+  API.java,
+  API.playtime,
+  API.quickplay,
+  API.storage,
+  API.versions,
+];
+
 /** All that the windows can ask for. What has no handler yet stands in `not-served-yet.txt`. */
 export function registerRequests(): void {
   connectBridge();
+  holdRequests(IN_DATA_FOLDER, waitForDataDirReady());
   registerAppWindowRequests();
   registerSettingsRequests();
   registerNotificationRequests();

@@ -6,7 +6,7 @@ import { platformInfo } from './base/platform-info.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
 import { startAnalytics } from './core/analytics/analytics.ts';
 import { HIDDEN_ARGUMENT, parseLaunchInstanceArg } from './core/command-line.ts';
-import { runDataDirStartup } from './core/data-dir.ts';
+import { runDataDirStartup } from './core/data-dir/startup.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';

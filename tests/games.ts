@@ -5,6 +5,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
   const runner: Partial<GameRunner> = {
     isRunning: (id) => running().includes(id),
     isLaunchingOrRunning: (id) => running().includes(id),
+    isAnyLaunchingOrRunning: () => running().length > 0,
     getRunningInstances: running,
     getRunningCount: () => running().length,
     closeAfterLastGame: () => running().length > 0,

@@ -7,7 +7,10 @@ export interface DataDirInfo {
 
 export type DataDirChangeResult = SuccessResult<
   unknown,
-  | { error: 'invalid' | 'same' | 'nested' | 'not-empty' | 'not-writable' | 'write-failed' }
+  /** "busy": something is being installed. */
+  | {
+      error: 'invalid' | 'same' | 'nested' | 'busy' | 'not-empty' | 'not-writable' | 'write-failed';
+    }
   | { error: 'insufficient-space'; requiredBytes: number; freeBytes: number }
 >;
 

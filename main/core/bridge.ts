@@ -15,6 +15,9 @@ type Functions = Record<string, (...args: unknown[]) => unknown>;
 
 const handlers = new Map<string, Handler>();
 
+/** Requests that wait, by channel. */
+const held = new Map<string, Promise<unknown>>();
+
 /**
  * Answers requests of one group of `API`. Arguments come from a page: their types are what the
  * page promises, and a handler checks what it relies on.
@@ -33,6 +36,20 @@ export function serveWindow<G extends object>(
   for (const [name, answer] of Object.entries(answers as Functions)) {
     handlers.set(channelOf(group, name), (window, args) => answer(window, ...args));
   }
+}
+
+/** Requests of these groups wait until then: what they rely on isn't there yet. */
+export function holdRequests(groups: object[], until: Promise<unknown>): void {
+  const channels = groups.flatMap(channelsIn);
+  for (const channel of channels) held.set(channel, until);
+  void until.then(() => channels.forEach((channel) => held.delete(channel)));
+}
+
+function channelsIn(group: object): string[] {
+  return Object.values(group).flatMap((member: { kind?: string; channel?: string }) => {
+    if (member.kind === undefined) return channelsIn(member);
+    return member.kind === 'request' ? [member.channel!] : [];
+  });
 }
 
 function channelOf(group: object, name: string): string {
@@ -69,6 +86,8 @@ export function connectBridge(): void {
 async function answerPost(window: PlatformWindow, text: string): Promise<void> {
   const { id, channel, args } = decode(text) as CallMessage;
   try {
+    const hold = held.get(channel);
+    if (hold) await hold;
     const value = await run(window, channel, args);
     if (id !== undefined) window.post(encode({ type: 'answer', id, value } satisfies BackMessage));
   } catch (error) {

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { readBootConfig } from './data-dir/boot-config.ts';
 import { USER_DATA_DIR } from './user-data-dir.js';
 
 export { USER_DATA_DIR };
@@ -33,39 +33,42 @@ export const WINDOW_PROFILE_DIR = path.join(USER_DATA_DIR, 'windows');
 export const DEFAULT_DATA_DIR = path.join(USER_DATA_DIR, 'data');
 
 /** The data folder of this run. The player can move it; a change takes effect at the next start. */
-export const DATA_DIR = storedDataDir() ?? DEFAULT_DATA_DIR;
+export const DATA_DIR = readBootConfig(BOOT_FILE).dataDir ?? DEFAULT_DATA_DIR;
 
-export const INSTANCES_FILE = path.join(DATA_DIR, 'instances.json');
-export const INSTANCES_DIR = path.join(DATA_DIR, 'instances');
+/** The names at the top of the data folder, which move with it. */
+const dataDirNames: string[] = [];
+
+export const INSTANCES_FILE = inDataDir('instances.json');
+export const INSTANCES_DIR = inDataDir('instances');
 /** Recently played worlds and servers. */
-export const QUICKPLAY_FILE = path.join(DATA_DIR, 'quick_play.json');
+export const QUICKPLAY_FILE = inDataDir('quick_play.json');
 /** Where games note what is played in them. */
-export const QUICKPLAY_RUNS_DIR = path.join(DATA_DIR, 'quickplay', 'java');
-export const PLAYTIME_FILE = path.join(DATA_DIR, 'playtime-sessions.json');
-export const MANIFESTS_DIR = path.join(DATA_DIR, 'manifests');
+export const QUICKPLAY_RUNS_DIR = path.join(inDataDir('quickplay'), 'java');
+export const PLAYTIME_FILE = inDataDir('playtime-sessions.json');
+export const MANIFESTS_DIR = inDataDir('manifests');
 /** What lies in the content folders of each instance. */
 export const CONTENT_MANIFESTS_DIR = path.join(MANIFESTS_DIR, 'content');
 export const LIBRARY_PATCHES_FILE = path.join(MANIFESTS_DIR, 'library-patches.json');
-export const ICON_STORE_DIR = path.join(DATA_DIR, 'icons');
-export const REMOTE_IMAGE_CACHE_DIR = path.join(DATA_DIR, 'image-cache');
-export const CACHE_DIR = path.join(DATA_DIR, 'cache');
+export const ICON_STORE_DIR = inDataDir('icons');
+export const REMOTE_IMAGE_CACHE_DIR = inDataDir('image-cache');
+export const CACHE_DIR = inDataDir('cache');
 /** Hashes of downloaded files that were checked. */
 export const VERIFIED_DOWNLOADS_FILE = path.join(CACHE_DIR, 'verified-downloads.json');
 /** What was found out about the content of each instance. */
 export const CONTENT_CACHE_DIR = path.join(CACHE_DIR, 'content');
 /** Installers of loaders, kept after they ran. */
-export const INSTALLERS_DIR = path.join(DATA_DIR, 'installers');
-export const VERSIONS_DIR = path.join(DATA_DIR, 'versions');
-export const LIBRARIES_DIR = path.join(DATA_DIR, 'libraries');
-export const ASSETS_DIR = path.join(DATA_DIR, 'assets');
-export const RUNTIME_DIR = path.join(DATA_DIR, 'runtime');
+export const INSTALLERS_DIR = inDataDir('installers');
+export const VERSIONS_DIR = inDataDir('versions');
+export const LIBRARIES_DIR = inDataDir('libraries');
+export const ASSETS_DIR = inDataDir('assets');
+export const RUNTIME_DIR = inDataDir('runtime');
 
-function storedDataDir(): string | undefined {
-  try {
-    const { dataDir } = JSON.parse(readFileSync(BOOT_FILE, 'utf8')) as { dataDir?: unknown };
-    if (typeof dataDir === 'string' && path.isAbsolute(dataDir)) return dataDir;
-  } catch {
-    // No record: the data folder was never moved.
-  }
-  return undefined;
+/** Backups and such have the name of their file and a further ending. */
+export function isDataDirEntry(name: string): boolean {
+  return dataDirNames.some((known) => name === known || name.startsWith(`${known}.`));
+}
+
+function inDataDir(name: string): string {
+  dataDirNames.push(name);
+  return path.join(DATA_DIR, name);
 }

@@ -3,6 +3,7 @@
  * says who answers when it loads, and `main/start.ts` loads them all. Rooms at or above a service
  * import its own getter instead.
  */
+import type { InstallJob } from '../../bridge/records/installation.ts';
 import type { InstancePatch, InstanceRecord } from '../../bridge/records/instances.ts';
 import { providedService } from '../base/service.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
@@ -29,6 +30,8 @@ export interface Instances {
 export interface Installations {
   /** Whether a job of the instance waits or runs. */
   isInstalling(instanceId: string): boolean;
+  /** Those that wait and the one that runs. */
+  getAllJobs(): InstallJob[];
 }
 
 /** What others ask of the games. */
@@ -38,6 +41,8 @@ export interface Games {
   isRunning(instanceId: string): boolean;
   /** The same, or a launch is under way: nobody else may change the instance's files. */
   isLaunchingOrRunning(instanceId: string): boolean;
+  /** Of any instance. */
+  isAnyLaunchingOrRunning(): boolean;
   /**
    * The player closes the main window, and the program would end with it. Where games run or start,
    * it only goes out of sight and ends with the last of them; answers whether that is so.
@@ -62,6 +67,11 @@ export const [getInstallations, provideInstallations] = providedService<Installa
 );
 
 export const [getGames, provideGames] = providedService<Games>('The game runner');
+
+/** A restart of the program would break it off. */
+export function isWorkGoingOn(): boolean {
+  return getGames().isAnyLaunchingOrRunning() || getInstallations().getAllJobs().length > 0;
+}
 
 export const [getDiscordPresence, provideDiscordPresence] =
   providedService<DiscordFollower>('The Discord presence');

@@ -7,6 +7,7 @@ import { registerGameRequests } from './launch/requests.ts';
 import { registerQuickplayRequests } from './quickplay/requests.ts';
 import { registerRecordRequests } from './records/requests.ts';
 import { registerSharingRequests } from './sharing/requests.ts';
+import { registerStorageRequests } from './storage/requests.ts';
 
 /** Called once at start-up. Each subject of the instances has its requests beside it. */
 export function registerInstanceRequests(): void {
@@ -16,4 +17,5 @@ export function registerInstanceRequests(): void {
   registerGameRequests();
   registerQuickplayRequests();
   registerSharingRequests();
+  registerStorageRequests();
 }

@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -61,7 +61,11 @@ export class Program {
   }
 
   log(): string {
-    return readFileSync(path.join(this.home, 'logs', 'tarnwick_logs.txt'), 'utf8');
+    return readFileSync(this.#logFile, 'utf8');
+  }
+
+  get #logFile(): string {
+    return path.join(this.home, 'logs', 'tarnwick_logs.txt');
   }
 
   /** The window that shows a page of the program, once its bridge is there. */
@@ -82,6 +86,21 @@ export class Program {
     >;
   }
 
+  async #endSuccessor(): Promise<void> {
+    const pids = existsSync(this.#logFile) ? this.log().matchAll(/Starting \(pid (\d+)/g) : [];
+    const pid = Number([...pids].at(-1)?.[1] ?? this.process.pid);
+    if (pid === this.process.pid) return;
+    await this.#browser?.disconnect();
+    await waitFor('the end of the restarted program', async () => {
+      try {
+        process.kill(pid, 'SIGTERM');
+        return undefined;
+      } catch {
+        return true;
+      }
+    });
+  }
+
   /** It ends while all windows are hidden, and another one shows them again. */
   async #connectedBrowser(): Promise<Browser> {
     if (!this.#browser?.connected) {
@@ -100,8 +119,14 @@ export class Program {
     return this.ended;
   }
 
-  async remove(): Promise<void> {
+  /** Also one that has started itself again. */
+  async end(): Promise<void> {
     if (this.process.exitCode === null) await this.quit();
+    await this.#endSuccessor();
+  }
+
+  async remove(): Promise<void> {
+    await this.end();
     rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
   }
 }

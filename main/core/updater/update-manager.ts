@@ -23,6 +23,11 @@ export class UpdateManager {
     });
   }
 
+  /** There is none. */
+  clearStagedUpdate(): Promise<void> {
+    return Promise.resolve();
+  }
+
   checkNow(): Promise<UpdaterStatus> {
     return Promise.resolve(this.getState());
   }

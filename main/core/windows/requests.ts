@@ -2,8 +2,8 @@ import { API } from '../../../bridge/api.ts';
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { serve, serveWindow } from '../bridge.ts';
-import { argumentsForRelaunch } from '../command-line.ts';
 import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb, totalMemoryMb } from '../memory.ts';
+import { restartNow } from '../restart.ts';
 import { VERSION } from '../version.ts';
 import { showConsoleWindow } from './console-windows.ts';
 import { getJumpListManager } from './jump-list.ts';
@@ -26,11 +26,7 @@ export function registerAppWindowRequests(): void {
       autoMB: recommendedMaxMemoryMb(),
       minMB: MIN_GAME_MEMORY_MB,
     }),
-    restart: () => {
-      const { app } = getPlatform();
-      app.relaunch(argumentsForRelaunch(process.argv.slice(2)));
-      app.exitNow();
-    },
+    restart: restartNow,
   });
   serve(API.system, { openExternal });
   serveWindow(API.dialog, {

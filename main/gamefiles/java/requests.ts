@@ -1,9 +1,11 @@
 import { API } from '../../../bridge/api.ts';
 import type { JavaSource } from '../../../bridge/records/java.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import type { OsInfo } from '../../../bridge/records/system.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
+import { assertNothingPlays } from '../../core/idle-checks.ts';
 import { appSettings, setJavaSourceOverride } from '../../core/settings.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { hostPlatform } from '../libraries/platform.ts';
@@ -35,10 +37,20 @@ export function registerJavaRequests(java: JavaRuntimeManager): void {
       }
     },
     install: (component) => java.downloadComponent(component),
-    delete: (component) => java.deleteComponent(component),
+    delete: (component) => deleteRuntime(component, java),
     verify: (component) => java.verifyComponent(component),
   });
   serve(API.app, { getOsInfo });
+}
+
+async function deleteRuntime(component: string, java: JavaRuntimeManager): Promise<SuccessResult> {
+  try {
+    // The game reads its runtime as long as it runs.
+    assertNothingPlays();
+  } catch (error) {
+    return { success: false, error: errorMessage(error) };
+  }
+  return java.deleteComponent(component);
 }
 
 async function getOsInfo(): Promise<OsInfo> {

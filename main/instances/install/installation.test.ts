@@ -13,7 +13,7 @@ import { startServices, type Services } from '../../../tests/services/all.ts';
 import { fileRecord, zip } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
 import { readAllZipEntries } from '../../base/files/zip-read.ts';
-import { runDataDirStartup } from '../../core/data-dir.ts';
+import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import {
   ASSETS_DIR,

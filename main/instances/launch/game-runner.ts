@@ -96,6 +96,10 @@ export class GameRunner {
     return this.#launches.has(instanceId) || this.isRunning(instanceId);
   }
 
+  isAnyLaunchingOrRunning(): boolean {
+    return this.#games.size + this.#launches.size > 0;
+  }
+
   getRunningInstances(): string[] {
     return [...this.#games.keys()];
   }
@@ -184,7 +188,7 @@ export class GameRunner {
    * it only goes out of sight and ends with the last of them; answers whether that is so.
    */
   closeAfterLastGame(window: PlatformWindow): boolean {
-    if (this.#games.size + this.#launches.size === 0) return false;
+    if (!this.isAnyLaunchingOrRunning()) return false;
     log.info('The launcher closes when the last game has ended');
     this.#windows.closeAfterLastGame(window);
     return true;

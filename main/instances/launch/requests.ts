@@ -4,7 +4,7 @@ import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
-import { waitForDataDirReady } from '../../core/data-dir.ts';
+import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';

@@ -22,7 +22,7 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { runDataDirStartup } from '../../core/data-dir.ts';
+import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { DATA_DIR, INSTANCES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';

@@ -3,7 +3,7 @@ import type { InstanceResult } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
-import { waitForDataDirReady } from '../../core/data-dir.ts';
+import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { getGames } from '../../core/registry.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { getInstanceManager } from './instance-manager.ts';

@@ -1,0 +1,79 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { DataDirChangeResult } from '../../../bridge/records/storage.ts';
+import { errorCode } from '../../base/errors.ts';
+import { getDiskSpace } from '../../base/files/disk-space.ts';
+import { directorySize } from '../../base/files/folder-size.ts';
+import { isSameFilesystem } from '../../base/files/move.ts';
+import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
+import { readBootConfig, writeBootConfig } from './boot-config.ts';
+
+const log = createLogger('DataDir');
+
+/** A folder that holds it is a data folder. */
+const LIBRARY_FILE = 'instances.json';
+const FORBIDDEN = new Set(['EACCES', 'EPERM', 'EROFS']);
+
+export interface DataDirChange {
+  bootFile: string;
+  dataDir: string;
+  defaultDataDir: string;
+  isInstalling: () => boolean;
+  restart: () => void;
+}
+
+/** Puts another data folder on record. The program starts again, and moves the data then. */
+export async function changeDataDir(
+  folder: unknown,
+  options: DataDirChange,
+): Promise<DataDirChangeResult> {
+  const { bootFile, dataDir, defaultDataDir, isInstalling, restart } = options;
+  if (typeof folder !== 'string' || !folder.trim()) return { success: false, error: 'invalid' };
+  const target = path.resolve(folder);
+  const current = path.resolve(dataDir);
+  if (isSamePath(target, current)) return { success: false, error: 'same' };
+  if (isInsidePath(target, current) || isInsidePath(current, target)) {
+    return { success: false, error: 'nested' };
+  }
+  if (isInstalling()) return { success: false, error: 'busy' };
+  const isDefault = isSamePath(target, defaultDataDir);
+  let holdsLibrary = false;
+  try {
+    await mkdir(target, { recursive: true });
+    const names = isDefault ? [] : await readdir(target);
+    holdsLibrary = names.includes(LIBRARY_FILE);
+    if (names.length > 0 && !holdsLibrary) return { success: false, error: 'not-empty' };
+    const shortage = holdsLibrary ? undefined : await findShortage(current, target);
+    if (shortage) return { success: false, error: 'insufficient-space', ...shortage };
+  } catch (error) {
+    log.error('Failed to validate data directory change:', error);
+    const isForbidden = FORBIDDEN.has(errorCode(error) ?? '');
+    return { success: false, error: isForbidden ? 'not-writable' : 'write-failed' };
+  }
+  try {
+    writeBootConfig(bootFile, {
+      ...readBootConfig(bootFile),
+      dataDir: isDefault ? undefined : target,
+      // The drive of an earlier start is back: its library is there already.
+      prevDataDir: holdsLibrary ? undefined : current,
+    });
+  } catch (error) {
+    log.error('Failed to queue data directory change:', error);
+    return { success: false, error: 'write-failed' };
+  }
+  log.info(`Data directory change queued: ${current} -> ${target}, relaunching`);
+  restart();
+  return { success: true };
+}
+
+/** Only a move to another volume needs space. One that doesn't tell is taken to have it. */
+async function findShortage(
+  current: string,
+  target: string,
+): Promise<{ requiredBytes: number; freeBytes: number } | undefined> {
+  if (await isSameFilesystem(current, target)) return undefined;
+  const requiredBytes = await directorySize(current);
+  const { totalBytes, freeBytes } = await getDiskSpace(target);
+  return totalBytes > 0 && freeBytes < requiredBytes ? { requiredBytes, freeBytes } : undefined;
+}

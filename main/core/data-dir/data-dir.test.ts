@@ -1,0 +1,217 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
+import { until } from '../../../tests/until.ts';
+import { setPlatform } from '../../platform/current.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { readBootConfig, writeBootConfig } from './boot-config.ts';
+import { changeDataDir } from './change.ts';
+import { moveDataDirEntries } from './move-entries.ts';
+import { DataDirStartup } from './startup.ts';
+
+/** A folder in memory is another volume than one on the disk. */
+const MEMORY = '/dev/shm';
+const hasOtherVolume = existsSync(MEMORY) && statSync(MEMORY).dev !== statSync(tmpdir()).dev;
+
+let home: string;
+let otherVolume: string;
+let bootFile: string;
+let old: string;
+beforeEach(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'data-dir-'));
+  otherVolume = hasOtherVolume ? mkdtempSync(path.join(MEMORY, 'data-dir-')) : home;
+  bootFile = path.join(home, 'boot.json');
+  old = path.join(home, 'old');
+  fill(old, { 'instances.json': 'list', 'instances/a/world': 'mine', 'note.txt': 'stays' });
+  mkdirSync(path.join(old, 'instances/empty'));
+  symlinkSync('a', path.join(old, 'instances/link'));
+  setPlatform(new RecordingPlatform());
+});
+afterEach(() => {
+  for (const folder of [home, otherVolume]) rmSync(folder, { recursive: true, force: true });
+});
+
+function fill(folder: string, files: Record<string, string>): void {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(folder, name)), { recursive: true });
+    writeFileSync(path.join(folder, name), content);
+  }
+}
+
+const read = (...parts: string[]): string => readFileSync(path.join(...parts), 'utf8');
+const list = (folder: string): string[] => readdirSync(folder).sort();
+
+const targets: [string, () => string][] = [['on one volume', () => path.join(home, 'new')]];
+if (hasOtherVolume) targets.push(['to another volume', () => path.join(otherVolume, 'new')]);
+
+describe.each(targets)('a move %s', (_name, chooseTarget) => {
+  let target: string;
+  const move = (isMoved = (name: string) => name !== 'note.txt') =>
+    moveDataDirEntries({ source: old, target, isMoved, onProgress: () => {} });
+
+  beforeEach(() => {
+    target = chooseTarget();
+    mkdirSync(target);
+  });
+
+  test('takes the data along and leaves the rest', async () => {
+    const clearSource = await move();
+    await clearSource();
+    expect(list(old)).toEqual(['note.txt']);
+    expect(list(target)).toEqual(['instances', 'instances.json']);
+    expect(list(path.join(target, 'instances'))).toEqual(['a', 'empty', 'link']);
+    expect(read(target, 'instances/link/world')).toBe('mine');
+  });
+
+  test('replaces what stands in the way, but never worlds', async () => {
+    fill(target, { 'instances.json': 'other', 'instances/b/world': 'other', 'note.txt': 'there' });
+    const clearSource = await move(() => true);
+    await clearSource();
+    expect(list(old)).toEqual([]);
+    expect(read(target, 'note.txt')).toBe('stays');
+    const [aside = ''] = list(target).filter((name) => name.startsWith('replaced-'));
+    expect(list(path.join(target, aside))).toEqual(['instances', 'instances.json']);
+    expect(read(target, aside, 'instances/b/world')).toBe('other');
+  });
+
+  test('that fails leaves both folders as they were', async () => {
+    fill(target, { 'instances.json': 'other' });
+    // Gone between the listing and its turn.
+    const isMoved = (name: string): boolean => {
+      if (name === 'note.txt') rmSync(path.join(old, name));
+      return true;
+    };
+    await expect(move(isMoved)).rejects.toThrow('note.txt');
+    expect(list(target)).toEqual(['instances.json']);
+    expect(read(target, 'instances.json')).toBe('other');
+    expect(list(old)).toEqual(['instances', 'instances.json']);
+    expect(read(old, 'instances/a/world')).toBe('mine');
+  });
+});
+
+describe('the start', () => {
+  const relaunched = new Error('relaunched');
+  const startWith = (dataDir: string): DataDirStartup =>
+    new DataDirStartup({
+      bootFile,
+      dataDir,
+      defaultDataDir: path.join(home, 'default'),
+      onTrouble: () => {},
+      relaunch: () => {
+        throw relaunched;
+      },
+    });
+  const hasError = (startup: DataDirStartup, error: DataDirMigrationStatus['error']) =>
+    until(() => expect(startup.status.error).toMatchObject(error!));
+
+  test('finishes a pending move', async () => {
+    const target = path.join(home, 'new');
+    mkdirSync(target);
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+    const startup = startWith(target);
+    await startup.run();
+    await startup.ready;
+    expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: target });
+    expect(list(target)).toEqual(['instances', 'instances.json']);
+  });
+
+  test('forgets a move whose source is gone', async () => {
+    writeBootConfig(bootFile, { dataDir: old, prevDataDir: path.join(home, 'gone') });
+    const startup = startWith(old);
+    await startup.run();
+    expect(startup.status.phase).toBe('idle');
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: old });
+  });
+
+  test('waits for a lost drive, and never makes its folder anew', async () => {
+    const target = path.join(home, 'drive/data');
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+    const startup = startWith(target);
+    const running = startup.run();
+    await hasError(startup, { kind: 'move-failed', path: target, reason: expect.any(String) });
+    const before = startup.status;
+    startup.recover('retry');
+    await until(() => expect(startup.status).not.toBe(before));
+    await hasError(startup, { kind: 'move-failed', path: target, reason: expect.any(String) });
+    expect(existsSync(target)).toBe(false);
+    mkdirSync(target, { recursive: true });
+    startup.recover('retry');
+    await running;
+    expect(read(target, 'instances/a/world')).toBe('mine');
+  });
+
+  test.each([
+    ['a failed move back to where the data is', true],
+    ['a missing folder to the default one', false],
+  ])('goes on request from %s', async (_name, isMoving) => {
+    const target = path.join(home, 'drive');
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: isMoving ? old : undefined });
+    const startup = startWith(target);
+    const running = startup.run();
+    await until(() => expect(startup.status.phase).toBe('error'));
+    startup.recover('fallback');
+    await expect(running).rejects.toBe(relaunched);
+    expect(readBootConfig(bootFile)).toEqual(isMoving ? { dataDir: old } : {});
+  });
+});
+
+describe('a change of the folder', () => {
+  let restarts: number;
+  beforeEach(() => (restarts = 0));
+  const change = (folder: unknown, isInstalling = false) =>
+    changeDataDir(folder, {
+      bootFile,
+      dataDir: old,
+      defaultDataDir: path.join(home, 'default'),
+      isInstalling: () => isInstalling,
+      restart: () => restarts++,
+    });
+
+  test.each([
+    ['no text', () => 5, 'invalid'],
+    ['a blank', () => '  ', 'invalid'],
+    ['the same folder', () => path.join(old, '../old/'), 'same'],
+    ['one inside it', () => path.join(old, 'deeper'), 'nested'],
+    ['one around it', () => home, 'nested'],
+    ['one with strange files', () => path.join(home, 'full'), 'not-empty'],
+    ['a file', () => path.join(home, 'full/file'), 'write-failed'],
+  ])('to %s is refused', async (_name, choose, error) => {
+    fill(path.join(home, 'full'), { file: '' });
+    expect(await change(choose())).toEqual({ success: false, error });
+    expect([restarts, readBootConfig(bootFile)]).toEqual([0, {}]);
+  });
+
+  test('is refused while something is installed', async () => {
+    expect(await change(path.join(home, 'new'), true)).toEqual({ success: false, error: 'busy' });
+  });
+
+  test('has the next start move the data, to the default folder also over files', async () => {
+    const target = path.join(home, 'new/data');
+    expect(await change(target)).toEqual({ success: true });
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: target, prevDataDir: old });
+    fill(path.join(home, 'default'), { 'instances.json': '' });
+    expect(await change(path.join(home, 'default'))).toEqual({ success: true });
+    expect(readBootConfig(bootFile)).toEqual({ prevDataDir: old });
+    expect(restarts).toBe(2);
+  });
+
+  test('to a folder that holds a library moves nothing', async () => {
+    const drive = path.join(home, 'drive');
+    fill(drive, { 'instances.json': 'earlier' });
+    expect(await change(drive)).toEqual({ success: true });
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: drive });
+  });
+});

@@ -1,0 +1,156 @@
+import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { errorMessage } from '../../base/errors.ts';
+import { collectMoveFiles, copyEntries, type MoveFileEntry } from '../../base/files/copy.ts';
+import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
+import { directorySize } from '../../base/files/folder-size.ts';
+import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { isSameFilesystem } from '../../base/files/move.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+
+const log = createLogger('DataDir');
+
+/** Copies gather here, beside the places that they take once all have arrived. */
+const ARRIVALS = '.arriving';
+const REPORT_EVERY = 50;
+
+export interface DataMove {
+  source: string;
+  /** It must exist. */
+  target: string;
+  /** Names at the top of the source. Others stay behind. */
+  isMoved: (name: string) => boolean;
+  /** 0 to 100. */
+  onProgress: (percent: number) => void;
+}
+
+/**
+ * Moves the data into another folder; when that fails, both folders are as they were. Answers the
+ * function that clears the source of what was copied: only once the new place is on record, or a
+ * start after a power cut would take the rest for all there is.
+ */
+export async function moveDataDirEntries(move: DataMove): Promise<() => Promise<void>> {
+  const { source, target, isMoved, onProgress } = move;
+  await ensureWritableFolder(target);
+  const names = (await readdir(source)).filter(isMoved);
+  if (await isSameFilesystem(source, target)) {
+    await takePlaces(names, source, target);
+    onProgress(100);
+    return async () => {};
+  }
+
+  const arrivals = path.join(target, ARRIVALS);
+  // Of a move that a power cut has ended.
+  await removeAll(arrivals);
+  try {
+    await copyAll(names, move, arrivals);
+    await takePlaces(names, arrivals, target);
+    await flushDisks();
+  } finally {
+    await removeAll(arrivals).catch((error: unknown) => {
+      log.warn(`Failed to remove ${arrivals}:`, errorMessage(error));
+    });
+  }
+  onProgress(100);
+  return () => removeEntries(names, source);
+}
+
+async function copyAll(names: string[], move: DataMove, arrivals: string): Promise<void> {
+  const files: MoveFileEntry[] = [];
+  for (const name of names) {
+    await collectMoveFiles(path.join(move.source, name), path.join(arrivals, name), files);
+  }
+  await ensureFreeSpace(
+    move.target,
+    files.reduce((sum, { size }) => sum + size, 0),
+  );
+  await makeFolders(names, move.source, arrivals);
+  await copyEntries(files, (count) => {
+    if (count % REPORT_EVERY !== 0 && count !== files.length) return;
+    move.onProgress(Math.round((count * 100) / files.length));
+  });
+}
+
+/** The copy of the files alone would lose the empty ones. */
+async function makeFolders(names: string[], source: string, arrivals: string): Promise<void> {
+  await mkdir(arrivals);
+  for (const name of names) {
+    const top = path.join(source, name);
+    if (!(await lstat(top)).isDirectory()) continue;
+    await mkdir(path.join(arrivals, name));
+    for (const entry of await readdir(top, { recursive: true, withFileTypes: true })) {
+      if (!entry.isDirectory()) continue;
+      const inside = path.relative(source, path.join(entry.parentPath, entry.name));
+      await mkdir(path.join(arrivals, inside), { recursive: true });
+    }
+  }
+}
+
+/** What stands in the way waits in a folder of its own, and returns when a rename fails. */
+async function takePlaces(names: string[], from: string, target: string): Promise<void> {
+  const aside = path.join(target, `replaced-${randomUUID().slice(0, 8)}`);
+  const renamed: { before: string; after: string }[] = [];
+  const rename = async (before: string, after: string): Promise<void> => {
+    await renameFile(before, after);
+    renamed.push({ before, after });
+  };
+  try {
+    for (const name of names) {
+      const place = path.join(target, name);
+      if (await isThere(place)) {
+        await mkdir(aside, { recursive: true });
+        await rename(place, path.join(aside, name));
+      }
+      await rename(path.join(from, name), place);
+    }
+  } catch (error) {
+    for (const { before, after } of renamed.toReversed()) {
+      await renameFile(after, before).catch((failure: unknown) => {
+        log.warn(`Failed to put back ${before}:`, errorMessage(failure));
+      });
+    }
+    // Not with what could not be put back.
+    await rmdir(aside).catch(() => {});
+    throw error;
+  }
+  await removeReplaced(aside);
+}
+
+/** Worlds can't be downloaded again: instances that stood in the way stay where the player finds them. */
+async function removeReplaced(aside: string): Promise<void> {
+  try {
+    const hasInstances = (await directorySize(path.join(aside, 'instances'))) > 0;
+    const names = (await isThere(aside)) ? await readdir(aside) : [];
+    const removed = names.filter((name) => !hasInstances || !name.startsWith('instances'));
+    await removeEntries(removed, aside);
+    if (hasInstances) log.warn(`The target held other instances, which are now in ${aside}`);
+    else if (names.length > 0) await rmdir(aside);
+  } catch (error) {
+    log.warn(`Failed to remove ${aside}:`, errorMessage(error));
+  }
+}
+
+async function removeEntries(names: string[], folder: string): Promise<void> {
+  for (const name of names) {
+    await removeAll(path.join(folder, name)).catch((error: unknown) => {
+      log.warn(`Failed to remove migrated source ${name}:`, errorMessage(error));
+    });
+  }
+}
+
+/** Also a link that leads nowhere. */
+async function isThere(target: string): Promise<boolean> {
+  return (await lstat(target).catch(() => undefined)) !== undefined;
+}
+
+/** The source is deleted next, so the copies must not be in memory alone. */
+async function flushDisks(): Promise<void> {
+  if (platformInfo.isWindows) return;
+  await promisify(execFile)('sync').catch((error: unknown) => {
+    log.warn('The disks were not flushed:', errorMessage(error));
+  });
+}

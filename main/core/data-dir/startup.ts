@@ -1,0 +1,164 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
+import { broadcastToWindows } from '../bridge.ts';
+import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR, isDataDirEntry } from '../paths.ts';
+import { restartNow } from '../restart.ts';
+import { showMainWindow } from '../windows/main-window.ts';
+import { readBootConfig, writeBootConfig } from './boot-config.ts';
+import { moveDataDirEntries } from './move-entries.ts';
+
+const log = createLogger('DataDir');
+
+type RecoveryChoice = 'retry' | 'fallback';
+
+export interface DataDirOptions {
+  bootFile: string;
+  /** Of this run. */
+  dataDir: string;
+  defaultDataDir: string;
+  /** Only the user knows how to go on: the window must show. */
+  onTrouble: () => void;
+  /** Starts the program again; this process ends at once. */
+  relaunch: () => never;
+}
+
+/** What the start has to do with the data folder, before anybody reads what lies there. */
+export class DataDirStartup {
+  readonly #options: DataDirOptions;
+  readonly #ready = Promise.withResolvers<void>();
+  #status: DataDirMigrationStatus = { phase: 'idle', percent: 0 };
+  #choose: ((choice: RecoveryChoice) => void) | undefined;
+
+  constructor(options: DataDirOptions) {
+    this.#options = options;
+  }
+
+  get status(): DataDirMigrationStatus {
+    return this.#status;
+  }
+
+  /** Resolves when the work is done, however it ended. */
+  get ready(): Promise<void> {
+    return this.#ready.promise;
+  }
+
+  /** Finishes a move that was asked for, and sees to it that the folder can be used. */
+  async run(): Promise<void> {
+    try {
+      await this.#resumeMove();
+      await this.#probe();
+    } finally {
+      this.#ready.resolve();
+    }
+  }
+
+  /** The user's choice, if the start waits for one. */
+  recover(choice: RecoveryChoice): void {
+    if (choice !== 'retry' && choice !== 'fallback') return;
+    this.#choose?.(choice);
+    this.#choose = undefined;
+  }
+
+  async #resumeMove(): Promise<void> {
+    const { bootFile, dataDir, defaultDataDir } = this.#options;
+    const config = readBootConfig(bootFile);
+    const source = config.prevDataDir;
+    if (!source || source === dataDir) return;
+    const forgetMove = (): void => writeBootConfig(bootFile, { dataDir: config.dataDir });
+    if (!existsSync(source)) {
+      log.warn(`Pending move source missing: ${source}; clearing marker`);
+      forgetMove();
+      return;
+    }
+    log.info(`Data directory move pending: ${source} -> ${dataDir}`);
+    for (;;) {
+      this.#setStatus({ phase: 'running', percent: 0 });
+      try {
+        // Any other folder was made when the user chose it. Missing now, it lies on a lost drive.
+        if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
+        const clearSource = await moveDataDirEntries({
+          source,
+          target: dataDir,
+          isMoved: isDataDirEntry,
+          onProgress: (percent) => this.#setStatus({ phase: 'running', percent }),
+        });
+        forgetMove();
+        await clearSource();
+        log.info('Data directory move complete');
+        this.#setStatus({ phase: 'complete', percent: 100 });
+        return;
+      } catch (error) {
+        log.error('Data directory move failed:', error);
+        const choice = await this.#askUser({ kind: 'move-failed', path: dataDir }, error);
+        if (choice === 'fallback') this.#relaunchWith(source);
+      }
+    }
+  }
+
+  async #probe(): Promise<void> {
+    const { dataDir, defaultDataDir } = this.#options;
+    if (dataDir === defaultDataDir) return;
+    const probe = path.join(dataDir, `.boot-probe-${process.pid}`);
+    for (;;) {
+      try {
+        await writeFile(probe, '');
+        // An empty probe that stays behind harms nobody.
+        await rm(probe, { force: true }).catch(() => {});
+        if (this.#status.phase === 'error') this.#setStatus({ phase: 'complete', percent: 100 });
+        return;
+      } catch (error) {
+        log.error(`Data directory unavailable: ${dataDir}: ${errorMessage(error)}`);
+        const choice = await this.#askUser({ kind: 'unavailable', path: dataDir }, error);
+        if (choice === 'fallback') this.#relaunchWith(defaultDataDir);
+      }
+    }
+  }
+
+  #askUser(
+    trouble: { kind: 'move-failed' | 'unavailable'; path: string },
+    reason: unknown,
+  ): Promise<RecoveryChoice> {
+    const error = { ...trouble, reason: errorMessage(reason) };
+    this.#setStatus({ phase: 'error', percent: 0, error });
+    this.#options.onTrouble();
+    return new Promise((resolve) => {
+      this.#choose = resolve;
+    });
+  }
+
+  #relaunchWith(folder: string): never {
+    const { bootFile, defaultDataDir, relaunch } = this.#options;
+    writeBootConfig(bootFile, folder === defaultDataDir ? {} : { dataDir: folder });
+    return relaunch();
+  }
+
+  #setStatus(status: DataDirMigrationStatus): void {
+    this.#status = status;
+    broadcastToWindows('migration:status', status);
+  }
+}
+
+export const getDataDirStartup = service(
+  () =>
+    new DataDirStartup({
+      bootFile: BOOT_FILE,
+      dataDir: DATA_DIR,
+      defaultDataDir: DEFAULT_DATA_DIR,
+      onTrouble: showMainWindow,
+      relaunch: restartNow,
+    }),
+);
+
+export function runDataDirStartup(): Promise<void> {
+  return getDataDirStartup().run();
+}
+
+/** Resolves when the data folder can be read, however the start has dealt with it. */
+export function waitForDataDirReady(): Promise<void> {
+  return getDataDirStartup().ready;
+}

@@ -1,0 +1,101 @@
+import { API } from '../../../bridge/api.ts';
+import type {
+  ClearCacheResult,
+  SharedFolder,
+  StorageSummary,
+} from '../../../bridge/records/storage.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
+import { getDiskSpace } from '../../base/files/disk-space.ts';
+import { directorySize } from '../../base/files/folder-size.ts';
+import { createLogger } from '../../base/log.ts';
+import { broadcastToWindows, serve } from '../../core/bridge.ts';
+import { assertNothingInstalls, assertNothingPlays } from '../../core/idle-checks.ts';
+import { CACHE_DIR, DATA_DIR, INSTALLERS_DIR, REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
+import { getUpdateManager } from '../../core/updater/update-manager.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { getGameRunner } from '../launch/game-runner.ts';
+import { isDefaultInstance } from '../records/default-instances.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { listSharedFolders } from './shared-folders.ts';
+import { SizeComputation, type MeasuredItem } from './size-computation.ts';
+
+const log = createLogger('Storage');
+
+/** What they hold is downloaded again when it is needed. */
+const CACHE_DIRS = [CACHE_DIR, REMOTE_IMAGE_CACHE_DIR, INSTALLERS_DIR];
+
+/** What the data folder holds, how much of the drive it takes, and what of it can go. */
+export function registerStorageRequests(): void {
+  const sizes = new SizeComputation();
+  serve(API.storage, {
+    getSummary,
+    computeSizes: () =>
+      sizes.run(measuredItems(), (size) => broadcastToWindows('storage:item-size', size)),
+    clearShared,
+    clearCache,
+  });
+}
+
+async function getSummary(): Promise<StorageSummary> {
+  const instances = getInstanceManager().getInstances();
+  return {
+    basePath: DATA_DIR,
+    ...(await getDiskSpace(DATA_DIR)),
+    instances: instances.map(({ id, name, icon, lastPlayed, directory }) => ({
+      id,
+      name,
+      ...(icon !== undefined && { icon }),
+      ...(lastPlayed !== undefined && { lastPlayed }),
+      directory,
+    })),
+    sharedFolders: sharedFolders(),
+  };
+}
+
+function measuredItems(): MeasuredItem[] {
+  const instances = getInstanceManager().getInstances();
+  return [
+    ...instances.map(({ id, directory }) => ({ kind: 'instance', id, path: directory }) as const),
+    ...sharedFolders().map(({ id, path }) => ({ kind: 'shared', id, path }) as const),
+  ];
+}
+
+function sharedFolders(): SharedFolder[] {
+  const isNeeded = getInstanceManager()
+    .getInstances()
+    .some((instance) => !isDefaultInstance(instance));
+  return listSharedFolders({ isNeeded });
+}
+
+async function clearShared(id: string): Promise<SuccessResult> {
+  try {
+    const folder = sharedFolders().find((each) => each.id === id);
+    if (!folder) throw new Error(`Unknown shared folder: ${id}`);
+    if (!folder.removable) throw new Error(`Shared folder not removable: ${id}`);
+    assertNothingPlays();
+    assertNothingInstalls();
+    await clearDirectoryContents(folder.path);
+    getGameRunner().invalidateVerificationCache();
+    return { success: true };
+  } catch (error) {
+    log.error(`storage-clear-shared failed for ${id}:`, errorMessage(error));
+    return { success: false, error: errorMessage(error) };
+  }
+}
+
+async function clearCache(): Promise<ClearCacheResult> {
+  try {
+    // It may be running an installer from there.
+    assertNothingInstalls();
+    const sizes = await Promise.all(CACHE_DIRS.map((folder) => directorySize(folder)));
+    await Promise.all(CACHE_DIRS.map(clearDirectoryContents));
+    await getUpdateManager().clearStagedUpdate();
+    await getPlatform().windows.clearCache();
+    return { success: true, freedBytes: sizes.reduce((sum, size) => sum + size, 0) };
+  } catch (error) {
+    log.error('storage-clear-cache failed', error);
+    return { success: false, freedBytes: 0, error: errorMessage(error) };
+  }
+}

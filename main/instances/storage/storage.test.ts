@@ -1,0 +1,93 @@
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import type { StorageItemSize } from '../../../bridge/records/storage.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
+import { openPage } from '../../../tests/page.ts';
+import {
+  CACHE_DIR,
+  DATA_DIR,
+  INSTANCES_FILE,
+  LIBRARIES_DIR,
+  RUNTIME_DIR,
+} from '../../core/paths.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+// Hands its factory to the registry.
+import '../install/installation-manager.ts';
+import { registerGameRunner } from '../launch/game-runner.ts';
+import { createInstanceManager, getInstanceManager } from '../records/instance-manager.ts';
+import { registerInstanceManager } from '../records/instance-manager.ts';
+import { registerStorageRequests } from './requests.ts';
+import { SizeComputation } from './size-computation.ts';
+
+let api: Api;
+let running: string[];
+
+beforeEach(() => {
+  rmSync(DATA_DIR, { recursive: true, force: true });
+  for (const folder of [CACHE_DIR, LIBRARIES_DIR, RUNTIME_DIR]) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(path.join(folder, 'file'), '12345');
+  }
+  running = [];
+  registerGameRunner(() => gamesThatRun(() => running));
+  api = openPage(new RecordingPlatform());
+  registerStorageRequests();
+});
+
+async function loadInstances(...ids: string[]): Promise<void> {
+  const instances = ids.map((id) => ({ id, name: id, type: 'custom' }));
+  writeFileSync(INSTANCES_FILE, JSON.stringify({ instances }));
+  registerInstanceManager(() => createInstanceManager());
+  await getInstanceManager().initialize();
+}
+
+test('what lies in the data folder is listed and measured', async () => {
+  await loadInstances('mine');
+  const summary = await api.storage.getSummary();
+  expect(summary.instances.map(({ id }) => id)).toContain('mine');
+  expect(summary.totalBytes).toBeGreaterThan(summary.freeBytes);
+  const sizes: StorageItemSize[] = [];
+  api.storage.onItemSize((size) => sizes.push(size));
+  await api.storage.computeSizes();
+  expect(sizes).toHaveLength(summary.instances.length + 4);
+  expect(sizes).toContainEqual({ kind: 'shared', id: 'libraries', sizeBytes: 5 });
+});
+
+test.each([
+  ['an unknown folder', [], [], 'saves', 'Unknown shared folder: saves'],
+  ['what instances need', ['mine'], [], 'libraries', 'Shared folder not removable: libraries'],
+  ['what a game uses', ['mine'], ['mine'], 'runtime', 'Instance is running: mine'],
+  ['a runtime', ['mine'], [], 'runtime', undefined],
+  ['what nobody needs', [], [], 'libraries', undefined],
+])('clearing %s', async (_name, instances, playing, folder, error) => {
+  await loadInstances(...instances);
+  running = playing;
+  const result = await api.storage.clearShared(folder);
+  expect(result).toEqual(error ? { success: false, error } : { success: true });
+  const left = [LIBRARIES_DIR, RUNTIME_DIR].flatMap((each) => readdirSync(each));
+  expect(left).toHaveLength(error ? 2 : 1);
+});
+
+test('the caches are emptied, and their size is told', async () => {
+  expect(await api.storage.clearCache()).toEqual({ success: true, freedBytes: 5 });
+  expect(existsSync(path.join(CACHE_DIR, 'file'))).toBe(false);
+});
+
+test('whoever measures anew ends the measuring before', async () => {
+  const first = Promise.withResolvers<number>();
+  const sizes = [first.promise, Promise.resolve(2), Promise.resolve(3)];
+  const computation = new SizeComputation(() => sizes.shift()!);
+  const told: string[] = [];
+  const run = (name: string) =>
+    computation.run(
+      ['a', 'b'].map((id) => ({ kind: 'instance', id, path: id })),
+      ({ id, sizeBytes }) => told.push(`${name} ${id} ${sizeBytes}`),
+    );
+  const before = run('first');
+  const after = run('second');
+  first.resolve(1);
+  await Promise.all([before, after]);
+  expect(told).toEqual(['second a 2', 'second b 3']);
+});
