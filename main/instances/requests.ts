@@ -1,4 +1,5 @@
 import { registerCrashRequests } from './crash/requests.ts';
+import { registerFileRequests } from './files/requests.ts';
 // Hands its factory to the registry, like the next.
 import './install/installation-manager.ts';
 import './records/instance-manager.ts';
@@ -14,6 +15,7 @@ export function registerInstanceRequests(): void {
   registerRecordRequests();
   registerInstallationRequests();
   registerCrashRequests();
+  registerFileRequests();
   registerGameRequests();
   registerQuickplayRequests();
   registerSharingRequests();

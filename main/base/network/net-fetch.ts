@@ -171,8 +171,18 @@ export class NetResponse {
   }
 
   async bytes(): Promise<Buffer> {
+    return (await this.bytesUpTo(Infinity))!;
+  }
+
+  /** Undefined when there are more; the transfer then ends. */
+  async bytesUpTo(maxBytes: number): Promise<Buffer | undefined> {
     const chunks: Buffer[] = [];
-    for await (const chunk of this.body ?? []) chunks.push(chunk as Buffer);
+    let size = 0;
+    for await (const chunk of (this.body ?? []) as AsyncIterable<Buffer>) {
+      size += chunk.length;
+      if (size > maxBytes) return undefined;
+      chunks.push(chunk);
+    }
     return Buffer.concat(chunks);
   }
 

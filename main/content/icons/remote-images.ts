@@ -5,7 +5,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { createLogger } from '../../base/log.ts';
-import { netFetch, type NetResponse } from '../../base/network/net-fetch.ts';
+import { netFetch } from '../../base/network/net-fetch.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
@@ -145,25 +145,16 @@ async function download(address: string, maxBytes: number): Promise<Buffer | und
       headersTimeoutMs: SILENCE_MS,
       idleTimeoutMs: SILENCE_MS,
     });
-    if (response.ok) return await readUpTo(maxBytes, response);
+    if (response.ok) {
+      const bytes = await response.bytesUpTo(maxBytes);
+      return bytes?.length ? bytes : undefined;
+    }
     log.debug(`Fetch returned ${response.status} for ${address}`);
     await response.discard();
   } catch (error) {
     log.debug(`Fetch failed for ${address}: ${errorMessage(error)}`);
   }
   return undefined;
-}
-
-async function readUpTo(maxBytes: number, { body }: NetResponse): Promise<Buffer | undefined> {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  for await (const chunk of (body ?? []) as AsyncIterable<Buffer>) {
-    size += chunk.length;
-    // Leaving the loop ends the transfer.
-    if (size > maxBytes) return undefined;
-    chunks.push(chunk);
-  }
-  return size > 0 ? Buffer.concat(chunks) : undefined;
 }
 
 function keyOf(request: RemoteImageRequest): string {

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { findFreeName } from '../../base/files/free-name.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
 
 /** What a switched-off file has behind its name. */
@@ -52,18 +52,11 @@ export function itemPath(
   return file;
 }
 
-const MAX_COPIES = 999;
-
 /** The name itself, or with a number while the folder already has one like it. */
 export function freeCopyName(folder: string, filename: string): string {
-  const isFree = (name: string): boolean => !existsSync(path.join(folder, name));
-  if (isFree(filename)) return filename;
   const [base, extension] = splitExtension(filename);
-  for (let n = 2; n <= MAX_COPIES; n++) {
-    const name = `${base} (${n})${extension}`;
-    if (isFree(name)) return name;
-  }
-  return `${base} (${Date.now()})${extension}`;
+  const free = findFreeName(folder, filename, (copy) => `${base} (${copy})${extension}`);
+  return free ?? `${base} (${Date.now()})${extension}`;
 }
 
 function splitExtension(filename: string): [base: string, extension: string] {

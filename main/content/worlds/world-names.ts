@@ -1,9 +1,7 @@
-import { existsSync } from 'node:fs';
-import path from 'node:path';
+import { findFreeName } from '../../base/files/free-name.ts';
 import { isReservedWindowsName } from '../../base/files/names.ts';
 
 const LONGEST_NAME = 240;
-const LAST_COPY = 999;
 
 /** Whether a name from a page can't be that of a folder right below "saves". */
 export function isInvalidWorldFolderName(name: string): boolean {
@@ -25,22 +23,16 @@ export function sanitizeWorldFolderName(name: string): string {
 
 /** The name itself, or with a number that makes it free. */
 export function uniqueWorldFolderName(savesDir: string, name: string): string {
-  return findFreeName(savesDir, name) ?? `${name} (${Date.now()})`;
+  return findFreeWorldName(savesDir, name) ?? `${name} (${Date.now()})`;
 }
 
 /** The same, but fails when too many are taken. */
 export function freeWorldFolderName(savesDir: string, name: string): string {
-  const free = findFreeName(savesDir, name);
+  const free = findFreeWorldName(savesDir, name);
   if (free === undefined) throw new Error(`Could not find a free world folder name for "${name}"`);
   return free;
 }
 
-function findFreeName(savesDir: string, name: string): string | undefined {
-  const isFree = (candidate: string): boolean => !existsSync(path.join(savesDir, candidate));
-  if (isFree(name)) return name;
-  for (let copy = 2; copy <= LAST_COPY; copy++) {
-    const candidate = `${name} (${copy})`;
-    if (isFree(candidate)) return candidate;
-  }
-  return undefined;
+function findFreeWorldName(savesDir: string, name: string): string | undefined {
+  return findFreeName(savesDir, name, (copy) => `${name} (${copy})`);
 }

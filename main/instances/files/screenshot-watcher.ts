@@ -6,7 +6,7 @@ import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { screenshotsDir } from '../records/instance-folders.ts';
 import { InstanceDirectoryWatcher } from './directory-watcher.ts';
-import { SCREENSHOT_SCHEME } from './screenshot-scheme.ts';
+import { screenshotUrl } from './screenshot-names.ts';
 
 const log = createLogger('Game/Screenshot');
 
@@ -36,6 +36,6 @@ export async function emitScreenshotAdded(instance: InstanceRecord, file: string
     name,
     size: stats.size,
     modifiedAt: stats.mtime.toISOString(),
-    url: `${SCREENSHOT_SCHEME}://${instance.id}/${encodeURIComponent(name)}`,
+    url: screenshotUrl(instance.id, name),
   });
 }

@@ -1,0 +1,120 @@
+import { existsSync, type Dirent } from 'node:fs';
+import { mkdir, readdir, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { FileEntry } from '../../../bridge/records/instance-files.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { isSamePath } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { resolveBelow, resolveInInstance } from './instance-path.ts';
+
+const log = createLogger('Instances/Files');
+
+const INVALID_PATH = { success: false, error: 'invalid_path' } as const;
+
+/** Folders first. */
+export async function listInstanceFiles(
+  instance: InstanceRecord,
+  subPath: string,
+): Promise<FileEntry[]> {
+  const folder = resolveInInstance(instance, subPath);
+  if (!folder) return [];
+  try {
+    const entries = await readdir(folder, { withFileTypes: true });
+    const files = await Promise.all(entries.map(describeEntry));
+    return files.sort(
+      (a, b) => Number(b.isDirectory) - Number(a.isDirectory) || a.name.localeCompare(b.name),
+    );
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') log.error('Failed to list files:', error);
+    return [];
+  }
+}
+
+/** Makes the folder when it is missing. A file is never opened: it could be a program. */
+export async function openInstanceFolder(
+  instance: InstanceRecord,
+  subPath: string,
+): Promise<SuccessResult> {
+  const folder = resolveInInstance(instance, subPath);
+  if (!folder) return INVALID_PATH;
+  await mkdir(folder, { recursive: true }).catch((error: unknown) =>
+    log.warn('Failed to ensure directory exists:', errorMessage(error)),
+  );
+  return attempt('open directory', async () => {
+    if (!(await stat(folder)).isDirectory()) return INVALID_PATH;
+    await getPlatform().shell.openPath(folder);
+    return { success: true };
+  });
+}
+
+export async function revealInstanceFile(
+  instance: InstanceRecord,
+  subPath: string,
+): Promise<SuccessResult> {
+  const file = resolveInInstance(instance, subPath);
+  if (!file) return INVALID_PATH;
+  return attempt('reveal file', async () => {
+    await getPlatform().shell.showItemInFolder(file);
+    return { success: true };
+  });
+}
+
+/** With all that a folder holds. */
+export async function deleteInstanceFile(
+  instance: InstanceRecord,
+  subPath: string,
+): Promise<SuccessResult> {
+  if (subPath.trim() === '') return { success: false, error: 'cannot_delete_root' };
+  const file = resolveBelow(instance.directory, subPath);
+  if (!file) return INVALID_PATH;
+  return attempt('delete file', async () => {
+    await removeAll(file);
+    return { success: true };
+  });
+}
+
+export async function renameInstanceFile(
+  instance: InstanceRecord,
+  subPath: string,
+  newName: string,
+): Promise<SuccessResult> {
+  if (!isPlainName(newName)) return { success: false, error: 'invalid_name' };
+  const file = resolveBelow(instance.directory, subPath);
+  if (!file) return INVALID_PATH;
+  const target = path.join(path.dirname(file), newName);
+  // Where letter case doesn't count, a name may still change its own.
+  const isOtherCase = target !== file && isSamePath(target, file);
+  if (existsSync(target) && !isOtherCase) return { success: false, error: 'collision' };
+  return attempt('rename file', async () => {
+    await renameFile(file, target);
+    return { success: true };
+  });
+}
+
+async function describeEntry(entry: Dirent): Promise<FileEntry> {
+  // What has just gone, or a link that leads nowhere, is still shown.
+  const status = await stat(path.join(entry.parentPath, entry.name)).catch(() => undefined);
+  return {
+    name: entry.name,
+    isDirectory: entry.isDirectory(),
+    size: status?.size ?? 0,
+    modifiedAt: (status?.mtime ?? new Date()).toISOString(),
+  };
+}
+
+function isPlainName(name: unknown): boolean {
+  return typeof name === 'string' && name.trim() !== '' && !/^\.{1,2}$|[/\\]/.test(name);
+}
+
+async function attempt(what: string, work: () => Promise<SuccessResult>): Promise<SuccessResult> {
+  try {
+    return await work();
+  } catch (error) {
+    log.error(`Failed to ${what}:`, error);
+    return { success: false, error: errorMessage(error) };
+  }
+}

@@ -1,0 +1,188 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { openPage } from '../../../tests/page.ts';
+import { StandIn } from '../../../tests/services/server.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { registerInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
+import { registerFileRequests } from './requests.ts';
+import { handleScreenshotScheme } from './screenshot-scheme.ts';
+
+let root: string;
+let platform: RecordingPlatform;
+let api: Api['instances'];
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), 'instance-files-'));
+  const instance = { id: 'one', directory: inside() } as InstanceRecord;
+  const manager: Partial<InstanceManager> = {
+    getInstance: (id) => (id === 'one' ? instance : null),
+  };
+  registerInstanceManager(() => manager as InstanceManager);
+  platform = new RecordingPlatform();
+  api = openPage(platform).instances;
+  registerFileRequests();
+  handleScreenshotScheme();
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const inside = (...names: string[]): string => path.join(root, 'one', ...names);
+
+function write(file: string, content: string | Buffer = 'x'): void {
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+
+const names = (entries: { name: string }[]): string[] => entries.map(({ name }) => name);
+const failed = (error: string) => ({ success: false, error });
+
+describe('files', () => {
+  test('are listed, shown, renamed and deleted', async () => {
+    for (const name of ['b.txt', 'a.txt', 'config/x.toml']) write(inside(name));
+    symlinkSync('nowhere', inside('broken'));
+    expect(names(await api.listFiles('one'))).toEqual(['config', 'a.txt', 'b.txt', 'broken']);
+    expect(await api.listFiles('one', 'config')).toMatchObject([
+      { name: 'x.toml', isDirectory: false, size: 1 },
+    ]);
+    expect(await api.renameFile('one', 'config/x.toml', 'ü 1.toml')).toEqual({ success: true });
+    expect(await api.renameFile('one', 'a.txt', 'b.txt')).toEqual(failed('collision'));
+    expect(await api.renameFile('one', 'a.txt', '../b')).toEqual(failed('invalid_name'));
+    expect(await api.renameFile('one', '', 'b')).toEqual(failed('invalid_path'));
+    expect(await api.deleteFile('one', 'config')).toEqual({ success: true });
+    expect(await api.deleteFile('one', ' ')).toEqual(failed('cannot_delete_root'));
+    expect(await api.deleteFile('one', '.')).toEqual(failed('invalid_path'));
+    expect(readdirSync(inside()).sort()).toEqual(['a.txt', 'b.txt', 'broken']);
+
+    await api.revealFile('one', 'a.txt');
+    expect(platform.shell.shownItems).toEqual([inside('a.txt')]);
+    await api.openDirectory('one', 'new/folder');
+    expect(await api.openDirectory('one', 'a.txt')).toEqual(failed('invalid_path'));
+    expect(platform.shell.openedPaths).toEqual([inside('new/folder')]);
+  });
+
+  test.each(['../other', '..', '/etc', 'a/../../other'])('at %s are out of reach', async (out) => {
+    write(path.join(root, 'other/secret.txt'));
+    mkdirSync(inside());
+    expect(await api.listFiles('one', out)).toEqual([]);
+    expect(await api.resolvePath('one', out)).toBeNull();
+    const answers = [
+      await api.openDirectory('one', out),
+      await api.revealFile('one', out),
+      await api.deleteFile('one', out),
+      await api.renameFile('one', out, 'x'),
+    ];
+    expect(answers).toEqual(Array.from(answers, () => failed('invalid_path')));
+    expect(await api.importFiles('one', out, [root])).toEqual({
+      imported: 0,
+      errors: ['invalid_path'],
+    });
+    expect(existsSync(path.join(root, 'other/secret.txt'))).toBe(true);
+  });
+
+  test('come in from elsewhere, over nothing that is there', async () => {
+    const outside = path.join(root, 'from');
+    for (const name of ['world.zip', '.minecraft/a', 'own.txt']) write(path.join(outside, name));
+    mkdirSync(path.join(outside, '.minecraft/empty'));
+    write(inside('own.txt'));
+    const sources = ['world.zip', '.minecraft'].map((name) => path.join(outside, name));
+    expect(await api.importFiles('one', 'in', sources)).toEqual({ imported: 2, errors: [] });
+    expect(await api.importFiles('one', 'in', [...sources, inside('own.txt'), '', root])).toEqual({
+      imported: 2,
+      errors: [
+        `${inside('own.txt')}: source is inside the instance`,
+        'empty source path',
+        `${root}: source contains the instance`,
+      ],
+    });
+    const imported = ['.minecraft', '.minecraft (1)', 'world (1).zip', 'world.zip'];
+    expect(readdirSync(inside('in')).sort()).toEqual(imported);
+    expect(readdirSync(inside('in/.minecraft (1)'))).toEqual(['a', 'empty']);
+  });
+});
+
+describe('mods', () => {
+  test('are switched by their name, never over another file', async () => {
+    for (const name of ['jei-1.20_forge.jar.disabled', 'b.jar', 'b.jar.disabled', 'notes.txt']) {
+      write(inside('mods', name));
+    }
+    write(inside('options.txt'));
+    expect(await api.listMods('one')).toMatchObject([
+      { name: 'b', filename: 'b.jar', enabled: true },
+      { name: 'b', filename: 'b.jar.disabled', enabled: false },
+      { name: 'jei 1.20 forge', enabled: false, size: 1 },
+    ]);
+    expect(await api.toggleMod('one', 'jei-1.20_forge.jar.disabled')).toBe(true);
+    for (const name of ['b.jar', 'b.jar.disabled', '../options.txt', '', 'none.jar']) {
+      expect(await api.toggleMod('one', name)).toBe(false);
+    }
+    expect(await api.deleteMod('one', 'b.jar.disabled')).toBe(true);
+    expect(await api.deleteMod('one', '../options.txt')).toBe(false);
+    const left = ['b.jar', 'jei-1.20_forge.jar', 'notes.txt'];
+    expect(readdirSync(inside('mods')).sort()).toEqual(left);
+    expect(existsSync(inside('options.txt'))).toBe(true);
+  });
+});
+
+describe('screenshots', () => {
+  const picture = sharp({ create: { width: 2, height: 1, channels: 3, background: 'red' } });
+  const folder = (name: string): string => inside('screenshots', name);
+
+  test('are listed whatever their letters, copied and saved', async () => {
+    const png = await picture.png().toBuffer();
+    write(folder('Größe 世界 100%.PNG'), png);
+    write(folder('old.jpg'), await picture.jpeg().toBuffer());
+    write(folder('broken.png'));
+    write(folder('notes.txt'));
+    mkdirSync(folder('folder.png'));
+    utimesSync(folder('old.jpg'), 0, 2000);
+    utimesSync(folder('broken.png'), 0, 1000);
+    const listed = await api.listScreenshots('one');
+    expect(names(listed)).toEqual(['Größe 世界 100%.PNG', 'old.jpg', 'broken.png']);
+    const { url } = listed[0]!;
+    const answer = await platform.windows.request(url);
+    expect(answer).toMatchObject({ status: 200, headers: { 'content-type': 'image/png' } });
+
+    expect(await api.copyScreenshot('one', 'old.jpg')).toEqual({ success: true });
+    const copied = await sharp(platform.shell.clipboard as Buffer).metadata();
+    expect(copied).toMatchObject({ format: 'png', width: 2 });
+    expect(await api.copyScreenshot('one', 'broken.png')).toEqual(failed('read_failed'));
+    expect(await api.copyScreenshot('one', '../a.png')).toEqual(failed('invalid_path'));
+
+    expect(await api.saveScreenshotAs('one', 'old.jpg')).toEqual({
+      success: false,
+      canceled: true,
+    });
+    platform.dialogs.saveAnswers.push(path.join(root, 'saved.png'));
+    expect(await api.saveScreenshotAs('one', 'Größe 世界 100%.PNG')).toEqual({ success: true });
+    expect(readFileSync(path.join(root, 'saved.png')).equals(png)).toBe(true);
+  });
+});
+
+test('icons come from the web, up to a size', async () => {
+  const service = await new StandIn('icons').start();
+  try {
+    const gif = Buffer.from('GIF89a-more-bytes');
+    service.get('/icon', gif);
+    service.get('/large', Buffer.alloc(6_000_000));
+    const icon = await api.fetchIconBytes(`${service.url}/icon`);
+    expect(Buffer.from(icon!.bytes)).toEqual(gif);
+    expect(await api.fetchIconBytes(`${service.url}/large`)).toBeNull();
+    expect(await api.fetchIconBytes('file:///etc/passwd')).toBeNull();
+  } finally {
+    await service.stop();
+  }
+});

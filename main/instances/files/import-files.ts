@@ -1,0 +1,72 @@
+import { cp, mkdir, realpath } from 'node:fs/promises';
+import path from 'node:path';
+import type { ImportFilesResult } from '../../../bridge/records/instance-files.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { findFreeName } from '../../base/files/free-name.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
+import { resolveInInstance } from './instance-path.ts';
+
+const log = createLogger('Instances/Files');
+
+/** Copies files and folders from elsewhere into a folder of the instance, over nothing. */
+export async function importIntoInstance(
+  instance: InstanceRecord,
+  subPath: string,
+  sources: readonly string[],
+): Promise<ImportFilesResult> {
+  const folder = resolveInInstance(instance, subPath);
+  if (!folder) return { imported: 0, errors: ['invalid_path'] };
+  await mkdir(folder, { recursive: true }).catch((error: unknown) =>
+    log.warn('Failed to ensure import target dir:', errorMessage(error)),
+  );
+  const errors: string[] = [];
+  for (const source of sources) {
+    const problem = problemOf(source, folder, instance) ?? (await copyInto(folder, source));
+    if (problem) errors.push(problem);
+  }
+  return { imported: sources.length - errors.length, errors };
+}
+
+function problemOf(
+  source: unknown,
+  folder: string,
+  { directory }: InstanceRecord,
+): string | undefined {
+  if (typeof source !== 'string' || source.trim() === '') return 'empty source path';
+  const resolved = path.resolve(source);
+  if (isInsidePath(resolved, path.resolve(directory))) {
+    return `${source}: source is inside the instance`;
+  }
+  // It would be copied into itself, without an end.
+  if (isInsidePath(folder, resolved)) return `${source}: source contains the instance`;
+  return undefined;
+}
+
+/** Answers what went wrong. */
+async function copyInto(folder: string, source: string): Promise<string | undefined> {
+  const target = path.join(folder, freeImportName(folder, path.basename(source) || 'imported'));
+  try {
+    // A link that the player chose means what it leads to; others are copied as they are.
+    await cp(await realpath(source), target, {
+      recursive: true,
+      force: false,
+      errorOnExist: true,
+      verbatimSymlinks: true,
+    });
+    return undefined;
+  } catch (error) {
+    log.error(`Failed to import ${source}:`, error);
+    // Somebody else may just have made something of that name.
+    if (errorCode(error) !== 'ERR_FS_CP_EEXIST') await removeAll(target).catch(() => {});
+    return `${source}: ${errorMessage(error)}`;
+  }
+}
+
+function freeImportName(folder: string, name: string): string {
+  const { name: stem, ext } = path.parse(name);
+  const numbered = (copy: number): string => `${stem} (${copy})${ext}`;
+  return findFreeName(folder, name, numbered, { first: 1 }) ?? `${stem}-${Date.now()}${ext}`;
+}

@@ -1,0 +1,64 @@
+import { existsSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { ModFileEntry } from '../../../bridge/records/instance-files.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorCode } from '../../base/errors.ts';
+import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { createLogger } from '../../base/log.ts';
+import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
+import { modsDir } from '../records/instance-folders.ts';
+import { resolveBelow } from './instance-path.ts';
+
+const log = createLogger('Instances/Mods');
+
+/** What lies in the folder for mods, whatever the manifest says of it. */
+export async function listModFiles(instance: InstanceRecord): Promise<ModFileEntry[]> {
+  const folder = modsDir(instance);
+  try {
+    const names = (await readdir(folder)).filter((name) => /\.jar(\.disabled)?$/.test(name));
+    const mods = await Promise.all(names.map((name) => describeMod(folder, name)));
+    return mods.sort((a, b) => a.name.localeCompare(b.name));
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') log.error('Failed to list mods:', error);
+    return [];
+  }
+}
+
+/** Switches a mod on or off by its name. Answers whether it did, like the next. */
+export async function toggleModFile(instance: InstanceRecord, filename: string): Promise<boolean> {
+  const file = resolveBelow(modsDir(instance), filename);
+  if (!file) return false;
+  const target = file.endsWith(DISABLED_SUFFIX)
+    ? file.slice(0, -DISABLED_SUFFIX.length)
+    : file + DISABLED_SUFFIX;
+  // The same mod may lie there twice, once on and once off.
+  if (existsSync(target)) return false;
+  return attempt('toggle mod', () => renameFile(file, target));
+}
+
+export async function deleteModFile(instance: InstanceRecord, filename: string): Promise<boolean> {
+  const file = resolveBelow(modsDir(instance), filename);
+  return file !== null && attempt('delete mod', () => removeAll(file));
+}
+
+async function describeMod(folder: string, filename: string): Promise<ModFileEntry> {
+  const { size, mtime } = await stat(path.join(folder, filename));
+  return {
+    filename,
+    name: filename.replace(/\.jar(\.disabled)?$/, '').replace(/[-_]/g, ' '),
+    enabled: !filename.endsWith(DISABLED_SUFFIX),
+    updatedAt: mtime.toISOString(),
+    size,
+  };
+}
+
+async function attempt(what: string, work: () => Promise<void>): Promise<boolean> {
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    log.error(`Failed to ${what}:`, error);
+    return false;
+  }
+}

@@ -1,0 +1,108 @@
+import { copyFile, readdir, readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type {
+  SaveScreenshotResult,
+  ScreenshotEntry,
+} from '../../../bridge/records/instance-files.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { getPlatform } from '../../platform/current.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
+import { screenshotsDir } from '../records/instance-folders.ts';
+import { screenshotMimeType, screenshotPath, screenshotUrl } from './screenshot-names.ts';
+
+const log = createLogger('Instances/Screenshots');
+
+const INVALID_PATH = { success: false, error: 'invalid_path' } as const;
+
+/** The newest first. */
+export async function listScreenshots(instance: InstanceRecord): Promise<ScreenshotEntry[]> {
+  const folder = screenshotsDir(instance);
+  try {
+    const files = await readdir(folder, { withFileTypes: true });
+    const screenshots = await Promise.all(
+      files
+        .filter((file) => file.isFile() && screenshotMimeType(file.name))
+        .map(({ name }) => describeScreenshot(instance, name)),
+    );
+    return screenshots
+      .filter((screenshot) => screenshot !== undefined)
+      .sort((a, b) => Date.parse(b.modifiedAt) - Date.parse(a.modifiedAt));
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') log.error('Failed to list screenshots:', error);
+    return [];
+  }
+}
+
+/** Puts the picture on the clipboard. */
+export async function copyScreenshot(
+  instance: InstanceRecord,
+  name: string,
+): Promise<SuccessResult> {
+  const file = screenshotPath(instance, name);
+  if (!file) return INVALID_PATH;
+  let png: Buffer;
+  try {
+    png = await readAsPng(file);
+  } catch (error) {
+    log.error(`Failed to read ${file}:`, error);
+    return { success: false, error: 'read_failed' };
+  }
+  try {
+    await getPlatform().shell.writeClipboardImage(png);
+    return { success: true };
+  } catch (error) {
+    log.error('Failed to copy screenshot to clipboard:', error);
+    return { success: false, error: errorMessage(error) };
+  }
+}
+
+/** Asks the player where to. */
+export async function saveScreenshotAs(
+  instance: InstanceRecord,
+  name: string,
+  window: PlatformWindow,
+): Promise<SaveScreenshotResult> {
+  const file = screenshotPath(instance, name);
+  if (!file) return INVALID_PATH;
+  try {
+    const { dialogs } = getPlatform();
+    const target = await dialogs.save({ title: 'Save Screenshot', defaultPath: name }, window);
+    if (!target) return { success: false, canceled: true };
+    await copyFile(file, target);
+    return { success: true };
+  } catch (error) {
+    log.error('Failed to save screenshot:', error);
+    return { success: false, error: errorMessage(error) };
+  }
+}
+
+/** Nothing for one that has just gone. */
+async function describeScreenshot(
+  instance: InstanceRecord,
+  name: string,
+): Promise<ScreenshotEntry | undefined> {
+  try {
+    const { size, mtime } = await stat(path.join(screenshotsDir(instance), name));
+    return {
+      name,
+      size,
+      modifiedAt: mtime.toISOString(),
+      url: screenshotUrl(instance.id, name),
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The only kind of picture that every clipboard takes. */
+async function readAsPng(file: string): Promise<Buffer> {
+  // Loaded late: the library is large, and many starts never need it.
+  const { default: sharp } = await import('sharp');
+  const bytes = await readFile(file);
+  const image = sharp(bytes);
+  const { format } = await image.metadata();
+  return format === 'png' ? bytes : image.png().toBuffer();
+}
