@@ -1,8 +1,10 @@
+import { registerPlatformRequests } from './platforms/requests.ts';
 import { registerServerRequests } from './servers/requests.ts';
 import { registerWorldRequests } from './worlds/requests.ts';
 
 /** Called once at start-up. Each subject of the content has its requests beside it. */
 export function registerContentRequests(): void {
+  registerPlatformRequests();
   registerServerRequests();
   registerWorldRequests();
 }

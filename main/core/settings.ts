@@ -1,6 +1,5 @@
 import type { JavaSource } from '../../bridge/records/java.ts';
 import type { AppSettings } from '../../bridge/records/settings.ts';
-import { buildSettings } from './build-settings.ts';
 import { SETTINGS_FILE } from './paths.ts';
 import { SettingsStore, type SettingsListener } from './settings-store.ts';
 import { getTokenCipher } from './token-cipher.ts';
@@ -17,16 +16,6 @@ export function saveSettings(): void {
 /** The listener gets each change as the page sent it. */
 export function onSettingsChanged(listener: SettingsListener): () => void {
   return settingsStore.onChange(listener);
-}
-
-/** The player's own key, else the build's; empty switches CurseForge off. */
-export function getCurseforgeApiKey(): string {
-  return appSettings.curseforgeApiKey || buildSettings.curseforgeApiKey;
-}
-
-export function setCurseforgeApiKey(key: string): void {
-  appSettings.curseforgeApiKey = key;
-  saveSettings();
 }
 
 export function setJavaSourceOverride(majorVersion: number, source: JavaSource): void {

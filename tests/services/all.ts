@@ -1,20 +1,17 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { endpointTable, type EndpointTable } from '../../main/core/endpoints.ts';
-import { Catalogue } from './catalogue/catalogue.ts';
-import { CurseforgeService } from './curseforge.ts';
+import { startContentPlatforms } from './content-platforms.ts';
 import { startFabricMeta } from './fabric-meta.ts';
 import { startFoojay } from './foojay.ts';
 import { startForge } from './forge.ts';
 import { startMaker } from './maker.ts';
 import { startMaven } from './maven.ts';
 import { startMicrosoft } from './microsoft.ts';
-import { ModrinthService } from './modrinth.ts';
 import { startMojang } from './mojang.ts';
 import { startNeoForge } from './neoforge.ts';
 import { startOlvero } from './olvero.ts';
 import { PasteService } from './paste.ts';
-import { PictureService } from './pictures.ts';
 import { StandIn } from './server.ts';
 
 export type Services = Awaited<ReturnType<typeof startServices>>;
@@ -23,8 +20,6 @@ export type Services = Awaited<ReturnType<typeof startServices>>;
 export async function startServices() {
   const maven = await startMaven();
   const mojang = await startMojang();
-  const catalogue = new Catalogue();
-  const pictures = await new PictureService().start();
   const services = {
     /** Has nothing. Addresses without a stand-in lead here, so that no real service is asked. */
     elsewhere: await new StandIn('elsewhere').start(),
@@ -38,9 +33,7 @@ export async function startServices() {
     olvero: await startOlvero(),
     microsoft: await startMicrosoft(),
     paste: await new PasteService().start(),
-    pictures,
-    modrinth: await new ModrinthService(catalogue, pictures).start(),
-    curseforge: await new CurseforgeService(catalogue, pictures).start(),
+    ...(await startContentPlatforms()),
   };
   const all: StandIn[] = Object.values(services);
   const endpoints = endpointsOf(services.elsewhere, all);
@@ -52,7 +45,7 @@ export async function startServices() {
       const file = path.join(folder, 'endpoints.json');
       writeFileSync(file, JSON.stringify(endpoints, null, 2));
       const certificates = path.join(folder, 'certificates.pem');
-      writeFileSync(certificates, pictures.certificate);
+      writeFileSync(certificates, services.pictures.certificate);
       return {
         NODE_EXTRA_CA_CERTS: certificates,
         TARNWICK_ENDPOINTS: file,

@@ -101,7 +101,8 @@ async function attemptOnce<T>(
   }
 }
 
-export function statusError(response: NetResponse): FetchError {
-  const retryAfterMs = parseRetryAfter(response.headers.get('retry-after'));
-  return httpStatusToFetchError(response.status, retryAfterMs);
+export function statusError({ status, headers }: NetResponse): FetchError {
+  // Some say with every answer when their count begins anew, and nothing else with a refusal.
+  const reset = status === 429 ? headers.get('x-ratelimit-reset') : undefined;
+  return httpStatusToFetchError(status, parseRetryAfter(headers.get('retry-after') ?? reset));
 }

@@ -42,7 +42,8 @@ export interface CurseforgeMod {
   downloadCount: number;
   thumbsUpCount?: number | null;
   categories: { slug: string }[];
-  latestFilesIndexes: { gameVersion: string; modLoader?: number | null }[];
+  /** The newest files, one for each game version, loader and kind of release. */
+  latestFilesIndexes: { fileId: number; gameVersion: string; modLoader?: number | null }[];
   /** An address that isn't there may be an empty text. */
   links?: Partial<
     Record<'websiteUrl' | 'sourceUrl' | 'issuesUrl' | 'wikiUrl', string | null>
@@ -83,6 +84,10 @@ export function curseforgeLoaderTypeFor(loaders: readonly string[] = []): number
     if (type && name !== 'liteloader') return type;
   }
   return undefined;
+}
+
+export function curseforgeLoaderName(type: number | null | undefined): string | undefined {
+  return LOADER_NAMES.get(type);
 }
 
 export function mapCurseforgeProject(mod: CurseforgeMod): Project {

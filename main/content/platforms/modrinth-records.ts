@@ -47,6 +47,8 @@ export interface ModrinthProject extends ModrinthProjectBase {
   followers: number;
   game_versions: string[];
   loaders: string[];
+  /** Ids of all versions. */
+  versions?: string[];
   source_url?: string | null;
   issues_url?: string | null;
   wiki_url?: string | null;

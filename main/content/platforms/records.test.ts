@@ -140,9 +140,9 @@ test('a CurseForge project may lack most things', () => {
     downloadCount: 0,
     categories: [],
     latestFilesIndexes: [
-      { gameVersion: '1.20.1', modLoader: 6 },
-      { gameVersion: 'Forge' },
-      { gameVersion: '1.20', modLoader: 6 },
+      { fileId: 1, gameVersion: '1.20.1', modLoader: 6 },
+      { fileId: 1, gameVersion: 'Forge' },
+      { fileId: 1, gameVersion: '1.20', modLoader: 6 },
     ],
     links: { wikiUrl: '' },
     dateCreated: '',

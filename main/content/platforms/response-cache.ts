@@ -46,6 +46,20 @@ export class TtlCache {
     this.#entries.set(key, { data, storedAt: this.#clock.now(), lifetimeMs });
   }
 
+  /** What is stored, else the answer, which is then stored unless it is null. */
+  async getOrAsk<T>(
+    key: string,
+    lifetimeMs: number,
+    ask: () => Promise<T>,
+    { bypassCache = false } = {},
+  ): Promise<T> {
+    const known = bypassCache ? null : this.get<T>(key);
+    if (known !== null) return known;
+    const answer = await ask();
+    if (answer !== null) this.set(key, answer, lifetimeMs);
+    return answer;
+  }
+
   invalidate(key: string): void {
     this.#entries.delete(key);
   }

@@ -1,0 +1,242 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { Catalogue } from '../../../tests/services/catalogue/catalogue.ts';
+import type { ProjectPlan, VersionPlan } from '../../../tests/services/catalogue/plans.ts';
+import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import { CurseforgeClient } from './curseforge-client.ts';
+import { ModrinthClient } from './modrinth-client.ts';
+import type { PlatformClient, UpdateCandidate } from './platform-client.ts';
+import { TtlCache } from './response-cache.ts';
+
+type Services = Awaited<ReturnType<typeof startContentPlatforms>>;
+
+let services: Services;
+let modrinth: ModrinthClient;
+let curseforge: CurseforgeClient;
+
+/** Clients that know nothing yet. */
+function connect({ modrinth: one, curseforge: other }: Services): void {
+  replaceEndpoints({ ...one.endpoints, ...other.endpoints });
+  for (const service of [one, other]) {
+    service.recover();
+    service.requests.length = 0;
+  }
+  const cache = new TtlCache();
+  modrinth = new ModrinthClient(cache);
+  curseforge = new CurseforgeClient(cache, () => other.apiKey);
+}
+
+const stop = (all: Services) => Promise.all(Object.values(all).map((service) => service.stop()));
+
+describe('with the catalogue', () => {
+  beforeAll(async () => void (services = await startContentPlatforms()));
+  afterAll(() => stop(services));
+  beforeEach(() => connect(services));
+
+  const first = async (client: PlatformClient, query: string) =>
+    (await client.search({ query })).hits[0]!;
+
+  it('finds each type of content where there is one', async () => {
+    const search = async (client: PlatformClient, type: 'datapack' | 'world' | 'modpack') =>
+      (await client.search({ type, sortBy: 'downloads', limit: 250 })).hits.map((hit) => {
+        expect(hit.type).toBe(type);
+        return hit.slug;
+      });
+    expect(await search(modrinth, 'datapack')).toEqual(['fair-weather', 'one-more-seat']);
+    expect(await search(curseforge, 'datapack')).toEqual(['fair-weather', 'one-more-seat']);
+    expect(await search(modrinth, 'world')).toEqual([]);
+    expect(await search(curseforge, 'world')).toEqual(['one-island', 'the-sunken-library']);
+    expect(await search(modrinth, 'modpack')).toContain('mody-dlya-zimy');
+  });
+
+  it('searches by page, version and loader', async () => {
+    const query = { type: 'mod', gameVersions: ['1.12.2'], loaders: ['forge'] } as const;
+    for (const client of [modrinth, curseforge] as PlatformClient[]) {
+      const { hits, totalHits } = await client.search({
+        ...query,
+        gameVersions: [...query.gameVersions],
+        loaders: [...query.loaders],
+        offset: 1,
+        limit: 1,
+      });
+      expect([hits.length, totalHits]).toEqual([1, 2]);
+    }
+    // Without a game version CurseForge looks at no loader.
+    const { hits } = await curseforge.search({ loaders: ['neoforge'], limit: 50 });
+    expect(hits.map(({ slug }) => slug)).toContain('railwright');
+    expect(hits.map(({ slug }) => slug)).not.toContain('old-signposts');
+    await curseforge.search({ offset: 30_000 });
+    expect(services.curseforge.requests.at(-1)?.query.get('index')).toBe('9980');
+  });
+
+  it('reads a project with its authors, its description and its versions', async () => {
+    for (const client of [modrinth, curseforge] as PlatformClient[]) {
+      const { id } = await first(client, 'lanterns everywhere');
+      const project = await client.getProject(id);
+      expect(project).toMatchObject({ author: 'Marlowe', authors: [{}, { name: 'Oda' }] });
+      expect(project?.description).toContain('Hang lanterns from');
+      const versions = await client.getVersions(id, {
+        gameVersions: ['1.20.4'],
+        loaders: ['quilt', 'fabric'],
+      });
+      const [newest, ...others] = versions.map(({ releaseType }) => releaseType);
+      expect([newest, others]).toEqual(['beta', ['release', 'release']]);
+      const ids = versions.map((version) => version.id);
+      expect([...(await client.getVersionsByIds([...ids, '1'])).keys()].sort()).toEqual(ids.sort());
+      expect(await client.findVersion(ids[0]!)).toMatchObject({ projectId: id });
+    }
+  });
+
+  it('finds mods of Fabric for Quilt, and offers nothing that was taken back', async () => {
+    const numbersOf = async (slug: string, gameVersion: string) => {
+      const { id } = await first(curseforge, slug);
+      const query = { gameVersions: [gameVersion], loaders: ['quilt', 'fabric'] };
+      return (await curseforge.getVersions(id, query)).map(({ versionNumber }) => versionNumber);
+    };
+    expect(await numbersOf('lanterns-everywhere', '1.20.1')).toEqual(['2.0.0', '1.4.2']);
+    expect(await numbersOf('almanac', '1.20.4')).toEqual(['9.0.0']);
+  });
+
+  it('knows a file by its hash and by its fingerprint', async () => {
+    const catalogue = new Catalogue();
+    const { sha1, sha512, fingerprint } = await catalogue.file(
+      catalogue.release('chainwork', '3.0.0'),
+    );
+    const known = [
+      await modrinth.getVersionFromHash(sha512),
+      (await modrinth.batchGetVersionsFromHashes([sha1, 'a'], 'sha1')).get(sha1),
+      (await curseforge.matchFingerprints([fingerprint, 7])).get(fingerprint),
+    ];
+    expect(known.map((version) => version?.versionNumber)).toEqual(['3.0.0', '3.0.0', '3.0.0']);
+    expect(await modrinth.getVersionFromHash('b')).toBeNull();
+  });
+
+  it('tells the categories of a type, without others', async () => {
+    const ofMods = await modrinth.getCategories('datapack');
+    expect(ofMods).toContainEqual({ slug: 'game-mechanics', name: 'Game Mechanics' });
+    expect(await modrinth.getCategories('resourcepack')).toHaveLength(5);
+    const own = await curseforge.getCategories('shader');
+    expect(own.map(({ slug }) => slug)).toEqual(['cartoon', 'realistic']);
+  });
+
+  it('gives no address for a file that only the platform itself may hand out', async () => {
+    const { id, allowDistribution } = await first(curseforge, 'gilded compass');
+    const [version] = await curseforge.getVersions(id);
+    expect([allowDistribution, version!.files[0]!.url]).toEqual([false, null]);
+    expect(await curseforge.getDownloadUrl(id, version!.id)).toBeNull();
+  });
+
+  it('tells a missing project from a platform that can not be asked', async () => {
+    for (const [client, service, name] of [
+      [modrinth, services.modrinth, 'Modrinth'],
+      [curseforge, services.curseforge, 'CurseForge'],
+    ] as const) {
+      expect(await client.findProject('404')).toBeNull();
+      await expect(client.findProject('..')).rejects.toThrow('Invalid id');
+      service.trouble('/v', { status: 410 });
+      expect(await client.getProject('404')).toBeNull();
+      const failure = `http-4xx: ${name} API error (HTTP 410, update the launcher)`;
+      await expect(client.findProject('404')).rejects.toThrow(failure);
+      await expect(client.search({})).rejects.toThrow(failure);
+      service.recover();
+      expect((await client.search({})).hits).toHaveLength(20);
+    }
+  });
+
+  it('asks CurseForge nothing without a key', async () => {
+    const client = new CurseforgeClient(new TtlCache(), () => '');
+    expect(await client.search({})).toEqual({ hits: [], offset: 0, limit: 0, totalHits: 0 });
+    expect([await client.getVersions('1'), await client.findProject('1')]).toEqual([[], null]);
+    await expect(client.getChangelog('1', '2')).rejects.toThrow('API key not configured');
+    expect(services.curseforge.requests).toEqual([]);
+  });
+});
+
+describe('with as many mods as a large modpack brings', () => {
+  const version = (number: string, published: string, more?: Partial<VersionPlan>) => ({
+    number,
+    published,
+    games: ['1.20.4'],
+    loaders: ['fabric'],
+    ...more,
+  });
+  /** Each tenth has a beta after its release, and each tenth is for another loader since. */
+  const mods = Array.from({ length: 400 }, (_, index): ProjectPlan => ({
+    slug: `mod-${index}`,
+    type: 'mod',
+    name: `Mod ${index}`,
+    summary: '',
+    authors: ['Ann'],
+    categories: [],
+    downloads: 1,
+    followers: 0,
+    versions: [
+      ...(index % 10 === 0 ? [version('3-beta', '2024-03-01', { channel: 'beta' })] : []),
+      ...(index % 10 === 1 ? [version('3', '2024-03-01', { loaders: ['forge'] })] : []),
+      version('2', '2024-02-01'),
+      version('1', '2024-01-01'),
+    ],
+  }));
+  const catalogue = new Catalogue(mods);
+  let candidates: UpdateCandidate[];
+
+  beforeAll(async () => {
+    services = await startContentPlatforms(catalogue);
+    candidates = await Promise.all(
+      mods.map(async ({ slug }, index) => ({
+        key: slug,
+        projectId: '',
+        currentVersionId: '',
+        loaders: ['fabric'],
+        // Half of them are up to date.
+        ...(await catalogue.file(catalogue.release(slug, index < 200 ? '1' : '2'))),
+      })),
+    );
+  });
+  afterAll(() => stop(services));
+  beforeEach(() => connect(services));
+
+  /** The candidates as they are installed from a platform. */
+  async function installed(client: 'modrinth' | 'curseforge'): Promise<UpdateCandidate[]> {
+    const versions =
+      client === 'modrinth'
+        ? await modrinth.batchGetVersionsFromHashes(candidates.map(({ sha512 }) => sha512!))
+        : await curseforge.matchFingerprints(candidates.map(({ fingerprint }) => fingerprint!));
+    services[client].requests.length = 0;
+    return candidates.map((candidate) => {
+      const hash = client === 'modrinth' ? candidate.sha512 : candidate.fingerprint;
+      const { id, projectId } = (versions as Map<unknown, { id: string; projectId: string }>).get(
+        hash,
+      )!;
+      return { ...candidate, projectId, currentVersionId: id };
+    });
+  }
+
+  it.each(['modrinth', 'curseforge'] as const)(
+    '%s tells all updates in 4 requests',
+    async (name) => {
+      const client = { modrinth, curseforge }[name];
+      const items = await installed(name);
+      const stable = await client.checkUpdates(items, '1.20.4');
+      expect(services[name].requests.length).toBeLessThanOrEqual(4);
+      expect(stable.size).toBe(200);
+      expect(
+        new Set([...stable.values()].map(({ versionNumber }) => versionNumber.at(-1))),
+      ).toEqual(new Set(['2']));
+      const all = await client.checkUpdates(items, '1.20.4', { includePrereleases: true });
+      expect(all.size).toBe(220);
+      expect(all.get('mod-210')?.releaseType).toBe('beta');
+      expect((await client.checkUpdates(items, '1.20.1')).size).toBe(0);
+    },
+  );
+
+  it.each(['modrinth', 'curseforge'] as const)(
+    '%s: no answer is not "no updates"',
+    async (name) => {
+      const client = { modrinth, curseforge }[name];
+      const items = await installed(name);
+      services[name].trouble('/v', { status: 404 });
+      await expect(client.checkUpdates(items, '1.20.4')).rejects.toThrow('http-4xx');
+    },
+  );
+});

@@ -1,0 +1,283 @@
+import type {
+  ContentType,
+  CurseforgeCategory,
+  Project,
+  ProjectVersion,
+  SearchQuery,
+  SearchResult,
+  VersionQuery,
+} from '../../../bridge/records/content.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { service } from '../../base/service.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { getCurseforgeApiKey } from './curseforge-key.ts';
+import {
+  CURSEFORGE_GAME_ID,
+  curseforgeClassIdFor,
+  curseforgeLoaderTypeFor,
+  mapCurseforgeFile,
+  mapCurseforgeProject,
+  type CurseforgeFile,
+  type CurseforgeMod,
+} from './curseforge-records.ts';
+import { curseforgeSearchParams, MAX_PAGE_SIZE, MAX_RESULTS } from './curseforge-search.ts';
+import { checkCurseforgeUpdates } from './curseforge-updates.ts';
+import type {
+  FingerprintPlatform,
+  ReadOptions,
+  UpdateCandidate,
+  UpdateCheckOptions,
+} from './platform-client.ts';
+import { chunksOf, idPart, nullIfMissing, platformRequest } from './platform-request.ts';
+import { API_CACHE_TTL, getApiResponseCache, type TtlCache } from './response-cache.ts';
+import { filterVersionsByLoaders, sortNewestFirst } from './version-choice.ts';
+
+const log = createLogger('CurseForge');
+
+const FILES_PER_REQUEST = 50;
+
+interface Answer<T> {
+  data: T;
+}
+
+interface SearchAnswer extends Answer<CurseforgeMod[]> {
+  pagination: { index: number; pageSize: number; totalCount: number };
+}
+
+/** Asks CurseForge. Without a key nothing is asked, and all reads answer that there is nothing. */
+export class CurseforgeClient implements FingerprintPlatform {
+  readonly #cache: TtlCache;
+  readonly #apiKey: () => string;
+  readonly #request = platformRequest('CurseForge', () => {
+    const key = this.#apiKey();
+    if (!key) throw new Error('CurseForge API key not configured. Set it in Settings.');
+    return { base: endpointTable.CURSEFORGE_API_BASE, headers: { 'x-api-key': key } };
+  });
+
+  constructor(cache: TtlCache, apiKey: () => string) {
+    this.#cache = cache;
+    this.#apiKey = apiKey;
+  }
+
+  async search(query: SearchQuery): Promise<SearchResult> {
+    if (!this.#apiKey()) return { hits: [], offset: 0, limit: 0, totalHits: 0 };
+    const key = `curseforge:search:${JSON.stringify(query)}`;
+    return this.#cache.getOrAsk(key, API_CACHE_TTL.SEARCH, async () => {
+      const path = `/mods/search?${curseforgeSearchParams(query)}`;
+      const { data, pagination } = await this.#request<SearchAnswer>(path);
+      // The platform looks at loaders only together with a game version.
+      const loaders = query.gameVersions?.length ? [] : query.loaders;
+      return {
+        hits: filterVersionsByLoaders(data.map(mapCurseforgeProject), loaders),
+        offset: pagination.index,
+        limit: pagination.pageSize,
+        totalHits: Math.min(pagination.totalCount, MAX_RESULTS),
+      };
+    });
+  }
+
+  getProject(id: string): Promise<Project | null> {
+    return this.findProject(id).catch(() => null);
+  }
+
+  async findProject(id: string): Promise<Project | null> {
+    if (!this.#apiKey()) return null;
+    const key = `curseforge:project:${id}`;
+    const known = this.#cache.get<Project>(key);
+    if (known) return known;
+    const [mod, description] = await Promise.all([
+      nullIfMissing(this.#request<Answer<CurseforgeMod>>(`/mods/${idPart(id)}`)),
+      this.#getDescription(id),
+    ]);
+    if (!mod) return null;
+    const project = { ...mapCurseforgeProject(mod.data), description };
+    // Without its description it is shown, but asked for again.
+    if (description !== undefined) this.#cache.set(key, project, API_CACHE_TTL.PROJECT);
+    return project;
+  }
+
+  async getProjects(ids: readonly string[]): Promise<Project[]> {
+    return (await this.getMods(ids)).map(mapCurseforgeProject);
+  }
+
+  /** As the platform describes them, with what each has for which game version. */
+  async getMods(ids: readonly string[]): Promise<CurseforgeMod[]> {
+    const modIds = toNumbers(ids);
+    if (!this.#apiKey() || modIds.length === 0) return [];
+    return (await this.#request<Answer<CurseforgeMod[]>>('/mods', { modIds })).data;
+  }
+
+  /** The newest first, of as many as the platform answers at once. */
+  async getVersions(
+    projectId: string,
+    query: VersionQuery = {},
+    options?: ReadOptions,
+  ): Promise<ProjectVersion[]> {
+    if (!this.#apiKey()) return [];
+    const key = `curseforge:files:${projectId}:${JSON.stringify(query)}`;
+    const ask = async (): Promise<ProjectVersion[]> => {
+      // Quilt runs mods of Fabric too, but the platform takes one loader at a time.
+      const types = new Set(query.loaders?.map((loader) => curseforgeLoaderTypeFor([loader])));
+      types.delete(undefined);
+      const lists = await Promise.all(
+        (types.size > 0 ? [...types] : [undefined]).map((type) =>
+          this.#readFileList(projectId, query.gameVersions?.[0], type),
+        ),
+      );
+      const files = new Map(lists.flat().map((file) => [file.id, file]));
+      return sortNewestFirst(toOffered([...files.values()]));
+    };
+    return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
+  }
+
+  getVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null> {
+    return this.findVersion(id, options).catch(() => null);
+  }
+
+  async findVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null> {
+    if (!this.#apiKey()) return null;
+    const ask = async (): Promise<ProjectVersion | null> => {
+      const [file] = await this.#readFiles([id]);
+      return file ? mapCurseforgeFile(file) : null;
+    };
+    return this.#cache.getOrAsk(`curseforge:file:${id}`, API_CACHE_TTL.VERSIONS, ask, options);
+  }
+
+  async getFile(projectId: string, fileId: string): Promise<ProjectVersion | null> {
+    if (!this.#apiKey()) return null;
+    try {
+      const path = filePath(projectId, fileId);
+      return mapCurseforgeFile((await this.#request<Answer<CurseforgeFile>>(path)).data);
+    } catch (error) {
+      log.debug(`No file ${fileId} of ${projectId}:`, errorMessage(error));
+      return null;
+    }
+  }
+
+  async getVersionsByIds(ids: readonly string[]): Promise<Map<string, ProjectVersion>> {
+    if (!this.#apiKey()) return new Map();
+    const lists = await Promise.all(
+      chunksOf(ids, FILES_PER_REQUEST).map(async (chunk, index) => {
+        try {
+          return await this.#readFiles(chunk);
+        } catch (error) {
+          const offset = index * FILES_PER_REQUEST;
+          const failure = `Batch file fetch failed for chunk at offset ${offset}:`;
+          log.warn(failure, errorMessage(error));
+          return [];
+        }
+      }),
+    );
+    return new Map(lists.flat().map((file) => [String(file.id), mapCurseforgeFile(file)]));
+  }
+
+  async getDownloadUrl(projectId: string, fileId: string): Promise<string | null> {
+    if (!this.#apiKey()) return null;
+    try {
+      const path = `${filePath(projectId, fileId)}/download-url`;
+      return (await this.#request<Answer<string | null>>(path)).data || null;
+    } catch (error) {
+      log.debug(`No address for the file ${fileId} of ${projectId}:`, errorMessage(error));
+      return null;
+    }
+  }
+
+  /** In HTML. */
+  async getChangelog(projectId: string, fileId: string): Promise<string> {
+    const path = `${filePath(projectId, fileId)}/changelog`;
+    return (await this.#request<Answer<string | null>>(path)).data ?? '';
+  }
+
+  async getCategories(type: ContentType): Promise<CurseforgeCategory[]> {
+    const classId = curseforgeClassIdFor(type);
+    const key = `curseforge:categories:${classId}`;
+    const known = this.#cache.get<CurseforgeCategory[]>(key);
+    if (known || !this.#apiKey()) return known ?? [];
+    return this.#cache.getOrAsk(key, API_CACHE_TTL.CATEGORIES, async () => {
+      type Category = CurseforgeCategory & { isClass?: boolean | null; parentCategoryId?: number };
+      const path = `/categories?gameId=${CURSEFORGE_GAME_ID}&classId=${classId}`;
+      const { data } = await this.#request<Answer<Category[]>>(path);
+      return data
+        .filter(({ isClass, parentCategoryId }) => !isClass && parentCategoryId === classId)
+        .map(({ id, name, slug, iconUrl }) => ({ id, name, slug, iconUrl }));
+    });
+  }
+
+  async matchFingerprints(fingerprints: readonly number[]): Promise<Map<number, ProjectVersion>> {
+    if (!this.#apiKey() || fingerprints.length === 0) return new Map();
+    const path = `/fingerprints/${CURSEFORGE_GAME_ID}`;
+    const { data } = await this.#request<Answer<{ exactMatches: { file: CurseforgeFile }[] }>>(
+      path,
+      { fingerprints },
+    );
+    return new Map(
+      data.exactMatches.flatMap(({ file }) =>
+        file.fileFingerprint === undefined
+          ? []
+          : [[file.fileFingerprint, mapCurseforgeFile(file)] as const],
+      ),
+    );
+  }
+
+  async checkUpdates(
+    candidates: readonly UpdateCandidate[],
+    gameVersion: string,
+    options?: UpdateCheckOptions,
+  ): Promise<Map<string, ProjectVersion>> {
+    if (!this.#apiKey()) return new Map();
+    return checkCurseforgeUpdates(this, candidates, gameVersion, options);
+  }
+
+  /** In one request, however many they are; without those that are not offered any more. */
+  async getOfferedVersions(fileIds: readonly string[]): Promise<ProjectVersion[]> {
+    return toOffered(await this.#readFiles(fileIds));
+  }
+
+  /** Undefined when it can't be had. */
+  async #getDescription(id: string): Promise<string | undefined> {
+    try {
+      return (await this.#request<Answer<string>>(`/mods/${idPart(id)}/description`)).data;
+    } catch (error) {
+      log.debug(`No description of ${id}:`, errorMessage(error));
+      return undefined;
+    }
+  }
+
+  async #readFileList(
+    projectId: string,
+    gameVersion: string | undefined,
+    loaderType: number | undefined,
+  ): Promise<CurseforgeFile[]> {
+    const params = new URLSearchParams({
+      ...(gameVersion && { gameVersion }),
+      ...(loaderType && { modLoaderType: String(loaderType) }),
+      pageSize: String(MAX_PAGE_SIZE),
+    });
+    const path = `/mods/${idPart(projectId)}/files?${params}`;
+    return (await this.#request<Answer<CurseforgeFile[]>>(path)).data;
+  }
+
+  async #readFiles(ids: readonly string[]): Promise<CurseforgeFile[]> {
+    const fileIds = toNumbers(ids);
+    if (fileIds.length === 0) return [];
+    return (await this.#request<Answer<CurseforgeFile[]>>('/mods/files', { fileIds })).data;
+  }
+}
+
+function filePath(projectId: string, fileId: string): string {
+  return `/mods/${idPart(projectId)}/files/${idPart(fileId)}`;
+}
+
+function toOffered(files: CurseforgeFile[]): ProjectVersion[] {
+  return files.filter(({ isAvailable }) => isAvailable !== false).map(mapCurseforgeFile);
+}
+
+/** Ids from packs and manifests may be anything; the platform's own are numbers. */
+function toNumbers(ids: readonly string[]): number[] {
+  return [...new Set(ids)].filter((id) => /^\d+$/.test(id)).map(Number);
+}
+
+export const getCurseforgeClient = service(
+  () => new CurseforgeClient(getApiResponseCache(), getCurseforgeApiKey),
+);

@@ -1,0 +1,30 @@
+import type { SearchQuery } from '../../../bridge/records/content.ts';
+import {
+  CURSEFORGE_GAME_ID,
+  curseforgeClassIdFor,
+  curseforgeLoaderTypeFor,
+} from './curseforge-records.ts';
+
+export const MAX_PAGE_SIZE = 50;
+/** The platform shows no more of a search, however many there are. */
+export const MAX_RESULTS = 10_000;
+
+const SORT_FIELDS = { relevance: 1, follows: 2, updated: 3, downloads: 6, newest: 11 };
+
+export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
+  const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
+  const loaderType = curseforgeLoaderTypeFor(query.loaders);
+  const pageSize = Math.min(limit, MAX_PAGE_SIZE);
+  return new URLSearchParams({
+    gameId: String(CURSEFORGE_GAME_ID),
+    ...(type && { classId: String(curseforgeClassIdFor(type)) }),
+    ...(query.query && { searchFilter: query.query }),
+    ...(gameVersions[0] && { gameVersion: gameVersions[0] }),
+    ...(loaderType && { modLoaderType: String(loaderType) }),
+    ...(categories.length > 0 && { categoryIds: JSON.stringify(categories.map(Number)) }),
+    ...(sortBy && { sortField: String(SORT_FIELDS[sortBy] ?? SORT_FIELDS.relevance) }),
+    sortOrder: query.sortOrder === 'asc' ? 'asc' : 'desc',
+    index: String(Math.min(offset, MAX_RESULTS - pageSize)),
+    pageSize: String(pageSize),
+  });
+}

@@ -1,0 +1,76 @@
+import type { ProjectVersion } from '../../../bridge/records/content.ts';
+import { curseforgeLoaderName, type CurseforgeMod } from './curseforge-records.ts';
+import type { UpdateCandidate, UpdateCheckOptions } from './platform-client.ts';
+import {
+  filterVersionsByLoaders,
+  isNewer,
+  isReleaseAllowed,
+  sortNewestFirst,
+} from './version-choice.ts';
+
+/** What an update check asks of the platform. */
+export interface CurseforgeVersions {
+  matchFingerprints(fingerprints: readonly number[]): Promise<Map<number, ProjectVersion>>;
+  getMods(ids: readonly string[]): Promise<CurseforgeMod[]>;
+  getOfferedVersions(fileIds: readonly string[]): Promise<ProjectVersion[]>;
+}
+
+/**
+ * Three requests for any number of files: which of them the platform knows, what their projects have
+ * for the game version, and those files.
+ */
+export async function checkCurseforgeUpdates(
+  platform: CurseforgeVersions,
+  candidates: readonly UpdateCandidate[],
+  gameVersion: string,
+  { includePrereleases: allowPrereleases = false }: UpdateCheckOptions = {},
+): Promise<Map<string, ProjectVersion>> {
+  const byFingerprint = new Map(
+    candidates.flatMap((candidate) =>
+      candidate.fingerprint === undefined ? [] : [[candidate.fingerprint, candidate] as const],
+    ),
+  );
+  const known = await platform.matchFingerprints([...byFingerprint.keys()]);
+  const installed = [...known].flatMap(([fingerprint, version]) => {
+    const candidate = byFingerprint.get(fingerprint);
+    return candidate ? [{ candidate, version }] : [];
+  });
+
+  const mods = await platform.getMods(installed.map(({ candidate }) => candidate.projectId));
+  const byId = new Map(mods.map((mod) => [String(mod.id), mod]));
+  const offers = installed.map(({ candidate, version }) => ({
+    candidate,
+    version,
+    fileIds: newestFileIds(byId.get(candidate.projectId), candidate, gameVersion),
+  }));
+  const files = await platform.getOfferedVersions(offers.flatMap(({ fileIds }) => fileIds));
+  const fileById = new Map(files.map((file) => [file.id, file]));
+  return new Map(
+    offers.flatMap(({ candidate, version, fileIds }) => {
+      const offered = fileIds.flatMap((id) => fileById.get(id) ?? []);
+      const [newest] = sortNewestFirst(
+        filterVersionsByLoaders(offered, candidate.loaders).filter(
+          (offer) => isReleaseAllowed(offer, { allowPrereleases }) && isNewer(offer, version),
+        ),
+      );
+      return newest ? [[candidate.key, newest] as const] : [];
+    }),
+  );
+}
+
+/** The newest of each kind of release that fits, without the installed one. */
+function newestFileIds(
+  mod: CurseforgeMod | undefined,
+  { loaders, currentVersionId }: UpdateCandidate,
+  gameVersion: string,
+): string[] {
+  const entries = (mod?.latestFilesIndexes ?? [])
+    .filter((entry) => entry.gameVersion === gameVersion)
+    .map(({ fileId, modLoader }) => {
+      const loader = curseforgeLoaderName(modLoader);
+      return { id: String(fileId), loaders: loader ? [loader] : [] };
+    });
+  return filterVersionsByLoaders(entries, loaders)
+    .map(({ id }) => id)
+    .filter((id) => id !== currentVersionId);
+}

@@ -1,0 +1,72 @@
+import { createLogger } from '../../base/log.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+
+const RETRIES = { timeoutMs: 10_000, maxAttempts: 3, baseDelayMs: 500, maxDelayMs: 6000 };
+
+/** A failed request of a content platform. Pages read the kind of the failure off its beginning. */
+export class PlatformError extends Error {
+  override name = 'PlatformError';
+  /** The HTTP status, when an answer arrived. */
+  readonly status: number | undefined;
+
+  constructor(platform: string, { kind, status, message }: FetchError) {
+    // A retired interface never comes back.
+    const advice = status === 410 ? `${message}, update the launcher` : message;
+    super(`${kind}: ${platform} API error (${advice})`);
+    this.status = status;
+  }
+}
+
+/** Sends one request, a POST when there is a body, and answers its JSON. */
+export type PlatformRequest = <T>(path: string, body?: object) => Promise<T>;
+
+export function platformRequest(
+  platform: 'Modrinth' | 'CurseForge',
+  target: () => { base: string; headers?: Record<string, string> },
+): PlatformRequest {
+  const log = createLogger(platform);
+  return async <T>(path: string, body?: object): Promise<T> => {
+    const { base, headers } = target();
+    try {
+      return await fetchJson<T>(base + path, {
+        ...RETRIES,
+        cache: 'no-store',
+        headers: {
+          accept: 'application/json',
+          ...(body && { 'content-type': 'application/json' }),
+          ...headers,
+        },
+        ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      });
+    } catch (error) {
+      if (!(error instanceof FetchError)) throw error;
+      const { kind, status } = error;
+      log.warn('Fetch failed', { path, kind, ...(status !== undefined && { status }) });
+      throw new PlatformError(platform, error);
+    }
+  };
+}
+
+/** An id as a part of an address. It may come from a pack that somebody else made. */
+export function idPart(id: string): string {
+  // An address would lose these, and name something else.
+  if (/^\.{0,2}$/.test(id)) throw new Error(`Invalid id: "${id}"`);
+  return encodeURIComponent(id);
+}
+
+/** Null in place of an answer that says that there is no such thing. */
+export async function nullIfMissing<T>(answer: Promise<T>): Promise<T | null> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (error instanceof PlatformError && error.status === 404) return null;
+    throw error;
+  }
+}
+
+export function chunksOf<T>(values: readonly T[], size: number): T[][] {
+  return Array.from({ length: Math.ceil(values.length / size) }, (_, index) =>
+    values.slice(index * size, (index + 1) * size),
+  );
+}
