@@ -1,7 +1,7 @@
 import type { ContentRepairReport } from './content-changes.ts';
 import type { CrashFinding } from './crash.ts';
-import type { SuccessResult } from './success-result.ts';
 import type { RemovedMod } from './security.ts';
+import type { SuccessResult } from './success-result.ts';
 
 export type GameSessionState =
   'idle' | 'scanning' | 'preparing' | 'launching' | 'running' | 'stopped' | 'crashed';
@@ -65,7 +65,8 @@ export interface ModsRemoved {
 }
 
 export interface InstalledAnswer {
-  installed: boolean;
+  /** Absent when nobody could find out. */
+  installed?: boolean;
   /** "install_incomplete" or a text. */
   reason?: string;
 }

@@ -106,7 +106,8 @@ function versionFile(...parts: string[]): string {
   return safeJoinInside(gameDirs().versionsDir, ...parts);
 }
 
-function libraryFile(relative: string): string {
+/** Where a library lies. The path comes from its description. */
+export function libraryFile(relative: string): string {
   return safeJoinInside(gameDirs().librariesDir, relative);
 }
 

@@ -198,6 +198,8 @@ describe('an installation', () => {
     );
     rmSync(path.join(objects, asset));
     expect(await again()).toEqual([path.basename(asset)]);
+    rmSync(path.join(ASSETS_DIR, 'log_configs'), { recursive: true });
+    expect(await again()).toEqual(['client-1.12.xml']);
     rmSync(path.join(LIBRARIES_DIR, 'com'), { recursive: true });
     expect(await again()).toEqual(['logging-1.1.1.jar']);
   });

@@ -1,12 +1,8 @@
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import type { Clock } from '../../base/clock.ts';
-import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
-import { missingFiles } from '../../gamefiles/downloads/missing-files.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
-import { platformForArch } from '../../gamefiles/libraries/platform.ts';
-import { resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
+import { missingFiles, neededFiles } from '../../gamefiles/downloads/needed-files.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 
 const log = createLogger('Game/Launch');
@@ -19,7 +15,7 @@ export type FilesReady =
   /** `recoverable`: a download can bring the files back. */
   | { ready: false; error: string; recoverable: boolean };
 
-/** Tells whether the game's jars are there, as a quick look shows it. */
+/** Tells whether the game's files are there, as a quick look shows it. */
 export class FilesReadyCheck {
   readonly #clock: Clock;
   /** By version. */
@@ -74,20 +70,12 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
     );
   }
 
-  const missing = await missingLibraries(version);
+  const missing = await missingFiles(neededFiles(version));
   if (missing.length === 0) return { ready: true };
-  log.warn(`${missing.length} libraries missing:`, missing.slice(0, LISTED_FILES).join(', '));
+  log.warn(`${missing.length} files missing:`, missing.slice(0, LISTED_FILES).join(', '));
   return notReady(
     `Game libraries are still downloading (${missing.length} files missing). ` +
       'Please wait for the download to complete.',
-  );
-}
-
-function missingLibraries({ libraries, gameArch }: ResolvedVersion): Promise<string[]> {
-  const { librariesDir } = gameDirs();
-  const resolved = resolveLibraries(libraries, platformForArch(gameArch));
-  return missingFiles(
-    resolved.map(({ path }) => ({ path: safeJoinInside(librariesDir, path), size: 0 })),
   );
 }
 

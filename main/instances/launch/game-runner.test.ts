@@ -20,7 +20,13 @@ import { until } from '../../../tests/until.ts';
 import '../../accounts/signin/account-manager.ts';
 import '../../core/updater/update-manager.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
-import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
+import {
+  ASSETS_DIR,
+  DATA_DIR,
+  INSTANCES_DIR,
+  INSTANCES_FILE,
+  VERSIONS_DIR,
+} from '../../core/paths.ts';
 import { defaultSettings } from '../../core/settings-values.ts';
 import { appSettings } from '../../core/settings.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
@@ -64,6 +70,7 @@ beforeEach(async () => {
   chmodSync(java, 0o755);
   write(path.join(VERSIONS_DIR, 'tiny/tiny.json'), JSON.stringify(version));
   write(path.join(VERSIONS_DIR, 'tiny/tiny.jar'), 'jar');
+  write(path.join(ASSETS_DIR, 'indexes/tiny.json'), '{"objects":{}}');
   write(path.join(gameDir, 'options.txt'), '');
   const instance: InstanceRecord = {
     id: 'one',
@@ -171,6 +178,21 @@ test.each(['crash-reports/crash-1.txt', undefined])(
   },
 );
 
+test('an instance is installed while all files of its version are there', async () => {
+  const isInstalled = async () => {
+    runner.invalidateVerificationCache();
+    return (await api.game.isInstalled('one')).installed;
+  };
+  expect(await isInstalled()).toBe(true);
+  update({ installComplete: false });
+  expect(await isInstalled()).toBe(false);
+  update({ installComplete: true });
+  rmSync(VERSIONS_DIR, { recursive: true });
+  expect(await isInstalled()).toBe(false);
+  // Without a network nobody knows what the newest version is.
+  expect(await api.game.isInstalled('latest-release')).toEqual({ reason: 'Version not resolved' });
+});
+
 describe('a launch is refused', () => {
   const refused = async (id: string) => {
     const result = await api.game.launch(id);
@@ -228,6 +250,13 @@ describe('a launch is refused', () => {
       () => rewrite({ libraries: [{ name: 'a:b:1' }, { name: 'c:d:1' }] }),
       'DOWNLOAD_INCOMPLETE',
       'Game libraries are still downloading (2 files missing). Please wait for the download to complete.',
+    ],
+    [
+      'the log configuration is missing, with which old versions are safe',
+      () =>
+        rewrite({ logging: { client: { argument: '', type: '', file: { ...client, id: 'a' } } } }),
+      'DOWNLOAD_INCOMPLETE',
+      'Game libraries are still downloading (1 files missing). Please wait for the download to complete.',
     ],
     [
       'Java is missing',

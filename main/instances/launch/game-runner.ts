@@ -146,19 +146,23 @@ export class GameRunner {
   async isInstalled(instanceId: string): Promise<InstalledAnswer> {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };
-    if (!isDefaultInstance(instance)) {
-      return instance.installComplete === false
-        ? { installed: false, reason: 'install_incomplete' }
-        : { installed: true };
+    if (instance.installComplete === false) {
+      return { installed: false, reason: 'install_incomplete' };
     }
     try {
-      const version = await getInstanceManager().resolveInstanceVersion(instanceId);
-      if (!version) return { installed: false, reason: 'Version not resolved' };
-      const { ready, error } = await this.#files.check(version);
-      return { installed: ready, ...(error && { reason: error }) };
+      const instances = getInstanceManager();
+      const version = await instances.resolveInstanceVersion(instanceId);
+      if (version) {
+        const { ready, error } = await this.#files.check(version);
+        return { installed: ready, ...(error && { reason: error }) };
+      }
+      // What a built-in instance plays now, only the network may know.
+      const isKnown =
+        !isDefaultInstance(instance) || (await instances.getDefaultInstanceVersionId(instanceId));
+      return { ...(isKnown && { installed: false }), reason: 'Version not resolved' };
     } catch (error) {
       log.warn(`Failed to look for the files of ${instanceId}:`, errorMessage(error));
-      return { installed: false, reason: 'Failed to check installation status' };
+      return { reason: 'Failed to check installation status' };
     }
   }
 

@@ -12,19 +12,17 @@ const shownCompletions = new WeakSet<InstanceDownloadRow>();
 /** What a card knows of its instance's files. Create it in the card's component. */
 export class CardInstallation {
   readonly #instanceId: () => string;
-  #installed = $state<boolean>();
   #isChecking = $state(false);
   #completion = $state<'none' | 'full' | 'fading'>('none');
   #timers: ReturnType<typeof setTimeout>[] = [];
 
   constructor(instanceId: () => string) {
     this.#instanceId = instanceId;
-    this.#installed = gameStore.getInstallation(instanceId())?.installed;
   }
 
-  /** Undefined while nobody has asked yet. */
+  /** Undefined while nobody has asked yet, and when nobody could find out. */
   get installed(): boolean | undefined {
-    return this.#installed;
+    return gameStore.getInstallation(this.#instanceId())?.installed;
   }
 
   get isChecking(): boolean {
@@ -42,14 +40,11 @@ export class CardInstallation {
 
   async check(): Promise<void> {
     const id = this.#instanceId();
-    if (downloadsStore.isInstanceInstalling(id)) {
-      this.#installed = false;
-      return;
-    }
+    if (downloadsStore.isInstanceInstalling(id)) return;
     const answer = gameStore.checkInstallation(id);
     // An answer that is known already isn't waited for on screen.
     this.#isChecking = gameStore.installationChecksInFlight.has(id);
-    this.#installed = (await answer).installed;
+    await answer;
     this.#isChecking = false;
   }
 
@@ -61,16 +56,10 @@ export class CardInstallation {
     void contentStore.invalidateAndRefresh(id);
 
     this.stop();
-    // What was known is of before; until it is asked again, the card must not call for "Install".
-    this.#installed = undefined;
     this.#completion = 'full';
     this.#timers = [
       setTimeout(() => (this.#completion = 'fading'), FADE_MS),
-      setTimeout(() => {
-        this.#completion = 'none';
-        gameStore.invalidateInstallation(id);
-        void this.check();
-      }, END_MS),
+      setTimeout(() => (this.#completion = 'none'), END_MS),
     ];
   }
 

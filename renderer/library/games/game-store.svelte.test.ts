@@ -231,6 +231,21 @@ test('a crash that no window has seen is shown when one opens', async () => {
   expect(crashDialogStore.data).toMatchObject({ instanceId: 'meadow', exitCode: 1 });
 });
 
+test('after an installation everybody who lacked files is looked at again', async () => {
+  fakeApi.answer({ game: { isInstalled: (id) => ({ installed: id === 'whole' }) } });
+  for (const id of ['meadow', 'whole', 'other']) await store.checkInstallation(id);
+  fakeApi.answer({ game: { isInstalled: () => ({ installed: true }) } });
+  fakeApi.fire('installation:error', {
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    kind: 'install',
+    error: 'Failed',
+  });
+  await until(() => expect(store.getInstallation('other')?.installed).toBe(true));
+  const askedAgain = fakeApi.calls('game.isInstalled').slice(3);
+  expect(new Set(askedAgain.flat())).toEqual(new Set(['meadow', 'other']));
+});
+
 test('the installed check is asked once in half a minute', async () => {
   await store.checkInstallation('meadow');
   vi.advanceTimersByTime(29_000);

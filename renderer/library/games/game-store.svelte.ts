@@ -96,6 +96,8 @@ export class GameStore {
       api.game.onOutput((output) => this.#followOutput(output)),
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
       api.game.onModsRemoved((removal) => announceRemovedMods(removal)),
+      api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
+      api.installation.onError(({ instanceId }) => this.#lookForFiles(instanceId)),
     ];
     void this.#catchUp();
     return () => {
@@ -172,7 +174,7 @@ export class GameStore {
       return answer;
     } catch (error) {
       console.warn('[game-store] Installed check failed:', error);
-      return { installed: false, reason: 'Failed to check status' };
+      return { reason: 'Failed to check status' };
     } finally {
       this.installationChecksInFlight.delete(instanceId);
     }
@@ -207,7 +209,7 @@ export class GameStore {
     this.#starting.add(instanceId);
     try {
       const { installed } = await api.game.isInstalled(instanceId);
-      if (!installed && !(await this.installInstance(instanceId, name))) return false;
+      if (installed === false && !(await this.installInstance(instanceId, name))) return false;
       this.#begin(instanceId, name, 'preparing');
       const answer = await request();
       if (!answer.success) {
@@ -291,7 +293,17 @@ export class GameStore {
       failed(error instanceof Error ? error.message : undefined);
     }
     downloadsStore.removeInstanceDownload(instanceId);
+    void this.checkInstallation(instanceId, { force: true });
     return false;
+  }
+
+  /** An installation has ended. Others that lacked files may have got theirs with it. */
+  #lookForFiles(instanceId: string): void {
+    this.invalidateInstallation(instanceId);
+    const lacking = [...this.installationStatusCache].filter(([, { installed }]) => !installed);
+    for (const id of [instanceId, ...lacking.map(([each]) => each)]) {
+      void this.checkInstallation(id, { force: true });
+    }
   }
 
   #followState({ instanceId, state, exitCode, crashHint, findings }: GameStateChanged): void {

@@ -44,15 +44,8 @@ export function startStores(): () => void {
     installNotifier.initializeListeners(),
     joinServerDialogStore.initializeListeners(),
     gameReleaseNotifier.start(),
-    downloadsStore.onCompletion(refreshInstance),
+    downloadsStore.onCompletion((id) => void contentStore.invalidateAndRefresh(id)),
     () => friendsStore.cleanup(),
   );
   return () => ends.forEach((end) => end());
-}
-
-/** What was known of an instance's files no longer holds. */
-function refreshInstance(instanceId: string): void {
-  gameStore.invalidateInstallation(instanceId);
-  void gameStore.checkInstallation(instanceId, { force: true });
-  void contentStore.invalidateAndRefresh(instanceId);
 }
