@@ -141,6 +141,12 @@ test('only the own page fills the window and is heard; it learns where a picked 
   await run('transport.post([window.open("/main.html"), location.pathname].join())');
   expect(await inbox.next()).toBe(',/main.html');
 
+  // Neither needs a request that could be refused.
+  for (const empty of ['"about:blank"', 'URL.createObjectURL(new Blob())']) {
+    await run(`location.href = ${empty}`);
+    expect(await inbox.next()).toBe('hello ');
+  }
+
   const { frameTree } = await page.send<{ frameTree: { frame: { id: string } } }>(
     'Page.getFrameTree',
   );

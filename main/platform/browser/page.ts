@@ -61,6 +61,10 @@ export class Page {
   /** Only then may a script of the page run. */
   #isPrepared: Promise<void> | undefined;
   #outbox: string[] = [];
+  /** The last one that was the program's own. */
+  #address: string;
+  /** "about:blank" and "blob:" addresses need no request, and have the program's origin. */
+  #isForeign = false;
   #isGone = false;
 
   static async open(host: BrowserHost, options: PageOptions, events: PageEvents): Promise<Page> {
@@ -69,7 +73,7 @@ export class Page {
       address: options.address,
       place: options.place,
       prepare: (session) => {
-        page = new Page(session, options.server, events);
+        page = new Page(session, options, events);
         page.#prepare(options);
       },
       onEvent: (method, params) => page!.#receive(method, params),
@@ -81,9 +85,10 @@ export class Page {
     return page!;
   }
 
-  private constructor(session: PageSession, server: PageServer, events: PageEvents) {
+  private constructor(session: PageSession, options: PageOptions, events: PageEvents) {
     this.#session = session;
-    this.#server = server;
+    this.#server = options.server;
+    this.#address = options.address;
     this.#events = events;
   }
 
@@ -196,6 +201,7 @@ export class Page {
   #enterContext({ context }: ContextCreated): void {
     const { frameId, isDefault } = context.auxData ?? {};
     if (!isDefault || frameId !== this.#session.targetId || context.origin !== PAGE_ORIGIN) return;
+    if (this.#isForeign) return;
     this.#context = { id: context.id, uniqueId: context.uniqueId };
     this.#session.tell('Runtime.evaluate', {
       uniqueContextId: context.uniqueId,
@@ -227,7 +233,14 @@ export class Page {
   }
 
   #arrive(address: string): void {
-    if (address.startsWith(`${PAGE_ORIGIN}/`)) this.#events.onAddress(address);
+    this.#isForeign = !address.startsWith(`${PAGE_ORIGIN}/`);
+    if (this.#isForeign) {
+      log.warn('A foreign page took the place of the launcher, which comes back');
+      this.#session.tell('Page.navigate', { url: this.#address });
+      return;
+    }
+    this.#address = address;
+    this.#events.onAddress(address);
   }
 
   async #answer({ requestId, request, frameId, resourceType }: HeldRequest): Promise<void> {
@@ -239,7 +252,7 @@ export class Page {
       else this.#session.tell('Fetch.continueRequest', { requestId });
       return;
     }
-    if (!isOwnFrame) {
+    if (!isOwnFrame || (this.#isForeign && resourceType !== 'Document')) {
       this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
       return;
     }
@@ -250,6 +263,9 @@ export class Page {
       // The page stays where it is.
       this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
+    } else {
+      // It asks for its files before its arrival is reported.
+      this.#isForeign = false;
     }
     const allHeaders = { 'x-content-type-options': 'nosniff', ...headers };
     this.#session.tell('Fetch.fulfillRequest', {

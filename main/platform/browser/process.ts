@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { platformInfo } from '../../base/platform-info.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
+import { languagesOf } from './languages.ts';
 
 export interface BrowserOptions {
   file: string;
@@ -66,6 +67,9 @@ export class BrowserProcess {
   }
 }
 
+/** A port of this machine that nothing listens on. */
+const NOBODY = 'http://127.0.0.1:9/';
+
 const ARGUMENTS = [
   '--remote-debugging-pipe',
   '--no-first-run',
@@ -77,11 +81,16 @@ const ARGUMENTS = [
   '--disable-breakpad',
   '--disable-client-side-phishing-detection',
   '--disable-component-update',
+  '--disable-domain-reliability',
   '--disable-default-apps',
   '--disable-extensions',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',
+  // What still calls the browser's maker at each start finds nobody: accounts, and components that
+  // are brought up to date in spite of the above.
+  `--gaia-url=${NOBODY}`,
+  `--component-updater=url-source=${NOBODY}`,
   // Pages store no passwords; the browser's own key would only ask for the keyring.
   '--password-store=basic',
   '--use-mock-keychain',
@@ -98,6 +107,9 @@ function argumentsOf(options: BrowserOptions): string[] {
   const args = [...ARGUMENTS, `--user-data-dir=${options.profileDir}`];
   if (options.isHeadless) args.push('--headless=new', '--screen-info={1920x1080}');
   if (!options.hasHardwareAcceleration) args.push('--disable-gpu');
+  const languages = platformInfo.isLinux ? languagesOf(process.env) : [];
+  // Some systems' browsers say English whatever the user speaks.
+  if (languages.length > 0) args.push(`--accept-lang=${languages.join()}`);
   if (options.debuggingPort !== undefined) {
     args.push(`--remote-debugging-port=${options.debuggingPort}`);
   }
