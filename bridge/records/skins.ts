@@ -17,15 +17,13 @@ export interface CapeInfo {
   active: boolean;
 }
 
-/** A whole look to put on. The `current...` fields spare requests that would change nothing. */
+/** A whole look to put on. */
 export interface AppearanceRequest {
   texture:
     { kind: 'bytes'; bytes: Uint8Array } | { kind: 'preset'; id: string } | { kind: 'current' };
   variant: SkinVariant;
-  currentVariant: SkinVariant;
   /** Null: no cape. */
   capeId: string | null;
-  currentCapeId: string | null;
 }
 
 /** "keep" leaves whatever cape is worn. */

@@ -97,7 +97,7 @@ export function profileOf({ uuid, name, skins, capes }: Player): object {
 }
 
 function putOnCape(player: Player, capeId: string | null): StandInAnswer {
-  if (capeId !== null && !player.capes.some((cape) => cape.id === capeId)) return { status: 404 };
+  if (capeId !== null && !player.capes.some((cape) => cape.id === capeId)) return { status: 400 };
   for (const cape of player.capes) cape.state = cape.id === capeId ? 'ACTIVE' : 'INACTIVE';
   return { body: profileOf(player) };
 }

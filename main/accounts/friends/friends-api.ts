@@ -6,6 +6,7 @@ import type {
   PresenceList,
 } from '../../../bridge/records/friends.ts';
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { normalizeUuid } from '../../core/player-uuid.ts';
@@ -57,34 +58,67 @@ export async function requestFriends(
   return { isUnchanged, body: answer.body, etag: headers.get('etag'), retryAfterMs };
 }
 
+/*
+ * The interface of these services is young and changes: what can be understood is taken, and one odd
+ * entry must not cost the others.
+ */
+
 export function readFriendsList(body: string): FriendsList {
-  const answer = JSON.parse(body) as Partial<FriendsList> | null;
+  const { friends, incomingRequests, outgoingRequests } = parseObject(body);
   return {
-    friends: normalized<FriendEntry>(answer?.friends),
-    incomingRequests: normalized<FriendEntry>(answer?.incomingRequests),
-    outgoingRequests: normalized<FriendEntry>(answer?.outgoingRequests),
+    friends: readFriends(friends),
+    incomingRequests: readFriends(incomingRequests),
+    outgoingRequests: readFriends(outgoingRequests),
   };
 }
 
+/** The list stands alone or under its name. */
 export function readPresenceList(body: string): PresenceList {
-  const answer = JSON.parse(body) as Partial<PresenceList> | null;
-  return { presence: normalized<PresenceEntry>(answer?.presence) };
+  const answer: unknown = JSON.parse(body);
+  const entries = readEntries(isJsonObject(answer) ? answer.presence : answer);
+  return { presence: entries.filter(isPresence) };
 }
 
 export function readBlocklist(body: string): string[] {
-  const answer = JSON.parse(body) as { blockedProfiles?: string[] } | null;
-  return (answer?.blockedProfiles ?? []).map(normalizeUuid);
+  const { blockedProfiles } = parseObject(body);
+  const ids: unknown[] = Array.isArray(blockedProfiles) ? blockedProfiles : [];
+  return ids.filter((id) => typeof id === 'string').map(normalizeUuid);
 }
 
 /** Only the fields that the service named. */
 export function readAttributes(body: string): Partial<FriendsAttributes> {
-  const answer = JSON.parse(body) as { friendsPreferences?: Partial<FriendsAttributes> } | null;
-  const { friends, acceptInvites } = answer?.friendsPreferences ?? {};
+  const { friendsPreferences } = parseObject(body);
+  const { friends, acceptInvites } = (friendsPreferences ?? {}) as Partial<FriendsAttributes>;
   return { ...(friends && { friends }), ...(acceptInvites && { acceptInvites }) };
 }
 
-function normalized<T extends { profileId: string }>(entries: T[] = []): T[] {
-  return entries.map((entry) => ({ ...entry, profileId: normalizeUuid(entry.profileId) }));
+function parseObject(body: string): Record<string, unknown> {
+  const answer: unknown = JSON.parse(body);
+  return isJsonObject(answer) ? answer : {};
+}
+
+function readFriends(list: unknown): FriendEntry[] {
+  return readEntries(list).map((entry) => ({
+    ...entry,
+    name: typeof entry.name === 'string' ? entry.name : entry.profileId,
+  }));
+}
+
+type Entry = { profileId: string } & Record<string, unknown>;
+
+function isPresence(entry: Entry): entry is Entry & PresenceEntry {
+  return typeof entry.status === 'string';
+}
+
+/** A player is named in the entry itself, or in a profile within it. */
+function readEntries(list: unknown): Entry[] {
+  const entries: unknown[] = Array.isArray(list) ? list : [];
+  return entries.filter(isJsonObject).flatMap(({ profile, ...entry }) => {
+    const { id, name } = (profile ?? {}) as { id?: unknown; name?: unknown };
+    const profileId = entry.profileId ?? id;
+    if (typeof profileId !== 'string') return [];
+    return [{ ...(name !== undefined && { name }), ...entry, profileId: normalizeUuid(profileId) }];
+  });
 }
 
 function refusal({ status, retryAfterMs, body }: ServiceAnswer): ServiceResult<never> {

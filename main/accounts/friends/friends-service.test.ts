@@ -96,6 +96,30 @@ describe('the friends list', () => {
     expect(await friends.getFriends()).toEqual({ code: 'FORBIDDEN' });
   });
 
+  it('is read in each form that the service gives it, without its odd entries', async () => {
+    const profile = { id: 'AB-C', name: 'Steve' };
+    const body = {
+      friends: [{ profile, since: 1 }, { name: 'Nobody' }, null, { profileId: 'D', name: 'Kai' }],
+      incomingRequests: null,
+    };
+    services.trouble('/friends', { body }, 1);
+    expect((await friends.getFriends()).data).toEqual({
+      friends: [
+        { profileId: 'abc', name: 'Steve', since: 1 },
+        { profileId: 'd', name: 'Kai' },
+      ],
+      incomingRequests: [],
+      outgoingRequests: [],
+    });
+    const presence = [{ profile, status: 'ONLINE' }, { status: 'ONLINE' }, { profileId: 'D' }];
+    for (const body of [presence, { presence }]) {
+      services.trouble('/presence', { body }, 1);
+      expect((await friends.postPresence('ONLINE')).data).toEqual({
+        presence: [{ profileId: 'abc', name: 'Steve', status: 'ONLINE' }],
+      });
+    }
+  });
+
   it('changes by asking, accepting and ending', async () => {
     services.friends.of(steve).asked.add(alex);
     expect((await friends.getFriends()).data?.incomingRequests).toHaveLength(1);
@@ -144,6 +168,23 @@ it('answers a code when the service has trouble', async () => {
   expect(await friends.getBlocklist({ force: true })).toEqual({ code: 'CONNECTION_ISSUE' });
 });
 
+it('does not go on with requests that the service refuses', async () => {
+  services.trouble('/presence', { status: 403 });
+  const sentAt: number[] = [];
+  for (let minute = 0; minute < 130; minute++) {
+    const before = requests('POST', '/presence').length;
+    expect(await friends.postPresence('ONLINE')).toEqual({ code: 'FORBIDDEN' });
+    if (requests('POST', '/presence').length > before) sentAt.push(minute);
+    clock.advance(60_000);
+  }
+  expect(sentAt).toEqual([0, 1, 3, 7, 15, 31, 61, 91, 121]);
+  services.recover();
+  expect((await friends.postPresence('ONLINE')).code).toBe('FORBIDDEN');
+  // Another token may be welcome.
+  await accounts.loginMicrosoft();
+  expect((await friends.postPresence('ONLINE')).code).toBe('SUCCESS');
+});
+
 describe('the privacy attributes', () => {
   it('keep the one that is not changed', async () => {
     services.friends.of(alex).preferences = { friends: 'DISABLED', acceptInvites: 'ENABLED' };
@@ -152,6 +193,15 @@ describe('the privacy attributes', () => {
     expect((await friends.setFriendsPreferences(changes)).data).toEqual(hidden);
     expect(services.friends.of(alex).preferences).toEqual(hidden);
     expect(await friends.getPlayerAttributes()).toMatchObject({ data: hidden, notModified: true });
+  });
+
+  it('take two changes at once', async () => {
+    const hidden = { friends: 'DISABLED', acceptInvites: 'DISABLED' } as const;
+    await Promise.all([
+      friends.setFriendsPreferences({ friends: 'DISABLED' }),
+      friends.setFriendsPreferences({ acceptInvites: 'DISABLED' }),
+    ]);
+    expect(services.friends.of(alex).preferences).toEqual(hidden);
   });
 
   it('stay as they are when they cannot be read', async () => {

@@ -8,6 +8,7 @@ import type {
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
@@ -24,6 +25,7 @@ import {
   type FriendsRequest,
 } from './friends-api.ts';
 import { FriendsCache } from './friends-cache.ts';
+import { Refusals } from './refusals.ts';
 
 const log = createLogger('Accounts/Friends');
 
@@ -138,31 +140,13 @@ export class FriendsService {
     return this.#fetchAttributes(known);
   }
 
-  async setFriendsPreferences({
-    friends,
-    acceptInvites,
-  }: Partial<FriendsAttributes>): Promise<ServiceResult<FriendsAttributes>> {
+  async setFriendsPreferences(
+    changes: Partial<FriendsAttributes>,
+  ): Promise<ServiceResult<FriendsAttributes>> {
     const known = this.#active();
     if (!known) return { code: 'FORBIDDEN' };
-    // The service takes both at once, and a guess at the one that stays could show a player who
-    // wants to be hidden.
-    if (!known.attributes && !(friends && acceptInvites)) {
-      const read = await this.#fetchAttributes(known);
-      if (read.code !== 'SUCCESS') return read;
-    }
-    const held = known.attributes ?? DEFAULT_FRIENDS_ATTRIBUTES;
-    const sent = {
-      friends: friends ?? held.friends,
-      acceptInvites: acceptInvites ?? held.acceptInvites,
-    };
-    const reply = await this.#request(known, {
-      method: 'POST',
-      path: '/player/attributes',
-      body: { friendsPreferences: sent },
-    });
-    if (reply.failure) return reply.failure;
-    known.attributes = { ...sent, ...answeredAttributes(reply.body) };
-    return fresh(known.attributes);
+    // Each change carries the other value along, which must be that of the change before.
+    return known.attributesInTurn(() => this.#changeAttributes(known, changes));
   }
 
   /** The last known list, without a request. */
@@ -184,13 +168,27 @@ export class FriendsService {
   #active(): KnownFriends | undefined {
     const accountId = this.#accounts.getActiveMicrosoftAccount()?.id;
     if (!accountId) return undefined;
-    const known = this.#known.get(accountId) ?? new KnownFriends(accountId, this.#cache);
+    const known =
+      this.#known.get(accountId) ?? new KnownFriends(accountId, this.#cache, this.#clock);
     this.#known.set(accountId, known);
     return known;
   }
 
-  #request({ accountId }: KnownFriends, request: FriendsRequest): Promise<FriendsReply> {
-    return requestFriends(this.#accounts, accountId, request);
+  async #request(
+    { accountId, refusals }: KnownFriends,
+    request: FriendsRequest,
+  ): Promise<FriendsReply> {
+    const { method, path } = request;
+    // Other requests are a player's own wish.
+    const comesByItself = method === 'GET' || path === '/presence';
+    const failure =
+      comesByItself && refusals.standing(path, this.#accounts.getAccessToken(accountId));
+    if (failure) return { failure };
+    const reply = await requestFriends(this.#accounts, accountId, request);
+    if (comesByItself) {
+      refusals.note(path, this.#accounts.getAccessToken(accountId), reply.failure);
+    }
+    return reply;
   }
 
   async #fetchFriends(known: KnownFriends): Promise<ServiceResult<FriendsList>> {
@@ -214,6 +212,31 @@ export class FriendsService {
       known.attributes = { ...DEFAULT_FRIENDS_ATTRIBUTES, ...readAttributes(reply.body) };
       return fresh(known.attributes);
     });
+  }
+
+  async #changeAttributes(
+    known: KnownFriends,
+    { friends, acceptInvites }: Partial<FriendsAttributes>,
+  ): Promise<ServiceResult<FriendsAttributes>> {
+    // The service takes both at once, and a guess at the one that stays could show a player who
+    // wants to be hidden.
+    if (!known.attributes && !(friends && acceptInvites)) {
+      const read = await this.#fetchAttributes(known);
+      if (read.code !== 'SUCCESS') return read;
+    }
+    const held = known.attributes ?? DEFAULT_FRIENDS_ATTRIBUTES;
+    const sent = {
+      friends: friends ?? held.friends,
+      acceptInvites: acceptInvites ?? held.acceptInvites,
+    };
+    const reply = await this.#request(known, {
+      method: 'POST',
+      path: '/player/attributes',
+      body: { friendsPreferences: sent },
+    });
+    if (reply.failure) return reply.failure;
+    known.attributes = { ...sent, ...answeredAttributes(reply.body) };
+    return fresh(known.attributes);
   }
 
   #keep(known: KnownFriends, etag: string | null): void {
@@ -240,9 +263,12 @@ class KnownFriends {
   readonly presenceFlight = singleFlight<ServiceResult<PresenceList>>();
   readonly blocklistFlight = singleFlight<ServiceResult<string[]>>();
   readonly attributesFlight = singleFlight<ServiceResult<FriendsAttributes>>();
+  readonly attributesInTurn = createLimiter(1);
+  readonly refusals: Refusals;
 
-  constructor(accountId: string, cache: FriendsCache) {
+  constructor(accountId: string, cache: FriendsCache, clock: Clock) {
     this.accountId = accountId;
+    this.refusals = new Refusals(clock);
     const cached = cache.read(accountId);
     this.friends = cached?.data;
     this.friendsEtag = cached?.etag ?? null;

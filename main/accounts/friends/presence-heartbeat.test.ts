@@ -57,9 +57,9 @@ it('posts at once, then every minute, and sooner when asked', async () => {
 it.each<[ServiceResult<PresenceList>, number[]]>([
   [{ code: 'SUCCESS', retryAfterMs: 120_000 }, [0, 120]],
   [{ code: 'TOO_MANY_REQUESTS', retryAfterMs: 90_000 }, [0, 90]],
-  [{ code: 'TOO_MANY_REQUESTS' }, [0, 10]],
+  [{ code: 'TOO_MANY_REQUESTS' }, [0, 60]],
   [{ code: 'CONNECTION_ISSUE' }, [0, 10]],
-  [{ code: 'FORBIDDEN' }, [0]],
+  [{ code: 'FORBIDDEN' }, [0, 60]],
 ])('after %j it posts next at %j', async (first, expected) => {
   answer = first;
   heartbeat.refreshFromState();

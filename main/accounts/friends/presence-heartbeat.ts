@@ -51,6 +51,7 @@ export class PresenceHeartbeat {
     if (accountId !== this.#accountId) {
       this.#accountId = accountId;
       this.#lastPostAt = 0;
+      this.#nextAllowedPostAt = 0;
       this.#dirty = true;
     }
     this.#start();
@@ -113,10 +114,8 @@ export class PresenceHeartbeat {
       this.#lastPostAt = this.#clock.now();
       this.#dirty = false;
       this.#nextAllowedPostAt = retryAfterMs ? this.#lastPostAt + retryAfterMs : 0;
-    } else if (code === 'TOO_MANY_REQUESTS') {
-      this.#nextAllowedPostAt = this.#clock.now() + (retryAfterMs ?? PRESENCE_TICK_MS);
-    } else if (code === 'FORBIDDEN') {
-      this.stop();
+    } else if (code !== 'CONNECTION_ISSUE') {
+      this.#nextAllowedPostAt = this.#clock.now() + (retryAfterMs ?? PRESENCE_POST_INTERVAL_MS);
     }
   }
 }

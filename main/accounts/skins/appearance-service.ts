@@ -5,14 +5,20 @@ import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { getAccountManager } from '../signin/account-manager.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
-import type { AccountRequest } from '../signin/minecraft-services.ts';
-import { readProfileRequest, runProfileRequest } from './profile-request.ts';
+import { readProfileRequest, runProfileRequest, type ProfileRequest } from './profile-request.ts';
 import { getSkinCache, type SkinCache } from './skin-cache.ts';
 import { textureIdOf, validateSkinPng } from './skin-picture.ts';
 import { getSkinPresetStore, type SkinPresetStore } from './skin-preset-store.ts';
 import { fetchTexture } from './texture-download.ts';
 
 type AppearanceResult = ServiceResult<Appearance>;
+
+const UPLOAD_REFUSALS = {
+  400: 'INVALID_IMAGE',
+  413: 'PAYLOAD_TOO_LARGE',
+  415: 'INVALID_IMAGE',
+  422: 'INVALID_IMAGE',
+} as const;
 
 /**
  * What the active Microsoft account wears. Without such an account every answer is "FORBIDDEN";
@@ -47,6 +53,7 @@ export class AppearanceService {
       label: 'POST /profile/skins',
       method: 'POST',
       body: form,
+      refusals: UPLOAD_REFUSALS,
     });
     if (result.data) {
       const { uuid, skin } = result.data;
@@ -85,26 +92,34 @@ export class AppearanceService {
     });
   }
 
-  /** Puts on a whole look with as few requests as it takes: the skin first, then the cape. */
+  /**
+   * Puts on a whole look: the skin first, then the cape, each only when it isn't worn. What is worn
+   * is asked first: it may have been changed elsewhere.
+   */
   async applyAppearance(look: AppearanceRequest): Promise<AppearanceResult> {
     const account = this.#active();
     if (!account) return { code: 'FORBIDDEN' };
-    const { texture, variant, currentVariant, capeId, currentCapeId } = look;
-    const worn = await this.#skins.getCachedSkin(account.uuid, 'microsoft');
-    const wanted = texture.kind === 'current' ? worn : this.#pictureOf(account, texture);
-    const isOtherPicture = wanted && (!worn || textureIdOf(wanted) !== textureIdOf(worn));
-    const isSkinChange = texture.kind !== 'current' || variant !== currentVariant;
-    if (isSkinChange && !wanted) return { code: 'NOT_FOUND' };
+    const { texture, variant, capeId } = look;
+    const chosen = texture.kind === 'current' ? undefined : this.#pictureOf(account, texture);
+    if (chosen === null) return { code: 'NOT_FOUND' };
+    const worn = await this.getAppearance();
+    if (!worn.data) return worn;
+    const { uuid, skin } = worn.data;
+    const wornPicture = skin ? await this.#bringInStep(uuid, skin.url) : null;
 
-    let upload: AppearanceResult | undefined;
-    if (wanted && (isOtherPicture || variant !== currentVariant)) {
-      upload = await this.uploadSkin(wanted, variant);
-      if (upload.code !== 'SUCCESS') return upload;
+    const wanted = chosen ?? wornPicture;
+    const isOtherModel = variant !== (skin?.variant ?? 'classic');
+    const isOtherPicture =
+      chosen && (!wornPicture || textureIdOf(chosen) !== textureIdOf(wornPicture));
+    let result = worn;
+    if (isOtherPicture || isOtherModel) {
+      if (!wanted) return { code: 'NOT_FOUND' };
+      result = await this.uploadSkin(wanted, variant);
+      if (!result.data) return result;
     }
-    const wornCapeId = upload?.data ? upload.data.activeCapeId : currentCapeId;
-    if (capeId === wornCapeId) return upload ?? this.getAppearance();
+    if (capeId === result.data!.activeCapeId) return result;
     const cape = await (capeId === null ? this.unequipCape() : this.equipCape(capeId));
-    return cape.code !== 'SUCCESS' && upload ? { ...upload, partial: 'cape' } : cape;
+    return cape.code !== 'SUCCESS' && result !== worn ? { ...result, partial: 'cape' } : cape;
   }
 
   /** Saves what the account wears as a preset, unless there is one; answers whether it did. */
@@ -136,7 +151,7 @@ export class AppearanceService {
     return this.#accounts.getActiveMicrosoftAccount();
   }
 
-  async #request(request: AccountRequest): Promise<AppearanceResult> {
+  async #request(request: ProfileRequest): Promise<AppearanceResult> {
     const account = this.#active();
     if (!account) return { code: 'FORBIDDEN' };
     return runProfileRequest(this.#accounts, account.id, request);

@@ -13,12 +13,10 @@ import { isSuccess } from '../signin/service-request.ts';
 
 const log = createLogger('Accounts/Appearance');
 
-const UPLOAD_REFUSALS: Partial<Record<number, ServiceResultCode>> = {
-  400: 'INVALID_IMAGE',
-  413: 'PAYLOAD_TOO_LARGE',
-  415: 'INVALID_IMAGE',
-  422: 'INVALID_IMAGE',
-};
+export interface ProfileRequest extends AccountRequest {
+  /** Statuses that mean something of their own in the answer to this request. */
+  refusals?: Partial<Record<number, ServiceResultCode>>;
+}
 
 export function readProfileRequest(): AccountRequest {
   return { url: endpointTable.MINECRAFT_PROFILE_URL, label: 'GET /profile' };
@@ -28,14 +26,14 @@ export function readProfileRequest(): AccountRequest {
 export async function runProfileRequest(
   accounts: AccountManager,
   accountId: string,
-  request: AccountRequest,
+  { refusals = {}, ...request }: ProfileRequest,
 ): Promise<ServiceResult<Appearance>> {
   const answer = await requestAsAccount(accounts, accountId, request);
   if (typeof answer === 'string') return { code: answer };
   const { status, retryAfterMs } = answer;
   const wait = retryAfterMs === undefined ? {} : { retryAfterMs };
   if (!isSuccess(answer)) {
-    const code = codeOfStatus(status, UPLOAD_REFUSALS);
+    const code = codeOfStatus(status, refusals);
     log.debug(`${request.label} -> ${status} (${code})`);
     return { code, ...wait };
   }

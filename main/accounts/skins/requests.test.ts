@@ -67,9 +67,7 @@ const changes = () =>
 const look = (more: Partial<AppearanceRequest> = {}): AppearanceRequest => ({
   texture: { kind: 'current' },
   variant: 'classic',
-  currentVariant: 'classic',
   capeId: 'pine',
-  currentCapeId: 'pine',
   ...more,
 });
 
@@ -118,15 +116,32 @@ describe('putting on a look', () => {
     ['another picture', { texture: { kind: 'bytes', bytes: blue } }, ['POST /skins']],
     ['another cape', { capeId: 'dusk' }, ['PUT /capes/active']],
     ['no cape', { capeId: null }, ['DELETE /capes/active']],
-    // The answer to the upload tells what is really worn.
-    ['a cape that is worn after all', { variant: 'slim', currentCapeId: null }, ['POST /skins']],
   ])('takes no request too many: %s', async (_name, wanted, expected) => {
     const { code, data } = await api.skin.apply(look(wanted));
     expect(code).toBe('SUCCESS');
     expect(changes()).toEqual(expected);
-    expect(services.requests.length).toBe(Math.max(1, expected.length));
+    // And the question what is worn.
+    expect(services.requests).toHaveLength(1 + expected.length);
     expect(data?.skin?.variant).toBe(wanted.variant ?? 'classic');
     expect(data?.activeCapeId).toBe('capeId' in wanted ? wanted.capeId : 'pine');
+  });
+
+  it('goes by what is worn, not by what was worn when it last looked', async () => {
+    const wanted = look({ texture: { kind: 'bytes', bytes: red } });
+    services.wardrobe.dress(alex, blue);
+    for (const cape of alex.capes) cape.state = cape.id === 'dusk' ? 'ACTIVE' : 'INACTIVE';
+    const { code, data } = await api.skin.apply(wanted);
+    expect([code, data?.activeCapeId]).toEqual(['SUCCESS', 'pine']);
+    expect(changes()).toEqual(['POST /skins', 'PUT /capes/active']);
+
+    services.requests.length = 0;
+    services.trouble('/minecraft/profile', { status: 503 }, 1);
+    expect(await api.skin.apply(wanted)).toEqual({ code: 'SERVICE_NOT_AVAILABLE' });
+    expect(changes()).toEqual([]);
+  });
+
+  it('does not blame the picture for a cape that the player has no more', async () => {
+    expect(await api.skin.apply(look({ capeId: 'sold' }))).toEqual({ code: 'ERROR' });
   });
 
   it('says when only the cape failed', async () => {
@@ -140,7 +155,8 @@ describe('putting on a look', () => {
       data: { skin: { variant: 'slim' }, activeCapeId: 'pine' },
     });
     expect(told).toEqual([result.data]);
-    expect((await api.skin.apply(look({ capeId: null }))).code).toBe('SERVICE_NOT_AVAILABLE');
+    const onlyCape = look({ variant: 'slim', capeId: null });
+    expect((await api.skin.apply(onlyCape)).code).toBe('SERVICE_NOT_AVAILABLE');
   });
 
   it('changes nothing without the saved picture', async () => {
@@ -151,7 +167,7 @@ describe('putting on a look', () => {
 });
 
 it('does not report another model without a picture to send', async () => {
-  services.trouble('/session', { status: 404 });
+  services.trouble('/texture', { status: 404 });
   expect(await api.skin.apply(look({ variant: 'slim' }))).toEqual({ code: 'NOT_FOUND' });
 });
 

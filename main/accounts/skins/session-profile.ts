@@ -1,17 +1,21 @@
 import type { AccountType } from '../../../bridge/records/accounts.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { fetchJson, type FetchOptions } from '../../base/network/fetch-with-retry.ts';
+import { fetchWithRetry, type FetchOptions } from '../../base/network/fetch-with-retry.ts';
+import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
+import { toTextureAddress } from './texture-download.ts';
 
 const log = createLogger('Accounts/Skins');
 
 /** The maker's service knows the launcher by this name. */
 const OFFLINE_SKIN_USER_AGENT = 'tarnwick/3.2';
+/** The status for a player that a service doesn't know. */
+const NO_SUCH_PLAYER = 204;
 
 /**
- * The public profile of any player. Those without a Microsoft account have theirs at the maker's
- * service. The uuid has no dashes.
+ * The public profile of any player, undefined for one that nobody knows. Those without a Microsoft
+ * account have theirs at the maker's service. The uuid has no dashes.
  */
 export async function fetchSessionProfile(
   uuid: string,
@@ -19,22 +23,41 @@ export async function fetchSessionProfile(
   options: Pick<FetchOptions, 'cache'> = {},
 ): Promise<unknown> {
   if (accountType === 'microsoft') {
-    return fetchJson(`${endpointTable.MOJANG_SESSION_PROFILE_BASE}/${uuid}`, options);
+    return fetchProfile(`${endpointTable.MOJANG_SESSION_PROFILE_BASE}/${uuid}`, options);
   }
   const base = endpointTable.VEXMOOR_SESSION_PROFILE_BASE;
   if (!base) throw new Error('there is no service for the skins of offline accounts');
-  return fetchJson(`${base}/${uuid}.json`, {
+  return fetchProfile(`${base}/${uuid}.json`, {
     ...options,
     headers: { 'User-Agent': OFFLINE_SKIN_USER_AGENT },
   });
+}
+
+async function fetchProfile(address: string, options: FetchOptions): Promise<unknown> {
+  const response = await fetchWithRetry(address, options);
+  return response.status === NO_SUCH_PLAYER ? undefined : response.json();
 }
 
 interface SessionProfile {
   properties?: { name?: string; value?: unknown }[];
 }
 
-/** The address of the skin or cape that a public profile names. */
-export function textureUrlFromProfile(profile: unknown, kind: 'SKIN' | 'CAPE'): string | undefined {
+/** Where the skin or cape lies that a public profile names. */
+export function textureUrlFromProfile(
+  profile: unknown,
+  kind: 'SKIN' | 'CAPE',
+  accountType: AccountType,
+): string | undefined {
+  const address = namedTexture(profile, kind) ?? '';
+  const texture = toTextureAddress(address);
+  if (texture || accountType === 'microsoft') return texture?.href;
+  // The maker's service keeps its own pictures where it likes.
+  const url = URL.parse(address);
+  if (url && !isLoopbackHost(url.hostname)) url.protocol = 'https:';
+  return url?.href;
+}
+
+function namedTexture(profile: unknown, kind: 'SKIN' | 'CAPE'): string | undefined {
   const { properties } = (profile ?? {}) as SessionProfile;
   if (!Array.isArray(properties)) return undefined;
   const property = properties.find((each) => each?.name === 'textures') ?? properties[0];

@@ -92,6 +92,20 @@ describe('a player without a picture', () => {
     expect(await ask()).toEqual(red);
   });
 
+  it('is asked about once when nobody knows the player', async () => {
+    services.players.length = 0;
+    expect(await ask()).toBeNull();
+    expect(await ask()).toBeNull();
+    expect(profileRequests()).toHaveLength(1);
+  });
+
+  it('gets none from another host than that of the pictures', async () => {
+    services.wardrobe.dress(steve, red);
+    steve.skins[0]!.url = steve.skins[0]!.url.replace('127.0.0.1', 'localhost');
+    expect(await ask()).toBeNull();
+    expect(services.requestsTo('/texture')).toEqual([]);
+  });
+
   it('is asked about again after trouble', async () => {
     services.wardrobe.dress(steve, red);
     services.trouble('/texture', { status: 404 }, 1);

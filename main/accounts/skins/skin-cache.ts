@@ -88,7 +88,7 @@ export class SkinCache {
     let url: string | undefined;
     try {
       const profile = await fetchSessionProfile(player.id, accountType);
-      url = textureUrlFromProfile(profile, 'CAPE');
+      url = textureUrlFromProfile(profile, 'CAPE', accountType);
     } catch {
       // The network layer has logged it; a player without a cape looks the same.
     }
@@ -176,7 +176,7 @@ export class SkinCache {
       log.debug(`Profile fetch failed${kind} for ${uuid}: ${errorMessage(error)}`);
       return 'failed';
     }
-    const url = textureUrlFromProfile(profile, 'SKIN');
+    const url = textureUrlFromProfile(profile, 'SKIN', accountType);
     if (!url) {
       log.debug(`No skin texture on profile for ${uuid}`);
       return 'none';

@@ -8,11 +8,8 @@ const log = createLogger('Accounts/Appearance');
 
 /** A skin or cape from the game vendor's texture server; null for an address anywhere else. */
 export async function fetchTexture(address: string): Promise<Uint8Array | null> {
-  const url = URL.parse(address);
-  const server = new URL(endpointTable.MINECRAFT_TEXTURES_BASE);
-  if (url?.host !== server.host) return null;
-  // Profiles name their pictures with http.
-  url.protocol = server.protocol;
+  const url = toTextureAddress(address);
+  if (!url) return null;
   try {
     const response = await plainFetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
     if (response.ok) return await response.bytes();
@@ -22,4 +19,13 @@ export async function fetchTexture(address: string): Promise<Uint8Array | null> 
     log.debug(`Texture ${url.pathname} could not be fetched:`, errorMessage(error));
   }
   return null;
+}
+
+/** The vendor's profiles name their pictures with http, and no other host has any of them. */
+export function toTextureAddress(address: string): URL | undefined {
+  const url = URL.parse(address);
+  const server = new URL(endpointTable.MINECRAFT_TEXTURES_BASE);
+  if (url?.host !== server.host) return undefined;
+  url.protocol = server.protocol;
+  return url;
 }

@@ -1,0 +1,47 @@
+import type { ServiceResult } from '../../../bridge/records/service-result.ts';
+import type { Clock } from '../../base/clock.ts';
+
+const PAUSE_MS = { first: 60_000, most: 1_800_000 };
+
+interface Refusal {
+  failure: ServiceResult<never>;
+  /** Another token may be welcome. */
+  accessToken: string | null;
+  times: number;
+  until: number;
+}
+
+/**
+ * The service suspends accounts that go on with requests it refuses. Each that comes by itself is
+ * left out for a while after a refusal, longer every time, and gets the same answer meanwhile.
+ */
+export class Refusals {
+  readonly #clock: Clock;
+  readonly #byRequest = new Map<string, Refusal>();
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  /** The answer to a request that must not be sent yet. */
+  standing(request: string, accessToken: string | null): ServiceResult<never> | undefined {
+    const refusal = this.#byRequest.get(request);
+    const stands =
+      refusal && refusal.accessToken === accessToken && this.#clock.now() < refusal.until;
+    return stands ? refusal.failure : undefined;
+  }
+
+  note(
+    request: string,
+    accessToken: string | null,
+    failure: ServiceResult<never> | undefined,
+  ): void {
+    if (!failure) return void this.#byRequest.delete(request);
+    // Trouble on the way or at the service is nobody's fault, and passes.
+    if (failure.code === 'CONNECTION_ISSUE' || failure.code === 'SERVICE_NOT_AVAILABLE') return;
+    const times = (this.#byRequest.get(request)?.times ?? 0) + 1;
+    const pause = Math.min(PAUSE_MS.first * 2 ** (times - 1), PAUSE_MS.most);
+    const until = this.#clock.now() + (failure.retryAfterMs ?? pause);
+    this.#byRequest.set(request, { failure, accessToken, times, until });
+  }
+}
