@@ -84,14 +84,20 @@ describe('the catalog', () => {
   const keys = Object.keys(en) as MessageKey[];
   const parameters: Partial<Record<MessageKey, readonly string[]>> = PARAMETERS;
 
-  test.each(['en', 'pl', 'es', 'pt'])('fills every place of every text in %s', (locale) => {
-    const broken = keys.filter((key) => {
-      const values = Object.fromEntries((parameters[key] ?? []).map((name) => [name, `<${name}>`]));
-      const text = (m[key] as (...args: unknown[]) => string)(values, { locale });
-      return /[{}]/.test(text) || Object.values(values).some((v) => text.split(v).length !== 2);
-    });
-    expect(broken).toEqual([]);
-  });
+  test.each(Object.entries({ en, pl, es, pt }))(
+    'has in braces what is given, in %s',
+    (_, texts) => {
+      const wrong = keys.filter((key) => {
+        const names = Array.from(texts[key].matchAll(/\{(\w+)\}/g), ([, name]) => name!);
+        // These stand for fixed names, which nobody gives.
+        const given = names.filter((name) => !['logPasteHost', 'websiteHost'].includes(name));
+        const isTorn = /[{}]/.test(texts[key].replaceAll(/\{\w+\}/g, ''));
+        return isTorn || given.sort().join() !== [...(parameters[key] ?? [])].sort().join();
+      });
+      expect(wrong).toEqual([]);
+      expect(Object.keys(parameters).filter((key) => !(key in en))).toEqual([]);
+    },
+  );
 
   test.each(Object.entries({ pl, es, pt }))('is whole and translated in %s', (locale, texts) => {
     expect(Object.keys(texts)).toEqual(keys);
