@@ -198,6 +198,17 @@ export interface JumpListTask {
   iconFile?: string;
 }
 
+/** A file that starts the program (Windows). */
+export interface Shortcut {
+  file: string;
+  target: string;
+  args: string[];
+  iconFile: string;
+  description: string;
+  /** Puts the program's windows together with the shortcut in the taskbar. */
+  appId: string;
+}
+
 export interface Notice {
   title: string;
   body: string;
@@ -223,6 +234,8 @@ export interface Shell {
   notify(notice: Notice): void;
   /** An empty list clears it. */
   setJumpList(category: string, tasks: JumpListTask[]): Support;
+  /** Fails when the system refuses it. */
+  writeShortcut(shortcut: Shortcut): Promise<Support>;
   /** A menu bar (macOS). Standard entries are named by their role. */
   setAppMenu(
     menus: { label: string; items: ({ role: string } | TrayMenuItem)[] }[] | undefined,

@@ -11,6 +11,7 @@ import type {
   Screens,
   SecretStore,
   Shell,
+  Shortcut,
   Support,
   SystemFacts,
   Tray,
@@ -135,6 +136,7 @@ export class RecordingShell implements Shell {
   canNotify = true;
   readonly notices: Notice[] = [];
   jumpList: { category: string; tasks: JumpListTask[] } | undefined;
+  readonly shortcuts: Shortcut[] = [];
   appMenu: Parameters<Shell['setAppMenu']>[0];
   readonly openedLinks: string[] = [];
   readonly openedPaths: string[] = [];
@@ -152,6 +154,11 @@ export class RecordingShell implements Shell {
 
   setJumpList(category: string, tasks: JumpListTask[]): Support {
     this.jumpList = { category, tasks };
+    return 'done';
+  }
+
+  async writeShortcut(shortcut: Shortcut): Promise<Support> {
+    this.shortcuts.push(shortcut);
     return 'done';
   }
 

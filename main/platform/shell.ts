@@ -6,7 +6,8 @@ import type { DBus } from './linux/dbus.ts';
 import { LinuxNotifier } from './linux/notifications.ts';
 import { createLinuxTray } from './linux/tray.ts';
 import { openAddress, openPath, showInFolder } from './opener.ts';
-import type { Notice, Shell, Support, Tray } from './platform.ts';
+import type { Notice, Shell, Shortcut, Support, Tray } from './platform.ts';
+import { writeWindowsShortcut } from './win32/shortcut.ts';
 import { WindowsTray } from './win32/tray.ts';
 import type { DesktopWindows } from './windows.ts';
 
@@ -70,6 +71,12 @@ export class DesktopShell implements Shell {
   /** The taskbar button belongs to the browser. */
   setJumpList(): Support {
     return 'not-supported';
+  }
+
+  async writeShortcut(shortcut: Shortcut): Promise<Support> {
+    if (!platformInfo.isWindows) return 'not-supported';
+    await writeWindowsShortcut(shortcut);
+    return 'done';
   }
 
   /** The menu bar belongs to the browser. */

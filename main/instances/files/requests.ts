@@ -10,6 +10,7 @@ import {
   renameInstanceFile,
   revealInstanceFile,
 } from './browse-files.ts';
+import { createDesktopShortcut } from './desktop-shortcut.ts';
 import { importIntoInstance } from './import-files.ts';
 import { resolveInInstance } from './instance-path.ts';
 import { deleteModFile, listModFiles, toggleModFile } from './mod-files.ts';
@@ -42,6 +43,7 @@ export function registerFileRequests(): void {
     listMods: (id) => inInstance(id, [], listModFiles),
     toggleMod: (id, filename) => inInstance(id, false, (one) => toggleModFile(one, filename)),
     deleteMod: (id, filename) => inInstance(id, false, (one) => deleteModFile(one, filename)),
+    createShortcut: (id, png) => createDesktopShortcut(getInstanceManager().getInstance(id), png),
     fetchIconBytes,
   });
   serveWindow(API.instances, {
