@@ -4,6 +4,7 @@ import { registerFileRequests } from './files/requests.ts';
 import './install/installation-manager.ts';
 import './records/instance-manager.ts';
 import { registerInstallationRequests } from './install/requests.ts';
+import { registerKeybindRequests } from './keybinds/requests.ts';
 import { registerGameRequests } from './launch/requests.ts';
 import { registerQuickplayRequests } from './quickplay/requests.ts';
 import { registerRecordRequests } from './records/requests.ts';
@@ -17,6 +18,7 @@ export function registerInstanceRequests(): void {
   registerCrashRequests();
   registerFileRequests();
   registerGameRequests();
+  registerKeybindRequests();
   registerQuickplayRequests();
   registerSharingRequests();
   registerStorageRequests();

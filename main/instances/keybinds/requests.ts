@@ -1,0 +1,103 @@
+import { isUtf8 } from 'node:buffer';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { API } from '../../../bridge/api.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { SaveKeybindsResult } from '../../../bridge/records/keybinds.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { writeBytesAtomic } from '../../base/files/atomic.ts';
+import { createLogger } from '../../base/log.ts';
+import { serve } from '../../core/bridge.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { getGameRunner } from '../launch/game-runner.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { matchKeybindProfile, type KeybindMatch, type ReleaseTimes } from './keybind-profile.ts';
+import { applyKeybindChanges, buildKeybindView } from './keybind-view.ts';
+import {
+  EMPTY_OPTIONS,
+  parseOptionsTxt,
+  serializeOptionsTxt,
+  type OptionsDocument,
+} from './options-document.ts';
+
+const log = createLogger('Instances/Keybinds');
+
+/** The list of versions is only needed for those that came out after this program. */
+const PATIENCE_MS = 3000;
+
+export function registerKeybindRequests(): void {
+  serve(API.instances, {
+    async getKeybinds(id) {
+      const instance = getInstanceManager().getInstance(id);
+      const match = instance && (await matchOf(instance));
+      if (!match) return buildKeybindView(undefined, EMPTY_OPTIONS);
+      return buildKeybindView(match, (await readOptions(instance)).document);
+    },
+    async saveKeybinds(id, changes) {
+      try {
+        return await saveKeybinds(id, changes);
+      } catch (error) {
+        log.error(`Failed to save keybinds for ${id}:`, error);
+        return { success: false, error: errorMessage(error) };
+      }
+    },
+  });
+}
+
+async function saveKeybinds(
+  id: string,
+  changes: Record<string, string>,
+): Promise<SaveKeybindsResult> {
+  const instance = getInstanceManager().getInstance(id);
+  if (!instance) return { success: false, errorCode: 'instance_not_found' };
+  const match = await matchOf(instance);
+  const { document, encoding } = await readOptions(instance);
+  // The game writes its own settings when it ends.
+  if (getGameRunner().isLaunchingOrRunning(id)) {
+    return { success: false, errorCode: 'instance_running' };
+  }
+  if (!match) return { success: false, errorCode: 'unsupported_version' };
+  const changed = applyKeybindChanges(match, document, changes);
+  if ('unknownKey' in changed) {
+    return { success: false, errorCode: 'unknown_key', error: changed.unknownKey };
+  }
+  const text = serializeOptionsTxt(changed.document);
+  writeBytesAtomic(optionsFile(instance), Buffer.from(text, encoding));
+  return { success: true };
+}
+
+async function matchOf({ id }: InstanceRecord): Promise<KeybindMatch | undefined> {
+  const version = await getInstanceManager().getGameVersion(id);
+  return version ? matchKeybindProfile(version, loadReleaseTimes) : undefined;
+}
+
+async function loadReleaseTimes(): Promise<ReleaseTimes> {
+  try {
+    const { versions } = await getVersionCache().getVanillaManifestWithin(PATIENCE_MS);
+    return new Map(versions.map((version) => [version.id, version.releaseTime]));
+  } catch (error) {
+    log.warn(
+      'Version manifest unavailable, keybinds fall back to exact matches:',
+      errorMessage(error),
+    );
+    return new Map();
+  }
+}
+
+function optionsFile({ directory }: InstanceRecord): string {
+  return path.join(directory, 'options.txt');
+}
+
+/** Old versions write it in the letters of the system, which must come back as they were. */
+async function readOptions(
+  instance: InstanceRecord,
+): Promise<{ document: OptionsDocument; encoding: 'utf8' | 'latin1' }> {
+  try {
+    const bytes = await readFile(optionsFile(instance));
+    const encoding = isUtf8(bytes) ? 'utf8' : 'latin1';
+    return { document: parseOptionsTxt(bytes.toString(encoding)), encoding };
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    return { document: EMPTY_OPTIONS, encoding: 'utf8' };
+  }
+}
