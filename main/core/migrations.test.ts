@@ -70,7 +70,7 @@ test.each([
 
 test('versions of earlier launchers are marked once', async () => {
   leave('data/versions/1.20.1/1.20.1.json', {});
-  leave('data/versions/unsafe name/unsafe name.json', {});
+  leave('data/versions/un$afe/un$afe.json', {});
   leave('data/versions/empty/other.txt', '');
   expect((await startAgain()).marked).toEqual(['1.20.1']);
   leave('data/versions/mine/mine.json', {});

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import type { InstanceType } from '../../bridge/records/instances.ts';
 import { isJsonObject } from '../base/files/json-backup.ts';
-import { isSafeName } from '../base/files/names.ts';
+import { isVersionName } from '../base/files/names.ts';
 import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
 import { applyLoginItem } from './login-item.ts';
@@ -72,7 +72,7 @@ function keepStartingInTray(): void {
 /** Earlier launchers did not mark the versions that they installed. */
 async function markPresentVersions(versions: VersionFolders): Promise<void> {
   if (existsSync(CUSTOM_CLIENTS_MARKER_FILE)) return;
-  for (const id of listVersionFolders().filter(isSafeName)) {
+  for (const id of listVersionFolders().filter(isVersionName)) {
     const file = versions.versionJsonPath(id);
     if (file && existsSync(file)) await versions.markVersionManaged(id);
   }

@@ -8,6 +8,11 @@ export function isSafeName(name: string): boolean {
   return /^[A-Za-z0-9_.-]+$/.test(name) && !/^\.+$/.test(name);
 }
 
+/** The same for versions of the game: "1.14 Pre-Release 5", "fabric-loader-0.4.8+build.159-1.14". */
+export function isVersionName(name: string): boolean {
+  return /^[\w.+-]+(?: [\w.+-]+)*$/.test(name) && !name.endsWith('.');
+}
+
 /** Windows keeps names such as "CON" and "aux.txt" for devices. */
 export function isReservedWindowsName(name: string): boolean {
   return RESERVED_WINDOWS_NAME.test(name.split('.', 1)[0]!);

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { isSafeName, sanitizeFileName } from './names.ts';
+import { isSafeName, isVersionName, sanitizeFileName } from './names.ts';
 import { assertSafeArchivePath, isInsidePath, safeJoinInside } from './safe-paths.ts';
 
 test.each([
@@ -38,17 +38,20 @@ test('a folder with a longer name is not inside', () => {
 });
 
 test.each([
-  ['1.21.4-rc_1', true],
-  ['..a', true],
-  ['.', false],
-  ['..', false],
-  ['...', false],
-  ['', false],
-  ['a/b', false],
-  ['a b', false],
-  ['a\n', false],
-])('isSafeName(%j) is %s', (name, safe) => {
-  expect(isSafeName(name)).toBe(safe);
+  ['1.21.4-rc_1', true, true],
+  ['..a', true, true],
+  ['.', false, false],
+  ['..', false, false],
+  ['...', false, false],
+  ['', false, false],
+  ['a/b', false, false],
+  ['a\n', false, false],
+  ['1.14 Pre-Release 5', false, true],
+  ['0.4.8+build.159', false, true],
+  [' a', false, false],
+  ['a ', false, false],
+])('%j is a safe name: %s, and one of a version: %s', (name, isSafe, isVersion) => {
+  expect([isSafeName(name), isVersionName(name)]).toEqual([isSafe, isVersion]);
 });
 
 test.each([

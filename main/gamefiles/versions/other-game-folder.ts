@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { AssetIndexReference, VersionJson } from '../../../bridge/records/version-json.ts';
-import { isSafeName } from '../../base/files/names.ts';
+import { isVersionName } from '../../base/files/names.ts';
 import { followVersionChain, readVersionFile, versionJsonPath } from './version-folders.ts';
 
 /** Versions in the game folder of another launcher, which may name folders as it likes. */
@@ -11,7 +11,7 @@ export async function findVersionJsonPath(
   gameDir: string,
   id: string,
 ): Promise<string | undefined> {
-  if (!isSafeName(id)) return undefined;
+  if (!isVersionName(id)) return undefined;
   const versionsDir = path.join(gameDir, 'versions');
   const usual = versionJsonPath(id, versionsDir);
   if (existsSync(usual)) return usual;

@@ -198,10 +198,17 @@ describe('version descriptions', () => {
     await expect(cache.save({ id: 'blocked' })).rejects.toThrow();
   });
 
-  test('an id that is no plain name never becomes a path', async () => {
+  test('an id with blanks or "+" is stored like any other', async () => {
     const { url } = await entryOf('1.20.4');
-    for (const id of ['../evil', '..', 'a b', '']) {
-      expect(await cache.getVersionJson({ url, id })).toMatchObject({ id });
+    const id = 'fabric-loader-0.4.8+build.159-1.14 Pre-Release 5';
+    await cache.getVersionJson({ url, id });
+    expect(await cache.readStoredVersion(id)).toMatchObject({ id });
+  });
+
+  test('an id that is no plain name never becomes a path, and its version is not installed', async () => {
+    const { url } = await entryOf('1.20.4');
+    for (const id of ['../evil', '..', 'a/b', '']) {
+      await expect(cache.getVersionJson({ url, id })).rejects.toThrow('Invalid version id');
     }
     expect(existsSync(path.join(home, 'versions'))).toBe(false);
     expect(existsSync(path.join(home, 'evil'))).toBe(false);

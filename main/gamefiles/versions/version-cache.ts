@@ -9,7 +9,7 @@ import type {
 } from '../../../bridge/records/versions.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
-import { isSafeName } from '../../base/files/names.ts';
+import { isVersionName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { service } from '../../base/service.ts';
@@ -128,9 +128,10 @@ export class VersionCache {
       const isLocal = url.startsWith(LOCAL_VERSION_SCHEME);
       const stored = options.refresh && !isLocal ? undefined : await this.readStoredVersion(id);
       if (stored) return stored;
+      let fetched: VersionJson;
       try {
         if (isLocal) throw new Error('The version is not on this machine');
-        return await this.#fetchVersion(source);
+        fetched = await this.#fetchVersion(source);
       } catch (error) {
         const fallback =
           id === undefined && !options.refresh && (await this.readStoredVersion(idInUrl(url)));
@@ -138,23 +139,20 @@ export class VersionCache {
         const message = `Failed to fetch version JSON from ${url}`;
         throw new VersionManagerError('VERSION_JSON_FETCH_FAILED', message, error);
       }
+      await this.#store(fetched);
+      return fetched;
     });
   }
 
   /** The description on disk. A damaged one is removed, so that the next request fetches it. */
   async readStoredVersion(id: string | undefined): Promise<VersionJson | undefined> {
-    if (id === undefined || !isSafeName(id)) return undefined;
+    if (id === undefined || !isVersionName(id)) return undefined;
     return readStoredJson(versionJsonPath(id, this.#versionsDir), isVersionJson);
   }
 
   /** Keeps a description that was made here, in place of any other with its id. */
   async save(version: VersionJson): Promise<void> {
-    const { id } = version;
-    if (!isSafeName(id)) {
-      throw new VersionManagerError('INVALID_VERSION_JSON', `Invalid version id: ${id}`);
-    }
-    await writeJson(versionJsonPath(id, this.#versionsDir), version);
-    markVersionManaged(id, this.#versionsDir);
+    await this.#store(version);
     // One of them may be the old description, whatever address it came from.
     this.#versions.clear();
   }
@@ -215,11 +213,17 @@ export class VersionCache {
       if (transform.matches(context)) version = await transform.apply(version, context, fetchJson);
     }
     const described = id === undefined ? version : { ...version, id };
-    if (isSafeName(described.id)) {
-      await storeJson(versionJsonPath(described.id, this.#versionsDir), described);
-      markVersionManaged(described.id, this.#versionsDir);
-    }
     return described;
+  }
+
+  /** Fails when that can't be: a version without its description would never start. */
+  async #store(version: VersionJson): Promise<void> {
+    const { id } = version;
+    if (!isVersionName(id)) {
+      throw new VersionManagerError('INVALID_VERSION_JSON', `Invalid version id: ${id}`);
+    }
+    await writeJson(versionJsonPath(id, this.#versionsDir), version);
+    markVersionManaged(id, this.#versionsDir);
   }
 }
 

@@ -35,7 +35,7 @@ test('local versions are those that the launcher did not write', async () => {
   expect(await listLocalVersions(versionsDir)).toEqual([]);
   addVersion('client', { id: 'other', type: 'old_beta', releaseTime: '2011' });
   addVersion('plain', { id: 'plain' });
-  addVersion('with space', { id: 'with space' });
+  addVersion('with $ign', { id: 'with $ign' });
   addVersion('damaged', '{');
   addVersion('nameless', {});
   addVersion('ours', { id: 'ours' });

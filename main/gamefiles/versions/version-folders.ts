@@ -5,7 +5,7 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
-import { isSafeName } from '../../base/files/names.ts';
+import { isVersionName } from '../../base/files/names.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { VERSIONS_DIR } from '../../core/paths.ts';
@@ -22,7 +22,7 @@ export const MANAGED_VERSION_MARKER = '.tarnwick';
 export const LOCAL_VERSION_SCHEME = 'local:';
 
 export function markVersionManaged(id: string, versionsDir = VERSIONS_DIR): void {
-  if (!isSafeName(id)) return;
+  if (!isVersionName(id)) return;
   try {
     const folder = path.join(versionsDir, id);
     mkdirSync(folder, { recursive: true });
@@ -33,7 +33,7 @@ export function markVersionManaged(id: string, versionsDir = VERSIONS_DIR): void
 }
 
 export function unmarkVersionManaged(id: string, versionsDir = VERSIONS_DIR): void {
-  if (!isSafeName(id)) return;
+  if (!isVersionName(id)) return;
   try {
     rmSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER), { force: true });
   } catch (error) {
@@ -42,7 +42,7 @@ export function unmarkVersionManaged(id: string, versionsDir = VERSIONS_DIR): vo
 }
 
 export function isVersionManaged(id: string, versionsDir = VERSIONS_DIR): boolean {
-  return isSafeName(id) && existsSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER));
+  return isVersionName(id) && existsSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER));
 }
 
 /** Marks those of a version and the versions that it extends for which the test holds. */
@@ -56,7 +56,7 @@ export async function markVersionChainManaged(
 }
 
 export function hasLocalVersion(id: string, versionsDir = VERSIONS_DIR): boolean {
-  return isSafeName(id) && existsSync(versionJsonPath(id, versionsDir));
+  return isVersionName(id) && existsSync(versionJsonPath(id, versionsDir));
 }
 
 /** Where the description of a version lies. The id has been checked. */
@@ -74,7 +74,7 @@ export async function readVersionJson(
   id: string,
   versionsDir = VERSIONS_DIR,
 ): Promise<VersionJson | undefined> {
-  return isSafeName(id) ? readVersionFile(versionJsonPath(id, versionsDir)) : undefined;
+  return isVersionName(id) ? readVersionFile(versionJsonPath(id, versionsDir)) : undefined;
 }
 
 /** The same for a file anywhere. */
@@ -119,7 +119,7 @@ export async function* followVersionChain(
 ): AsyncGenerator<{ id: string; version: VersionJson }> {
   const seen = new Set<string>();
   for (let id: string | undefined = start; id !== undefined;) {
-    if (seen.has(id) || !isSafeName(id)) return;
+    if (seen.has(id) || !isVersionName(id)) return;
     seen.add(id);
     const version = await read(id);
     if (!version) return;

@@ -20,6 +20,7 @@ import { until } from '../../../tests/until.ts';
 import '../../accounts/signin/account-manager.ts';
 import '../../core/updater/update-manager.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
 import {
   ASSETS_DIR,
   DATA_DIR,
@@ -190,6 +191,7 @@ test('an instance is installed while all files of its version are there', async 
   rmSync(VERSIONS_DIR, { recursive: true });
   expect(await isInstalled()).toBe(false);
   // Without a network nobody knows what the newest version is.
+  replaceEndpoints({ VANILLA_MANIFEST_URL: 'http://127.0.0.1:9' });
   expect(await api.game.isInstalled('latest-release')).toEqual({ reason: 'Version not resolved' });
 });
 
