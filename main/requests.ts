@@ -7,6 +7,7 @@ import { registerDataDirRequests } from './core/data-dir/requests.ts';
 import { waitForDataDirReady } from './core/data-dir/startup.ts';
 import { registerMakerServicesRequests } from './core/maker-services/requests.ts';
 import { registerNotificationRequests } from './core/notifications.ts';
+import { registerSecurityRequests } from './core/security/requests.ts';
 import { registerSettingsRequests } from './core/settings-requests.ts';
 import { registerThemeRequests } from './core/theme.ts';
 import { getUpdateManager, registerUpdaterRequests } from './core/updater/update-manager.ts';
@@ -39,6 +40,7 @@ export function registerRequests(): void {
   registerAppWindowRequests();
   registerSettingsRequests();
   registerNotificationRequests();
+  registerSecurityRequests();
   registerThemeRequests();
   registerUpdaterRequests(getUpdateManager());
   registerDataDirRequests();

@@ -19,6 +19,8 @@ export interface RemovedMod {
 export interface ManualScanResult {
   threats: ThreatReport[];
   removed: { instanceId: string; filename: string; reason: ModRemovalReason }[];
+  /** Something could not be checked: that nothing was found doesn't mean that nothing is there. */
+  incomplete: boolean;
 }
 
 export interface HostsScanResult {

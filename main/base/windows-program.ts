@@ -5,6 +5,10 @@ import path from 'node:path';
  * folder first, and not everybody's PATH is sound.
  */
 export function windowsProgram(name: string, env: NodeJS.ProcessEnv = process.env): string {
-  const root = env.SystemRoot || 'C:\\Windows';
-  return path.win32.join(root, name === 'explorer.exe' ? '' : 'System32', name);
+  return path.win32.join(windowsFolder(env), name === 'explorer.exe' ? '' : 'System32', name);
+}
+
+/** Where Windows itself lies. */
+export function windowsFolder(env: NodeJS.ProcessEnv = process.env): string {
+  return env.WINDIR || env.SystemRoot || 'C:\\Windows';
 }

@@ -1,9 +1,11 @@
+import { registerMalwareRequests } from './malware/requests.ts';
 import { registerPlatformRequests } from './platforms/requests.ts';
 import { registerServerRequests } from './servers/requests.ts';
 import { registerWorldRequests } from './worlds/requests.ts';
 
 /** Called once at start-up. Each subject of the content has its requests beside it. */
 export function registerContentRequests(): void {
+  registerMalwareRequests();
   registerPlatformRequests();
   registerServerRequests();
   registerWorldRequests();

@@ -55,10 +55,17 @@ export function saveModMetadataCache(instanceId: string, entries: ModMetadataEnt
 export const contentHashCachePath = cacheFile('hashes');
 export const modMetadataCachePath = cacheFile('mod-metadata');
 export const updateCheckCachePath = cacheFile('updates');
+export const modScanCachePath = cacheFile('mod-scan');
 
 /** For an instance that is deleted or emptied: the next one with its id is another. */
 export function removeContentCaches(instanceId: string): void {
-  for (const pathOf of [contentHashCachePath, modMetadataCachePath, updateCheckCachePath]) {
+  const caches = [
+    contentHashCachePath,
+    modMetadataCachePath,
+    updateCheckCachePath,
+    modScanCachePath,
+  ];
+  for (const pathOf of caches) {
     rmSync(pathOf(instanceId), { force: true });
   }
 }

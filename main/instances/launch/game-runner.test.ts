@@ -137,7 +137,7 @@ test('a game runs from the launch to its end', async () => {
   expect(await api.game.isRunning('one')).toBe(true);
   await untilState('stopped');
 
-  expect(states()).toEqual(['preparing', 'launching', 'running', 'stopped']);
+  expect(states()).toEqual(['scanning', 'preparing', 'launching', 'running', 'stopped']);
   expect(await api.game.getSession('one')).toEqual({
     state: 'stopped',
     exitCode: 0,
@@ -294,7 +294,7 @@ describe('stopping', () => {
     await api.game.stop('one');
     expect(await launch).toEqual({ success: true });
     await until(() => expect(() => process.kill(sleeper, 0)).toThrow('ESRCH'));
-    expect(states()).toEqual(['preparing', 'launching', 'stopped']);
+    expect(states()).toEqual(['scanning', 'preparing', 'launching', 'stopped']);
     expect(existsSync(path.join(gameDir, 'tiny-game-run.json'))).toBe(false);
   });
 

@@ -39,6 +39,7 @@ import { describeLaunchError, GameRunnerError } from './launch-error.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
 import { prepareLaunch, runPreLaunchCommand, type PreparedLaunch } from './launch-road.ts';
 import { LauncherWindows } from './launcher-windows.ts';
+import { removeMaliciousMods } from './malicious-mods.ts';
 import { ProcessMonitor } from './process-monitor.ts';
 import type { RunningGame } from './running-game.ts';
 import { RuntimeChecks } from './runtime-checks.ts';
@@ -221,6 +222,8 @@ export class GameRunner {
   ): Promise<void> {
     const { id } = instance;
     try {
+      this.#setState(id, 'scanning');
+      await unlessAborted(removeMaliciousMods(instance), signal);
       this.#setState(id, 'preparing');
       const prepared = await prepareLaunch(
         { instance, account, quickplay },

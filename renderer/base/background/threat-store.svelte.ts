@@ -28,10 +28,10 @@ export class ThreatStore {
   }
 
   /** Looks into the mods of all instances too, and removes the infected ones. */
-  async scanNow(): Promise<{ threatsFound: number; modsRemoved: number }> {
-    const { threats, removed } = await api.security.runManualScan();
+  async scanNow(): Promise<{ threatsFound: number; modsRemoved: number; incomplete: boolean }> {
+    const { threats, removed, incomplete } = await api.security.runManualScan();
     this.#show(threats);
-    return { threatsFound: threats.length, modsRemoved: removed.length };
+    return { threatsFound: threats.length, modsRemoved: removed.length, incomplete };
   }
 
   continueAnyway(): void {

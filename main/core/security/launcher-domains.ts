@@ -1,0 +1,50 @@
+import { isLoopbackHost } from '../../base/network/hosts.ts';
+import { buildSettings } from '../build-settings.ts';
+import { endpointTable } from '../endpoints.ts';
+
+/** Each with all that lies below it. */
+const DOMAINS = [
+  'mojang.com',
+  'minecraft.net',
+  'minecraftservices.com',
+  'xboxlive.com',
+  'live.com',
+  'microsoftonline.com',
+  'modrinth.com',
+  'curseforge.com',
+  'forgecdn.net',
+  'fabricmc.net',
+  'legacyfabric.net',
+  'quiltmc.org',
+  'glass-launcher.net',
+  'minecraftforge.net',
+  'neoforged.net',
+  'mclo.gs',
+];
+
+/** Whether the launcher or the game needs a host. Whoever blocks analytics means to. */
+export function isLauncherDomain(name: string): boolean {
+  const host = normalizeHost(name);
+  if (host === '' || isLoopbackHost(host) || analyticsHosts().includes(host)) return false;
+  if (endpointHosts().has(host)) return true;
+  return [...DOMAINS, buildSettings.makerDomain]
+    .filter(Boolean)
+    .some((domain) => host === domain || host.endsWith(`.${domain}`));
+}
+
+export function normalizeHost(name: string): string {
+  return name.trim().toLowerCase().replace(/\.$/, '');
+}
+
+function analyticsHosts(): string[] {
+  const host = hostOf(endpointTable.ANALYTICS_ENDPOINT).replace(/^www\./, '');
+  return [host, `www.${host}`];
+}
+
+function endpointHosts(): Set<string> {
+  return new Set(Object.values(endpointTable).map(hostOf));
+}
+
+function hostOf(address: string): string {
+  return URL.parse(address)?.hostname.toLowerCase() ?? '';
+}

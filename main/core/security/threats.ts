@@ -1,0 +1,81 @@
+import { statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import type { ThreatReport } from '../../../bridge/records/security.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
+import { windowsFolder } from '../../base/windows-program.ts';
+import { endpointTable } from '../endpoints.ts';
+
+const log = createLogger('Security');
+
+export interface Machine {
+  platform: PlatformName;
+  home: string;
+  env: NodeJS.ProcessEnv;
+}
+
+const DETECTORS = [
+  {
+    id: 'fractureiser',
+    infoUrl: () => endpointTable.FRACTUREISER_INFO_URL,
+    find: findFractureiser,
+  },
+  {
+    id: 'weedhack',
+    infoUrl: () => endpointTable.WEEDHACK_INFO_URL ?? '',
+    find: findWeedhack,
+  },
+] as const;
+
+/** Looks for files that known families of malware leave on a machine. */
+export function detectInfectionMarkers(
+  machine: Machine = { platform: platformInfo.platform, home: homedir(), env: process.env },
+): ThreatReport[] {
+  return DETECTORS.flatMap(({ id, infoUrl, find }) => {
+    try {
+      const foundPaths = find(machine);
+      return foundPaths.length > 0 ? [{ id, foundPaths, infoUrl: infoUrl() }] : [];
+    } catch (error) {
+      log.debug('Detection failed:', errorMessage(error));
+      return [];
+    }
+  });
+}
+
+function findFractureiser({ platform, home, env }: Machine): string[] {
+  if (platform === 'linux') {
+    return filesIn(path.join(home, '.config/.data'), ['.ref', 'client.jar', 'lib.jar']);
+  }
+  if (platform !== 'win32') return [];
+  const startup = path.join(roaming(home, env), 'Microsoft/Windows/Start Menu/Programs/Startup');
+  const fakeBrowser = path.join(
+    env.LOCALAPPDATA || path.join(home, 'AppData/Local'),
+    'Microsoft Edge',
+  );
+  return [
+    ...filesIn(startup, ['run.bat']),
+    ...filesIn(fakeBrowser, ['.ref', 'client.jar', 'lib.dll', 'libWebGL64.jar', 'run.bat']),
+  ];
+}
+
+function findWeedhack({ platform, home, env }: Machine): string[] {
+  if (platform !== 'win32') return [];
+  const updates = path.join(roaming(home, env), 'Microsoft/SecurityUpdates');
+  return [
+    ...(statSync(updates, { throwIfNoEntry: false })?.isDirectory() ? [updates] : []),
+    ...filesIn(updates, ['SecurityInfo.json', 'Updater.vbs', 'security.lock']),
+    ...filesIn(path.join(windowsFolder(env), 'System32/Tasks'), ['JavaSecurityUpdater']),
+  ];
+}
+
+function roaming(home: string, env: NodeJS.ProcessEnv): string {
+  return env.APPDATA || path.join(home, 'AppData/Roaming');
+}
+
+function filesIn(folder: string, names: string[]): string[] {
+  return names
+    .map((name) => path.join(folder, name))
+    .filter((file) => statSync(file, { throwIfNoEntry: false })?.isFile());
+}
