@@ -10,6 +10,7 @@ import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
 import { directorySize } from '../../base/files/folder-size.ts';
 import { createLogger } from '../../base/log.ts';
+import { getApiResponseCache } from '../../content/platforms/response-cache.ts';
 import { broadcastToWindows, serve } from '../../core/bridge.ts';
 import { assertNothingInstalls, assertNothingPlays } from '../../core/idle-checks.ts';
 import { CACHE_DIR, DATA_DIR, INSTALLERS_DIR, REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
@@ -91,6 +92,7 @@ async function clearCache(): Promise<ClearCacheResult> {
     assertNothingInstalls();
     const sizes = await Promise.all(CACHE_DIRS.map((folder) => directorySize(folder)));
     await Promise.all(CACHE_DIRS.map(clearDirectoryContents));
+    getApiResponseCache().clear();
     await getUpdateManager().clearStagedUpdate();
     await getPlatform().windows.clearCache();
     return { success: true, freedBytes: sizes.reduce((sum, size) => sum + size, 0) };

@@ -71,7 +71,7 @@ export const sampleAnswers: EveryAnswer = {
   theme: { setSource: done },
   security: {
     scanSystemThreats: () => ({ threats: [] }),
-    runManualScan: () => ({ threats: [], removed: [] }),
+    runManualScan: () => ({ threats: [], removed: [], incomplete: false }),
     scanHosts: () => ({ supported: false, path: '', entries: [] }),
     repairHosts: () => ({ ok: false, reason: 'unsupported' }),
     threatAcknowledge: done,
