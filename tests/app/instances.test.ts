@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { pageAddress } from '../../bridge/scheme-address.ts';
 import { startServices, type Services } from '../services/all.ts';
+import { widthOfPicture } from './pictures.ts';
 import { Program } from './program.ts';
 
 let services: Services;
@@ -17,17 +17,6 @@ afterAll(async () => {
   await program.remove();
   await services.stop();
 });
-
-/** The width of a picture as the page shows it; 0 when it can't. */
-async function widthOf(address: string): Promise<unknown> {
-  const page = await program.window();
-  return page.evaluate(`new Promise((resolve) => {
-    const image = new Image();
-    image.onload = () => resolve(image.naturalWidth);
-    image.onerror = () => resolve(0);
-    image.src = ${JSON.stringify(pageAddress(address))};
-  })`);
-}
 
 test('instances are created, installed, shown and kept', async () => {
   const picture = sharp({ create: { width: 12, height: 8, channels: 3, background: 'red' } });
@@ -51,9 +40,9 @@ test('instances are created, installed, shown and kept', async () => {
   mkdirSync(path.join(folder, 'screenshots'));
   writeFileSync(path.join(folder, 'screenshots', 'a (1).png'), png);
   const { icon: stored = '' } = created.success ? created.instance : {};
-  expect(await widthOf(stored)).toBe(12);
-  expect(await widthOf('quenfall-screenshot://my-game/a%20(1).png')).toBe(12);
-  expect(await widthOf('quenfall-screenshot://my-game/..%2Fa.png')).toBe(0);
+  expect(await widthOfPicture(program, stored)).toBe(12);
+  expect(await widthOfPicture(program, 'quenfall-screenshot://my-game/a%20(1).png')).toBe(12);
+  expect(await widthOfPicture(program, 'quenfall-screenshot://my-game/..%2Fa.png')).toBe(0);
 
   expect(await program.quit()).toBe(0);
   const { home } = program;

@@ -1,0 +1,13 @@
+import { pageAddress } from '../../bridge/scheme-address.ts';
+import type { Program } from './program.ts';
+
+/** As the main window shows the picture; 0 when it can't. */
+export async function widthOfPicture(program: Program, address: string): Promise<unknown> {
+  const page = await program.window();
+  return page.evaluate(`new Promise((resolve) => {
+    const image = new Image();
+    image.onload = () => resolve(image.naturalWidth);
+    image.onerror = () => resolve(0);
+    image.src = ${JSON.stringify(pageAddress(address))};
+  })`);
+}
