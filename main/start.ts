@@ -20,6 +20,7 @@ import { createMainWindow, showMainWindow } from './core/windows/main-window.ts'
 import { TrayManager } from './core/windows/tray.ts';
 import { markVersionManaged, versionJsonPath } from './gamefiles/versions/version-folders.ts';
 import { getCrashWatcher } from './instances/crash/crash-reports.ts';
+import { getDiscordPresence } from './instances/discord/discord-presence.ts';
 import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
 import { getScreenshotWatcher } from './instances/files/screenshot-watcher.ts';
 import { logGraphicsCards } from './instances/launch/dedicated-gpu.ts';
@@ -51,6 +52,7 @@ const readySteps: Step[] = [
   },
   // A desktop may take its time for it.
   { name: 'tray', run: () => void new TrayManager({ show: showMainWindow, quit }).create() },
+  { name: 'Discord presence', run: () => getDiscordPresence().start() },
   {
     name: 'accounts',
     run: initializeAccounts,

@@ -22,6 +22,7 @@ import {
 } from '../../gamefiles/java/runtime-manager.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
+import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { isDefaultInstance } from '../records/default-instances.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { analyzeCrash, showCrashReports } from './crash-analysis.ts';
@@ -240,6 +241,7 @@ export class GameRunner {
         },
       );
       this.#setState(id, 'launching');
+      getDiscordPresence().setLaunchingPresence(instance);
       await runPreLaunchCommand(instance, { clock: this.#clock, signal });
       signal.throwIfAborted();
       log.info('Spawning game process...');
@@ -256,6 +258,7 @@ export class GameRunner {
     log.info(`The launch of ${name} was stopped`);
     this.#sessions.finish(id, { state: 'stopped' });
     this.#setState(id, 'stopped');
+    getDiscordPresence().clearGamePresence(id);
   }
 
   #launchFailed({ id }: InstanceRecord, error: unknown): void {
@@ -265,6 +268,7 @@ export class GameRunner {
     const end = { state: 'crashed', exitCode: -1, crashHint: message } as const;
     this.#sessions.finish(id, end);
     this.#tell({ instanceId: id, ...end });
+    getDiscordPresence().clearGamePresence(id);
   }
 
   #spawn(instance: InstanceRecord, account: LaunchAccount, prepared: PreparedLaunch): void {
@@ -298,6 +302,7 @@ export class GameRunner {
     watchGameFiles(instance);
     process.once('spawn', () => {
       this.#setState(id, 'running');
+      getDiscordPresence().setGamePresence(instance, account);
       this.#windows.gameStarted(instance);
       noteLastPlayed(instance);
     });
@@ -333,6 +338,7 @@ export class GameRunner {
     if (hasCrashed && !isAnyWindowVisible()) this.#unseenCrashes.add(id);
     this.#tell({ instanceId: id, ...end });
     this.#games.delete(id);
+    getDiscordPresence().clearGamePresence(id);
     // Now, so that the next run of the instance keeps its own.
     unwatchGameFiles(instance);
     // A crash is told, also where the launcher would have ended with the game.

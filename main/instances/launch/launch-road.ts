@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { unlessAborted } from '../../base/abort.ts';
+import { endedOrAborted, unlessAborted } from '../../base/abort.ts';
 import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -26,11 +26,12 @@ import { prepareLegacyAssets } from './legacy-assets.ts';
 import { extractNativesForLaunch } from './run-natives.ts';
 import type { RuntimeChecks } from './runtime-checks.ts';
 import { runHook } from './shell.ts';
+import { getSkinAgent } from './skin-agent.ts';
 
 const log = createLogger('Game/Launch');
 
-/** The game could start meanwhile; without a network it would wait in vain. */
-const MAPPINGS_PATIENCE_MS = 15_000;
+/** For files that a game can do without: offline it would wait in vain. */
+const EXTRAS_PATIENCE_MS = 15_000;
 
 export interface LaunchTools {
   java: JavaRuntimeManager;
@@ -66,6 +67,7 @@ export async function prepareLaunch(
 
   const version = await unlessAborted(resolveAndVerifyVersion(instance, tools), signal);
   await backfillClientMappings(version, signal);
+  if (!instance.compatibilityMode) await waitForSkinAgent(signal);
   signal.throwIfAborted();
   // A runtime that is being installed may take long, and serves the next launch.
   const javaPath = await unlessAborted(prepareJava(instance, version, tools), signal);
@@ -109,11 +111,17 @@ async function backfillClientMappings(version: ResolvedVersion, stop: AbortSigna
     const job = new DownloadJob();
     job.addFiles([mappings]);
     await job.downloadAll({
-      abortSignal: AbortSignal.any([stop, AbortSignal.timeout(MAPPINGS_PATIENCE_MS)]),
+      abortSignal: AbortSignal.any([stop, AbortSignal.timeout(EXTRAS_PATIENCE_MS)]),
     });
   } catch (error) {
     log.warn('Failed to download the client mappings:', errorMessage(error));
   }
+}
+
+/** One that takes longer serves the next launch. */
+async function waitForSkinAgent(stop: AbortSignal): Promise<void> {
+  const patience = AbortSignal.any([stop, AbortSignal.timeout(EXTRAS_PATIENCE_MS)]);
+  await endedOrAborted(getSkinAgent().ensure(), patience);
 }
 
 async function quickplayOf({
