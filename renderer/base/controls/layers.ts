@@ -40,6 +40,10 @@ export function openLayer(layer: Layer): () => void {
   };
 }
 
+export function isPageCovered(): boolean {
+  return layers.length > 0;
+}
+
 function handleKey(event: KeyboardEvent): void {
   // Whoever handled the key before, such as a field that ends its editing, was the topmost.
   if (event.key !== 'Escape' || event.repeat || event.defaultPrevented) return;

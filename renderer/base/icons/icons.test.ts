@@ -13,7 +13,6 @@ test.each([
   ['https://cdn.example/a.png', 'https://cdn.example/a.png'],
   ['quenfall-icon://icons/a/b.png', expect.stringMatching(/^https:.*\/icons\/a\/b\.png$/)],
   ['Grass', expect.stringContaining('Grass')],
-  ['Crafting_Table', expect.stringContaining('Workbench')],
   ['constructor', ''],
 ])('the picture of "%s"', (icon, expected) => {
   expect(resolveInstanceIconUrl(icon)).toEqual(expected);

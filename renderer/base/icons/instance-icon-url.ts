@@ -1,5 +1,4 @@
 import { pageAddress } from '../../../bridge/scheme-address.ts';
-import { builtInIcon } from './built-in-icons.ts';
 
 const PICTURES = import.meta.glob<string>('../../../resources/instance-icons/*.png', {
   eager: true,
@@ -14,8 +13,7 @@ const PICTURES = import.meta.glob<string>('../../../resources/instance-icons/*.p
 export function resolveInstanceIconUrl(icon: string | null | undefined): string {
   if (!icon) return '';
   if (/^(data:|quenfall-icon:\/\/|https?:\/\/)/.test(icon)) return pageAddress(icon);
-  const name = builtInIcon(icon);
-  return (name && PICTURES[`../../../resources/instance-icons/${name}.png`]) ?? '';
+  return PICTURES[`../../../resources/instance-icons/${icon}.png`] ?? '';
 }
 
 /** A picture of the user's own, uploaded now or stored before. */

@@ -40,6 +40,8 @@ export class NavigationStore {
   #previous = $state.raw<Place>();
   #forward = $state.raw<Place>();
   #returning = $state(false);
+  /** Where a request was made that has no page of its own. */
+  #asking: Place | undefined;
 
   constructor(start: Place = START) {
     this.#current = start;
@@ -128,8 +130,13 @@ export class NavigationStore {
   }
 
   #goTo(place: Place): void {
+    const from = this.#asking ?? this.#current;
+    const isAnswered = this.#asking !== undefined;
+    this.#asking = undefined;
     // In the history, a request would ask again on every way back.
-    if (this.page !== 'newInstance') this.#previous = this.#current;
+    if (place.page === 'newInstance') this.#asking = from;
+    // Nor does an answer leave a step that leads to the same page.
+    else if (!isAnswered || from.page !== place.page) this.#previous = from;
     this.#forward = undefined;
     this.#returning = false;
     this.#show(place);

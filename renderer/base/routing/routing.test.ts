@@ -55,6 +55,16 @@ test('the way back from an instance that was returned to is the library', () => 
   expect(where(router)).toBe('library');
 });
 
+test('a new instance is made in the library without a step back to the library', () => {
+  const router = new NavigationStore();
+  router.navigateTo('servers');
+  router.navigateTo('library');
+  router.navigateTo('newInstance');
+  router.navigateTo('library');
+  router.navigateBack();
+  expect(where(router)).toBe('servers');
+});
+
 test('the request for a new instance leaves no trace in the history', async () => {
   const router = new NavigationStore();
   router.navigateTo('servers');

@@ -1,6 +1,7 @@
 import { flushSync } from 'svelte';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleAnswers } from '../../base/testing/sample-answers.ts';
 import { sampleInstance } from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
@@ -87,6 +88,35 @@ test.each([
   // Whatever still waits would start in the next test.
   end(created.id);
   await fakeApi.settled();
+});
+
+test('a list of versions that could not be had is asked for again', async () => {
+  let isDown = true;
+  const { getVanilla } = sampleAnswers.versions;
+  fakeApi.answer({
+    versions: {
+      getVanilla: () => {
+        if (isDown) throw new Error('http-5xx: the list is down');
+        return getVanilla();
+      },
+    },
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  // Back online, the dialog asks anew.
+  fakeApi.setOnline(false);
+  flushSync();
+  fakeApi.setOnline(true);
+  flushSync();
+  await fakeApi.settled();
+  flushSync();
+  expect(document.querySelector('[role=alert]')?.textContent).toContain('Minecraft servers');
+  expect(findButton('Create Instance')?.disabled).toBe(true);
+  isDown = false;
+  press('Try Again');
+  await fakeApi.settled();
+  flushSync();
+  expect(document.querySelector('[role=alert]')).toBeNull();
+  expect(findButton('Create Instance')?.disabled).toBe(false);
 });
 
 test('without a network the choices wait', async () => {

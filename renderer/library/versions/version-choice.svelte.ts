@@ -33,6 +33,7 @@ export class VersionChoice {
   #data = $state.raw<AllVersionData>();
   #loads = 0;
   #isLoading = $state(false);
+  #isUnavailable = $state(false);
   #minecraftVersion = $state('');
   #loader = $state<GameType>('vanilla');
   #loaderVersionId = $state('');
@@ -95,6 +96,11 @@ export class VersionChoice {
     return this.#isLoading;
   }
 
+  /** The versions of the game could not be fetched. */
+  get isUnavailable(): boolean {
+    return this.#isUnavailable;
+  }
+
   get hasLocalVersions(): boolean {
     return (this.#data?.local.length ?? 0) > 0;
   }
@@ -145,6 +151,7 @@ export class VersionChoice {
     this.#loads++;
     this.#data = undefined;
     this.#isLoading = false;
+    this.#isUnavailable = false;
     this.showAll = false;
     this.#minecraftVersion = minecraftVersion;
     this.#loader = loader;
@@ -162,6 +169,7 @@ export class VersionChoice {
     }
     if (load !== this.#loads) return;
     this.#data = data;
+    this.#isUnavailable = data === undefined;
     this.#isLoading = false;
   }
 

@@ -12,7 +12,7 @@ import { downloadsStore } from '../../library/downloads/downloads-store.svelte.t
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import ClassicSidebar from './ClassicSidebar.svelte';
-import GameCard from './GameCard.svelte';
+import PlayButton from './PlayButton.svelte';
 import { greetingOf } from './greeting.ts';
 import NavigationSidebar from './NavigationSidebar.svelte';
 import TitleBar from './TitleBar.svelte';
@@ -111,7 +111,7 @@ test('the game card offers what the instance needs next', async () => {
     },
   });
   await load(meadow);
-  show(GameCard, { instance: meadow });
+  show(PlayButton, { instance: meadow });
   const card = () => texts('button')[0]!.replace(/\s+/g, ' ');
   const settled = async () => {
     await fakeApi.settled();
@@ -153,7 +153,7 @@ test('a status that could not be had is asked for again', async () => {
       },
     },
   });
-  show(GameCard, { instance: sampleInstance() });
+  show(PlayButton, { instance: sampleInstance() });
   await fakeApi.settled();
   isDown.value = false;
   vi.advanceTimersByTime(5000);

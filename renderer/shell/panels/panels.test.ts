@@ -64,9 +64,9 @@ test.each<[string, Partial<ServerEntry>, Record<string, string | undefined>]>([
   for (const [label, value] of Object.entries(expected)) expect(shown[label]).toBe(value);
 });
 
-test('an unknown server leaves the panel empty', () => {
+test('an unknown server has no panel', () => {
   show(pines, '8');
-  expect(document.querySelector('aside')?.textContent).toBe('');
+  expect(document.querySelector('aside')).toBeNull();
 });
 
 test('a copied address is confirmed for a moment, a failed copy is not', async () => {

@@ -2,6 +2,7 @@ import { flushSync, mount, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { discoverFilterStore } from '../../base/features/discover-filter-store.svelte.ts';
+import { LAYER_HEIGHTS, openLayer } from '../../base/controls/layers.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleSettings } from '../../base/testing/sample-records.ts';
@@ -49,6 +50,25 @@ test('a later start asks what is left', async () => {
   expect(shown()).toEqual(['performance']);
   choosePerformanceMode(false);
   expect(shown()).toEqual([]);
+});
+
+test('the keys of the history wait while a dialog covers the page', async () => {
+  await start({});
+  const back = () =>
+    document.body.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'ArrowLeft', altKey: true, bubbles: true }),
+    );
+  navigationStore.navigateTo('library');
+  const closeLayer = openLayer({
+    element: document.createElement('div'),
+    height: LAYER_HEIGHTS.base,
+    onEscape: () => {},
+  });
+  back();
+  expect(navigationStore.page).toBe('library');
+  closeLayer();
+  back();
+  expect(navigationStore.page).toBe('dashboard');
 });
 
 test('a link to the discover page chooses its type once', async () => {

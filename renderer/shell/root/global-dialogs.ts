@@ -2,8 +2,7 @@ import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts
 import { hostsTamperStore } from '../../base/background/hosts-tamper-store.svelte.ts';
 import { threatStore } from '../../base/background/threat-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
-import { navigateTo } from '../../base/routing/navigation-store.svelte.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { externalLinkStore } from '../../discover/external-link-store.svelte.ts';
 import { installTargetStore } from '../../discover/install-target-store.svelte.ts';
 import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelte.ts';
@@ -34,7 +33,7 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
         isOpen: rootDialogs.newInstance,
         defaultMinecraftVersion: installTargetStore.defaultMinecraftVersion,
         defaultLoader: installTargetStore.defaultLoader,
-        onCreate: () => navigateTo('library'),
+        onCreate: showLibrary,
         onClose: closeNewInstance,
       }),
     ),
@@ -90,10 +89,15 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
     dialog: lazy(() => import('../overlays/HostsTamperDialog.svelte')),
   },
   {
-    isWanted: () => toastStore.items.length > 0,
+    // A live region is heard only when it was there before its first text.
+    isWanted: () => true,
     dialog: lazy(() => import('../overlays/ToastStack.svelte')),
   },
 ];
+
+function showLibrary(): void {
+  if (navigationStore.page !== 'library') navigationStore.navigateTo('library');
+}
 
 function closeNewInstance(): void {
   rootDialogs.newInstance = false;

@@ -9,7 +9,7 @@ export const MODPACKS: ProjectPlan[] = [
     name: 'Lantern Road',
     summary: 'A quiet journey from inn to inn. Small, and light on old machines.',
     authors: ['Marlowe'],
-    icon: 'Lantern_Stone',
+    icon: 'Glowstone',
     categories: ['adventure', 'lightweight'],
     pictures: 4,
     description:
