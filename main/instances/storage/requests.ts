@@ -95,7 +95,6 @@ async function clearCache(): Promise<ClearCacheResult> {
     getApiResponseCache().clear();
     await getUpdateManager().clearStagedUpdate();
     await getPlatform().windows.clearCache();
-    getApiResponseCache().clear();
     return { success: true, freedBytes: sizes.reduce((sum, size) => sum + size, 0) };
   } catch (error) {
     log.error('storage-clear-cache failed', error);

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { writeLevelDat } from '../../nbt.ts';
 import { jar, zip, type Entries } from '../archives.ts';
-import { levelDat } from './level-dat.ts';
 import type { ProjectPlan, VersionPlan } from './plans.ts';
 
 const ICONS = path.join(import.meta.dirname, '../../../resources/instance-icons');
@@ -31,7 +31,12 @@ export function contentFile(project: ProjectPlan, version: VersionPlan): Promise
       return zip({ 'shaders/final.fsh': `// ${project.name} ${version.number}\nvoid main() {}\n` });
     case 'world':
       return zip({
-        [`${project.name}/level.dat`]: levelDat(project.name, version.games[0]!),
+        [`${project.name}/level.dat`]: writeLevelDat({
+          LevelName: project.name,
+          GameType: 0,
+          LastPlayed: 1_704_153_600_000n,
+          Version: { Name: version.games[0]! },
+        }),
         [`${project.name}/region/r.0.0.mca`]: `${project.slug} ${version.number}`,
         ...(picture && { [`${project.name}/icon.png`]: picture }),
       });
