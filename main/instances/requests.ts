@@ -6,6 +6,7 @@ import './records/instance-manager.ts';
 import { registerInstallationRequests } from './install/requests.ts';
 import { registerKeybindRequests } from './keybinds/requests.ts';
 import { registerGameRequests } from './launch/requests.ts';
+import { registerOptifineRequests } from './loaders/requests.ts';
 import { registerQuickplayRequests } from './quickplay/requests.ts';
 import { registerRecordRequests } from './records/requests.ts';
 import { registerSharingRequests } from './sharing/requests.ts';
@@ -15,6 +16,7 @@ import { registerStorageRequests } from './storage/requests.ts';
 export function registerInstanceRequests(): void {
   registerRecordRequests();
   registerInstallationRequests();
+  registerOptifineRequests();
   registerCrashRequests();
   registerFileRequests();
   registerGameRequests();

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { GameSession, GameSessionState } from '../../bridge/records/game.ts';
 import { startServices, type Services } from '../services/all.ts';
+import { optifineInstaller } from '../services/optifine.ts';
 import { Program, waitFor } from './program.ts';
 
 let services: Services;
@@ -25,12 +26,14 @@ afterAll(async () => {
   await services.stop();
 });
 
+type PlayedType = 'vanilla' | 'fabric' | 'forge' | 'neoforge';
+
 const fileOf = (...names: string[]) => path.join(program.home, 'data', ...names);
 
 /** Creates an instance and waits for its installation; answers how far that was at each report. */
-function install(name: string, gameType: 'vanilla' | 'fabric'): Promise<number[]> {
+function install(name: string, gameType: PlayedType): Promise<number[]> {
   return program.api(
-    async (api, name: string, gameType: 'vanilla' | 'fabric') => {
+    async (api, name: string, gameType: PlayedType) => {
       const percentages: number[] = [];
       const stopListening = api.installation.onProgress(({ overallPercentage }) =>
         percentages.push(overallPercentage),
@@ -76,6 +79,8 @@ const runOf = (id: string) =>
 test.each([
   ['vanilla', 'net.minecraft.client.main.Main'],
   ['fabric', 'net.fabricmc.loader.impl.launch.knot.KnotClient'],
+  ['forge', 'cpw.mods.bootstraplauncher.BootstrapLauncher'],
+  ['neoforge', 'cpw.mods.bootstraplauncher.BootstrapLauncher'],
 ] as const)('a %s instance is installed, played and stopped', async (gameType, mainClass) => {
   const percentages = await install(`Play ${gameType}`, gameType);
   expect(percentages).toEqual(percentages.toSorted((a, b) => a - b));
@@ -95,6 +100,33 @@ test.each([
 
   await program.api((api, id: string) => api.game.stop(id), id);
   expect(await untilState(id, 'stopped')).not.toHaveProperty('findings');
+});
+
+test('an OptiFine installer from disk becomes an instance that plays and is repaired', async () => {
+  const filePath = path.join(program.home, 'OptiFine.jar');
+  writeFileSync(filePath, await optifineInstaller());
+  const id = await program.api(async (api, filePath: string) => {
+    const ended = new Promise<void>((resolve, reject) => {
+      api.installation.onComplete(() => resolve());
+      api.installation.onError(({ error }) => reject(new Error(error)));
+    });
+    const { instanceId } = await api.installation.importOptifine({ filePath });
+    await ended;
+    return instanceId;
+  }, filePath);
+  rmSync(filePath);
+
+  writeFileSync(fileOf('instances', id, 'tiny-game.json'), '{ "lines": ["Hello"] }');
+  expect(await launch(id)).toEqual({ success: true });
+  await untilState(id, 'stopped');
+  const { args } = runOf(id);
+  expect(args).toEqual(expect.arrayContaining(['--tweakClass', 'optifine.OptiFineTweaker']));
+  const library = args[args.indexOf('-cp') + 1]!.split(path.delimiter)[0]!;
+  rmSync(library);
+  expect(await program.api((api, id: string) => api.game.repair(id), id)).toEqual({
+    success: true,
+  });
+  expect(existsSync(library)).toBe(true);
 });
 
 describe('an instance that is installed', () => {

@@ -55,6 +55,11 @@ export function hashOf(content: string | Buffer, algorithm = 'sha1'): string {
   return createHash(algorithm).update(content).digest('hex');
 }
 
+/** What a repository answers for a file, or for the ".sha1" beside it. */
+export function answerFile(name: string, content: Buffer): { body: Buffer | string } {
+  return { body: name.endsWith('.sha1') ? hashOf(content) : content };
+}
+
 /** How the documents of the game describe a file. */
 export interface FileRecord {
   url: string;

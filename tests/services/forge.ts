@@ -1,3 +1,4 @@
+import { answerFile } from './archives.ts';
 import { copyingInstaller, processingInstaller } from './loader-installers.ts';
 import { StandIn } from './server.ts';
 
@@ -33,12 +34,13 @@ export async function startForge(maven: StandIn): Promise<StandIn> {
     const raw = params.raw!;
     const [gameVersion = '', loaderVersion = ''] = raw.split('-');
     const isKnown = BUILDS[gameVersion]?.includes(loaderVersion);
-    if (!isKnown || params.file !== `forge-${raw}-installer.jar`) return { status: 404 };
+    const name = `forge-${raw}-installer.jar`;
+    if (!isKnown || !params.file!.startsWith(name)) return { status: 404 };
     const isOld = gameVersion === '1.5.2' || loaderVersion === '14.23.5.2768';
     const installer = isOld ? copyingInstaller : processingInstaller;
     const library = `net.minecraftforge:forge:${raw}`;
     const options = { gameVersion, loaderVersion, library, repository: maven.url };
-    return { body: await installer({ loader: 'forge', ...options }) };
+    return answerFile(params.file!, await installer({ loader: 'forge', ...options }));
   });
   forge.endpoints = {
     FORGE_FILES_BASE: `${forge.url}/files`,

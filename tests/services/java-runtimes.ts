@@ -17,14 +17,22 @@ const HOMES: Record<string, string> = {
   'mac-os-arm64': 'jre.bundle/Contents/Home/',
 };
 
+/** The tools of installers are real programs: a real Java runs them where the machine has one. */
+const JAVA_SCRIPT = `#!/bin/sh
+case " $* " in
+  *" standin.Processor "* | *" optifine.Patcher "*)
+    java -version >/dev/null 2>&1 && exec java "$@" ;;
+esac
+exec "${process.execPath}" "$(dirname "$0")/../lib/tiny-java.mjs" "$@"
+`;
+
 /**
  * The files of a runtime whose `java` is the tiny game. It runs with this process's own Node.js, on
  * Linux and macOS.
  */
 export function javaHome(version: string): Entries {
-  const script = `#!/bin/sh\nexec "${process.execPath}" "$(dirname "$0")/../lib/tiny-java.mjs" "$@"\n`;
   return {
-    'bin/java': script,
+    'bin/java': JAVA_SCRIPT,
     'lib/tiny-java.mjs': readFileSync(path.join(import.meta.dirname, 'tiny-java.mjs')),
     release: `JAVA_VERSION="${version}"\n`,
   };

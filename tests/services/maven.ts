@@ -1,14 +1,18 @@
 import { mavenPath } from '../../main/gamefiles/libraries/maven.ts';
-import { fileRecord, hashOf, jar } from './archives.ts';
+import { answerFile, fileRecord, jar } from './archives.ts';
+import { PROCESSOR_CLASS } from './real-tools.ts';
 import { StandIn } from './server.ts';
 
 /**
- * The jar that this repository, and the game's own, hold at a Maven path. The tiny Java runs each
- * of them as a tool of a loader's installer.
+ * The jar that this repository, and the game's own, hold at a Maven path. Those below "standin" are
+ * tools of a loader's installer.
  */
 export function libraryAt(path: string): Promise<Buffer> {
+  if (path.startsWith('standin/')) {
+    return jar({ 'standin/Processor.class': PROCESSOR_CLASS }, 'standin.Processor');
+  }
   const names = path.includes('natives') ? ['libtiny.so', 'tiny.dll'] : ['name.txt'];
-  return jar(Object.fromEntries(names.map((name) => [name, path])), 'standin.Processor');
+  return jar(Object.fromEntries(names.map((name) => [name, path])));
 }
 
 /** A library as the descriptions of loaders list it, with its file in a repository. */
@@ -22,14 +26,18 @@ export async function checkedLibrary(repository: string, coordinate: string) {
 export function addRepository(service: StandIn, prefix: string): void {
   service.on('GET', `${prefix}/*`, async ({ path }) => {
     const library = await libraryAt(path.slice(prefix.length + 1).replace(/\.sha1$/, ''));
-    return { body: path.endsWith('.sha1') ? hashOf(library) : library };
+    return answerFile(path, library);
   });
 }
 
-/** Maven Central and the loaders' own repositories in one: every library exists. */
+/** Maven Central and the loaders' own repositories in one: nearly every library exists. */
 export async function startMaven(): Promise<StandIn> {
   const maven = await new StandIn('maven').start();
   addRepository(maven, '');
+  // Only their installers carry these.
+  for (const path of ['/net/minecraftforge/*', '/net/neoforged/*']) {
+    maven.on('GET', path, () => ({ status: 404 }));
+  }
   maven.endpoints = { MAVEN_CENTRAL_URL: `${maven.url}/`, MAKER_MAVEN_URL: `${maven.url}/` };
   return maven;
 }

@@ -1,3 +1,4 @@
+import { answerFile } from './archives.ts';
 import { processingInstaller } from './loader-installers.ts';
 import { StandIn } from './server.ts';
 
@@ -30,16 +31,16 @@ ${versions.join('\n')}
   neoforge.on('GET', '/releases/:artifact/:raw/:file', async ({ params }) => {
     const { artifact, raw, file } = params as Record<'artifact' | 'raw' | 'file', string>;
     const gameVersion = BUILDS[artifact]?.[raw];
-    if (!gameVersion || file !== `${artifact}-${raw}-installer.jar`) return { status: 404 };
-    return {
-      body: await processingInstaller({
-        loader: 'neoforge',
-        gameVersion,
-        loaderVersion: raw.replace('1.20.1-', ''),
-        library: `net.neoforged:${artifact}:${raw}`,
-        repository: maven.url,
-      }),
-    };
+    const name = `${artifact}-${raw}-installer.jar`;
+    if (!gameVersion || !file.startsWith(name)) return { status: 404 };
+    const installer = await processingInstaller({
+      loader: 'neoforge',
+      gameVersion,
+      loaderVersion: raw.replace('1.20.1-', ''),
+      library: `net.neoforged:${artifact}:${raw}`,
+      repository: maven.url,
+    });
+    return answerFile(file, installer);
   });
   neoforge.endpoints = { NEOFORGE_MAVEN_BASE: `${neoforge.url}/releases` };
   return neoforge;

@@ -5,7 +5,7 @@
 //   stayMs     how long the game runs after that
 //   exitCode   how it ends
 //   curedBy    a file, and a text in it, with which the game runs as usual in place of all that
-// The tools that loader installers and OptiFine run are recognised, and leave a result.
+// It also imitates the tools that loader installers and OptiFine run; see real-tools.ts.
 import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -66,6 +66,19 @@ async function play() {
   process.exitCode = plan.exitCode ?? 0;
 }
 
+async function imitateProcessor(rest) {
+  const lines = existsSync('processor.properties')
+    ? readFileSync('processor.properties', 'utf8').split('\n')
+    : [];
+  const { error, sleep: ms, exit } = Object.fromEntries(lines.map((line) => line.split('=')));
+  process.stderr.write(error ?? '');
+  await sleep(Number(ms ?? 0));
+  const output = rest[rest.indexOf('--output') + 1];
+  write(output, `made by a processor: [${rest.join(', ')}]\n`);
+  console.log(`Wrote ${output}`);
+  process.exitCode = Number(exit ?? 0);
+}
+
 const at = findMainClass();
 const rest = args.slice(at + 1);
 if (at === -1) {
@@ -75,9 +88,7 @@ if (at === -1) {
   mkdirSync(path.dirname(target), { recursive: true });
   copyFileSync(clientJar, target);
 } else if (args[at] === 'standin.Processor') {
-  const output = rest[rest.indexOf('--output') + 1];
-  write(output, `made by a processor: ${JSON.stringify(rest)}\n`);
-  console.log(`Wrote ${output}`);
+  await imitateProcessor(rest);
 } else {
   await play();
 }

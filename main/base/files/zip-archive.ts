@@ -51,6 +51,11 @@ export class ZipArchive implements AsyncDisposable {
     await this.#handle?.close();
   }
 
+  /** The first file of that name. */
+  find(name: string): ZipRecord | undefined {
+    return this.entries.find((entry) => entry.name === name && !entry.isDirectory);
+  }
+
   /** The bytes of an entry; a folder has none. Fails for one that only `pipe` can handle. */
   async read(entry: ZipRecord): Promise<Buffer> {
     if (entry.isDirectory) return Buffer.alloc(0);

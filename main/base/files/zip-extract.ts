@@ -1,7 +1,8 @@
 import { createWriteStream } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { createFolderOnce } from './create-folder.ts';
+import { replaceFile } from './replace-file.ts';
 import { assertSafeArchivePath } from './safe-paths.ts';
 import { ZipArchive } from './zip-archive.ts';
 import type { ZipRecord } from './zip-directory.ts';
@@ -12,6 +13,19 @@ const WRITERS = 16;
 
 /** Answers the path below the folder that an entry gets; nothing leaves the entry out. */
 export type PlaceEntry = (name: string) => string | undefined;
+
+/** Unpacks one entry to a path. An equal file there stays; another one is replaced as a whole. */
+export async function extractZipEntry(
+  archive: ZipArchive,
+  entry: ZipRecord,
+  file: string,
+): Promise<void> {
+  const bytes = await archive.read(entry);
+  const present = await readFile(file).catch(() => undefined);
+  if (present?.equals(bytes)) return;
+  await mkdir(path.dirname(file), { recursive: true });
+  await replaceFile(file, (temporary) => writeFile(temporary, bytes));
+}
 
 /**
  * Unpacks an archive below a folder, over what is there. The first name that could leave the

@@ -24,8 +24,8 @@ export interface ExpectedFile {
   fileMode: number | undefined;
 }
 
-/** Gets the bytes of the file that have arrived so far. */
-export type ByteCallback = (bytes: number) => void;
+/** Gets the bytes of the file that have arrived so far, and how many the server promises. */
+export type ByteCallback = (bytes: number, promised?: number) => void;
 
 export interface FetchFileOptions {
   onBytes: ByteCallback;
@@ -93,7 +93,7 @@ export async function fetchFile(
 
 /** Saves the body and checks it; what isn't right is deleted. */
 async function receive(
-  { body }: NetResponse,
+  { body, headers }: NetResponse,
   temporary: string,
   { size, expectedHash, hashAlgorithm, fileMode }: ExpectedFile,
   { offset, onBytes }: { offset: number; onBytes: ByteCallback },
@@ -101,6 +101,8 @@ async function receive(
   if (!body) throw new Error('No response body');
   // The beginning of a continued file didn't pass through here.
   const digests = expectedHash && offset === 0 ? new Digests([hashAlgorithm]) : undefined;
+  const length = Number(headers.get('content-length'));
+  const promised = length > 0 ? offset + length : 0;
   let bytes = offset;
   await saveBody(body, temporary, {
     flags: offset > 0 ? 'a' : 'w',
@@ -108,7 +110,7 @@ async function receive(
     onChunk: (chunk) => {
       digests?.update(chunk);
       bytes += chunk.length;
-      onBytes(bytes);
+      onBytes(bytes, promised);
     },
   });
 

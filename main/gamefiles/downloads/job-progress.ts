@@ -53,6 +53,8 @@ export class JobProgress {
   onProgress: ((progress: DownloadJobProgress) => void) | undefined;
   #bytesTotal = 0;
   #bytesDone = 0;
+  /** Of files whose size nobody knew beforehand. */
+  readonly #learnedSizes = new Map<DownloadTask, number>();
   /** What each task has reported of its file. */
   readonly #reported = new Map<DownloadTask, number>();
   #speed = 0;
@@ -72,6 +74,12 @@ export class JobProgress {
   countPresent({ size }: DownloadTask): void {
     this.filesCompleted++;
     this.#bytesDone += size;
+  }
+
+  learnSize(task: DownloadTask, size: number): void {
+    if (task.size > 0) return;
+    this.#bytesTotal += size - (this.#learnedSizes.get(task) ?? 0);
+    this.#learnedSizes.set(task, size);
   }
 
   countBytes(task: DownloadTask, bytes: number): void {

@@ -4,6 +4,7 @@ import { formatBytes } from '../../../bridge/format-bytes.ts';
 import type { FailedFile, FailureReasonCount } from '../../../bridge/records/downloads.ts';
 import { createLogger } from '../../base/log.ts';
 import { classifyDownloadError, groupFailureReasons } from './failures.ts';
+import type { ByteCallback } from './fetch-file.ts';
 import {
   DOWNLOAD_ITEM_PHASES,
   JobProgress,
@@ -173,8 +174,9 @@ export class DownloadJob {
     const progress = this.#progress;
     progress.phase = this.#phaseOf(task);
     progress.currentFile = nameOf(task);
-    const countBytes = (bytes: number): void => {
+    const countBytes: ByteCallback = (bytes, promised) => {
       if (this.#isCancelled) return;
+      if (promised) progress.learnSize(task, promised);
       progress.countBytes(task, bytes);
       progress.report();
     };

@@ -124,7 +124,11 @@ export class RuntimeFileTask extends DownloadTask {
   }
 }
 
-async function publishedSha1(url: string, signal?: AbortSignal): Promise<string | undefined> {
+/** What a repository keeps beside the file; none when it has none or can't be asked. */
+export async function publishedSha1(
+  url: string,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
   try {
     const text = await fetchText(`${url}.sha1`, {
       maxAttempts: 1,

@@ -3,20 +3,18 @@ import type { InstallPhase } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { createLogger } from '../../base/log.ts';
 import { getGames } from '../../core/registry.ts';
-import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
-import type { DownloadJobProgress, DownloadPhase } from '../../gamefiles/downloads/job-progress.ts';
-import { DownloadJob } from '../../gamefiles/downloads/job.ts';
+import type { DownloadPhase } from '../../gamefiles/downloads/job-progress.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { gameDirs } from '../../gamefiles/game-dirs.ts';
 import { extractNatives } from '../../gamefiles/libraries/extract-natives.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
 import { resolveNatives } from '../../gamefiles/libraries/resolve-libraries.ts';
+import { downloadFiles, type DownloadOptions } from './download-files.ts';
 import { collectGameFiles } from './game-files.ts';
 import { throwIfCancelled, type InstallRun } from './install-job.ts';
-import { CANCELLED } from './install-queue.ts';
 import { isVersionInstalled } from './installed-version.ts';
 import { applyJarMods } from './jar-mods.ts';
-import { phaseProgress, type PhaseProgress } from './phase-progress.ts';
+import { phaseProgress } from './phase-progress.ts';
 import { findNeededRuntime } from './runtime-files.ts';
 
 const log = createLogger('Install/Game');
@@ -57,27 +55,15 @@ const PHASES: Partial<Record<DownloadPhase, InstallPhase>> = {
   assets: 'downloading_assets',
 };
 
-async function download(files: DownloadTask[], { signal, onProgress }: InstallRun): Promise<void> {
+async function download(files: DownloadTask[], run: InstallRun): Promise<void> {
   if (files.length === 0) {
     const done = { percentage: 100 };
-    onProgress(phaseProgress('downloading_client', 'All files up to date', done));
+    run.onProgress(phaseProgress('downloading_client', 'All files up to date', done));
     return;
   }
-  const job = new DownloadJob();
-  job.addFiles(files);
-  const result = await job.downloadAll({
-    abortSignal: signal,
-    onProgress: (progress) => onProgress(toPhaseProgress(progress)),
-  });
-  if (result.cancelled) throw new Error(CANCELLED);
-  if (result.success) return;
-  const { failed, reasons, failedFiles } = result;
-  throw new DownloadIncompleteError({ scope: 'game', failed, reasons, files: failedFiles });
-}
-
-function toPhaseProgress({ phase, verifying, ...figures }: DownloadJobProgress): PhaseProgress {
-  const downloading = PHASES[phase] ?? 'downloading_client';
-  return { phase: verifying ? 'collecting_files' : downloading, ...figures };
+  const phaseOf: DownloadOptions['phaseOf'] = ({ phase, verifying }) =>
+    verifying ? 'collecting_files' : (PHASES[phase] ?? 'downloading_client');
+  await downloadFiles(files, run, { scope: 'game', phaseOf });
 }
 
 async function unpackNatives(

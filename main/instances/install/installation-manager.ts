@@ -3,13 +3,18 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
 import { getGames, provideInstallations } from '../../core/registry.ts';
-import { provideInstaller, type InstallTarget } from '../records/installer.ts';
+import { installLoader } from '../loaders/loader-install.ts';
+import { installOptifine } from '../loaders/optifine-install.ts';
+import {
+  provideInstaller,
+  type InstallTarget,
+  type OptifineInstaller,
+} from '../records/installer.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import type { LoaderInstallerInfo } from '../records/loader-version.ts';
 import { installGameVersion } from './game-version-install.ts';
 import { runInstallJob, type InstallPlan } from './install-job.ts';
 import { InstallQueue, type QueuedInstall } from './install-queue.ts';
-import { installLoader } from './loader-install.ts';
 
 /** Everything that writes game files into instances. Each kind of installation has its own file. */
 export class InstallationManager {
@@ -34,6 +39,14 @@ export class InstallationManager {
       profile: 'modpack',
       label: 'Modded install',
       steps: (run) => installLoader(run, loader),
+    });
+  }
+
+  installOptifine(target: InstallTarget, optifine: OptifineInstaller): Promise<InstallResult> {
+    return this.#install(target, {
+      profile: 'vanilla',
+      label: 'OptiFine install',
+      steps: (run) => installOptifine(run, optifine),
     });
   }
 

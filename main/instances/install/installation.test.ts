@@ -1,93 +1,46 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import type { Api } from '../../../bridge/api.ts';
-import type {
-  InstallationFailed,
-  InstallationProgress,
-} from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { gamesThatRun } from '../../../tests/games.ts';
-import { openPage } from '../../../tests/page.ts';
-import { startServices, type Services } from '../../../tests/services/all.ts';
+import { Installations } from '../../../tests/installations.ts';
 import { fileRecord, zip } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
 import { readAllZipEntries } from '../../base/files/zip-read.ts';
-import { runDataDirStartup } from '../../core/data-dir/startup.ts';
-import { replaceEndpoints } from '../../core/endpoints.ts';
-import {
-  ASSETS_DIR,
-  DATA_DIR,
-  INSTANCES_DIR,
-  LIBRARIES_DIR,
-  VERSIONS_DIR,
-} from '../../core/paths.ts';
+import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
-import type { RecordingWindow } from '../../platform/recording-windows.ts';
-import { RecordingPlatform } from '../../platform/recording.ts';
-import { registerGameRunner } from '../launch/game-runner.ts';
-import { registerInstanceManager } from '../records/instance-manager.ts';
-import { createInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
-import { registerRecordRequests } from '../records/requests.ts';
-import { registerInstallationManager } from './installation-manager.ts';
-import { InstallationManager } from './installation-manager.ts';
-import { registerInstallationRequests } from './requests.ts';
 
-let services: Services;
-let api: Api;
-let window: RecordingWindow;
-let instances: InstanceManager;
-let installer: InstallationManager;
-let checkedAnew: (string | undefined)[];
-
-/** What the page hears, oldest first. */
-let progress: InstallationProgress[];
-let ends: (string | InstallationFailed)[];
+let installations: Installations;
+let services: Installations['services'];
+let api: Installations['api'];
+let progress: Installations['progress'];
+let ends: Installations['ends'];
+let instances: Installations['instances'];
+let installer: Installations['installer'];
 
 beforeAll(async () => {
-  services = await startServices();
-  replaceEndpoints(services.endpoints);
-  runDataDirStartup();
-  const runner = gamesThatRun(() => []);
-  runner.invalidateVerificationCache = (id) => void checkedAnew.push(id);
-  registerGameRunner(() => runner);
-  const platform = new RecordingPlatform();
-  api = openPage(platform);
-  window = platform.windows.list()[0]!;
-  api.installation.onProgress((each) => void progress.push(each));
-  api.installation.onComplete(({ instanceId }) => void ends.push(instanceId));
-  api.installation.onError((failure) => void ends.push(failure));
+  installations = await Installations.start();
+  ({ services, api, progress, ends } = installations);
 });
 afterAll(() => services.stop());
 
 beforeEach(async () => {
-  rmSync(DATA_DIR, { recursive: true, force: true });
-  services.mojang.recover();
-  services.foojay.recover();
-  services.mojang.requests.length = 0;
-  getVersionCache().clearCache();
-  [progress, ends, checkedAnew] = [[], [], []];
-  installer = new InstallationManager();
-  registerInstallationManager(() => installer);
-  instances = createInstanceManager();
-  registerInstanceManager(() => instances);
-  registerRecordRequests();
-  registerInstallationRequests();
-  await instances.initialize();
+  await installations.reset();
+  ({ instances, installer } = installations);
 });
 
 async function create(name: string, gameVersion = '1.20.4'): Promise<string> {
   const { versions } = await getVersionCache().getVanillaManifest();
-  const versionEntry = versions.find(({ id }) => id === gameVersion)!;
-  return (await instances.createInstance({ name, versionEntry })).id;
+  return installations.create(
+    name,
+    versions.find(({ id }) => id === gameVersion)!,
+  );
 }
 
-/** Waits for the job that runs or waits. */
-const ended = (id: string) => until(() => expect(installer.isInstalling(id)).toBe(false));
-const isComplete = (id: string) => instances.getInstance(id)?.installComplete;
+const ended = (id: string) => installations.ended(id);
+const isComplete = (id: string) => installations.isComplete(id);
 const versionOf = async (id: string) => (await instances.resolveInstanceVersion(id))!;
 const clientJar = path.join(VERSIONS_DIR, '1.20.4', '1.20.4.jar');
 
@@ -102,7 +55,7 @@ describe('an installation', () => {
     expect(readdirSync(path.join(ASSETS_DIR, 'objects'))).toHaveLength(3);
     expect(readdirSync(path.join(ASSETS_DIR, 'log_configs'))).toHaveLength(1);
     expect(existsSync(path.join(INSTANCES_DIR, id, 'natives'))).toBe(true);
-    expect(checkedAnew).toEqual(['1.20.4']);
+    expect(installations.checkedAnew).toEqual(['1.20.4']);
 
     expect(progress.slice(0, 2)).toMatchObject([
       { phase: 'queued', queuePosition: 1, instanceName: 'Test' },
@@ -111,7 +64,7 @@ describe('an installation', () => {
     const overall = progress.map(({ overallPercentage }) => overallPercentage);
     expect(overall).toEqual(overall.toSorted((a, b) => a - b));
     expect(overall.at(-1)).toBe(100);
-    expect(window.progress).toBe(-1);
+    expect(installations.window.progress).toBe(-1);
   });
 
   it.each([
@@ -286,10 +239,10 @@ describe('the queue', () => {
     services.mojang.trouble('/v1/objects', { delayMs: 50 });
     const [a, b, c] = [await create('A'), await create('B', '1.20.1'), await create('C', '1.12.2')];
     const bResult = installer.installVanilla({ instanceId: b }, {} as ResolvedVersion);
-    progress = [];
-    window.progress = 0.5;
+    progress.length = 0;
+    installations.window.progress = 0.5;
     expect(await api.installation.cancel(b)).toBe(true);
-    expect(window.progress).toBe(0.5);
+    expect(installations.window.progress).toBe(0.5);
     expect(progress).toMatchObject([
       { instanceId: b, phase: 'cancelled', queuePosition: 0 },
       { instanceId: c, queuePosition: 1 },
@@ -309,13 +262,13 @@ describe('the queue', () => {
     services.mojang.trouble('/v1/objects', 'hang');
     const id = await create('A');
     await until(() => expect(services.mojang.requestsTo('/v1/objects')).not.toEqual([]));
-    progress = [];
+    progress.length = 0;
     await installer.cancelAndWait(id);
     expect(ends).toMatchObject([
       { error: 'Installation cancelled', installFailure: { reason: 'cancelled' } },
     ]);
     expect(progress).toEqual([]);
-    expect(window.progress).toBe(-1);
+    expect(installations.window.progress).toBe(-1);
     expect(isComplete(id)).toBe(false);
   });
 

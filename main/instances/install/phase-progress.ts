@@ -29,28 +29,3 @@ export function phaseProgress(
     ...overrides,
   };
 }
-
-const SPEED_WINDOW_MS = 200;
-
-/** Follows the download of a single file. A total of 0 means that it is unknown. */
-export function byteProgressReporter(
-  report: ReportProgress,
-  phase: InstallPhase,
-  currentFile: string,
-  now: () => number = () => performance.now(),
-): (bytes: number, totalBytes: number) => void {
-  let sample = { bytes: 0, at: now() };
-  let speed = 0;
-  return (bytes, bytesTotal) => {
-    // Another attempt began.
-    if (bytes < sample.bytes) sample = { ...sample, bytes };
-    const passed = now() - sample.at;
-    if (passed >= SPEED_WINDOW_MS) {
-      speed = ((bytes - sample.bytes) / passed) * 1000;
-      sample = { bytes, at: now() };
-    }
-    const percentage = bytesTotal > 0 ? Math.min(100, (bytes / bytesTotal) * 100) : 50;
-    const figures = { percentage, filesTotal: 1, speed, bytesDownloaded: bytes, bytesTotal };
-    report(phaseProgress(phase, currentFile, figures));
-  };
-}

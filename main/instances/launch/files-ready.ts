@@ -4,6 +4,7 @@ import { createLogger } from '../../base/log.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { missingFiles, neededFiles } from '../../gamefiles/downloads/needed-files.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import { areProcessorsDone } from '../loaders/processors.ts';
 
 const log = createLogger('Game/Launch');
 
@@ -71,7 +72,11 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
   }
 
   const missing = await missingFiles(neededFiles(version));
-  if (missing.length === 0) return { ready: true };
+  if (missing.length === 0) {
+    if (await areProcessorsDone(version)) return { ready: true };
+    log.warn(`The processors of ${version.id} have not run, or what they made is gone`);
+    return notReady('The mod loader is incomplete. Repair the instance to complete it.');
+  }
   log.warn(`${missing.length} files missing:`, missing.slice(0, LISTED_FILES).join(', '));
   return notReady(
     `Game libraries are still downloading (${missing.length} files missing). ` +

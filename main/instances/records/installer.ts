@@ -1,12 +1,18 @@
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { providedService } from '../../base/service.ts';
+import type { OptifineInstallerInfo } from '../../gamefiles/versions/optifine.ts';
 import type { LoaderInstallerInfo } from './loader-version.ts';
 
 export interface InstallTarget {
   instanceId: string;
   /** Repairs: does again what can't be verified. */
   force?: boolean;
+}
+
+export interface OptifineInstaller {
+  info: OptifineInstallerInfo;
+  installerJarPath: string;
 }
 
 /** What the records ask of the installations, which stand above them. */
@@ -19,6 +25,7 @@ export interface Installer {
   installVanilla(target: InstallTarget, version: ResolvedVersion): Promise<InstallResult>;
   /** Forge or NeoForge. */
   installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult>;
+  installOptifine(target: InstallTarget, optifine: OptifineInstaller): Promise<InstallResult>;
 }
 
 export const [getInstaller, provideInstaller] = providedService<Installer>(

@@ -26,6 +26,10 @@ import {
   type VersionResolver,
 } from '../../gamefiles/versions/version-resolver.ts';
 import { changeInstanceVersion, createInstance } from './create-instance.ts';
+import {
+  createOptifineInstance,
+  type OptifineInstanceRequest,
+} from './create-optifine-instance.ts';
 import { isDefaultInstance } from './default-instances.ts';
 import { deleteInstance, purgeInstanceData } from './delete-instance.ts';
 import { duplicateInstance } from './duplicate-instance.ts';
@@ -129,6 +133,10 @@ export class InstanceManager {
 
   createInstance(wanted: CreateInstanceRequest): Promise<InstanceRecord> {
     return createInstance(wanted, this.#tools);
+  }
+
+  createOptifineInstance(wanted: OptifineInstanceRequest): Promise<InstanceRecord> {
+    return createOptifineInstance(wanted, this.#tools);
   }
 
   duplicateInstance(id: string, options: DuplicateOptions): Promise<InstanceRecord> {

@@ -1,7 +1,12 @@
+import { existsSync } from 'node:fs';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import {
+  detectOptifineInstaller,
+  keptOptifineInstaller,
+} from '../../gamefiles/versions/optifine.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
-import { getInstaller } from './installer.ts';
+import { getInstaller, type InstallTarget } from './installer.ts';
 import { resolveLoaderInstaller } from './loader-version.ts';
 
 /**
@@ -17,7 +22,7 @@ export async function reinstallByKind(
   const { id, gameType, minecraftVersion: mcVersion, loaderVersion } = record;
   const target = { instanceId: id, force };
   if (force && isOnlineModpack(record)) throw new Error("modpacks can't be reinstalled yet");
-  if (gameType === 'optifine') throw new Error("OptiFine can't be reinstalled yet");
+  if (gameType === 'optifine') return reinstallOptifine(record, target);
   if (gameType !== 'forge' && gameType !== 'neoforge') return undefined;
   if (!loaderVersion) {
     // A client of the player's own has what it needs in its folder.
@@ -32,4 +37,19 @@ export async function reinstallByKind(
 function isOnlineModpack({ modpackInfo }: InstanceRecord): boolean {
   if (!modpackInfo || modpackInfo.source === 'tarnpack') return false;
   return !modpackInfo.projectId.startsWith('local:');
+}
+
+async function reinstallOptifine(
+  { minecraftVersion, loaderVersion }: InstanceRecord,
+  target: InstallTarget,
+): Promise<InstallResult> {
+  if (loaderVersion === undefined) throw new Error('instance is missing OptiFine edition');
+  const kept = { mcVersion: minecraftVersion, edition: loaderVersion };
+  const installerJarPath = keptOptifineInstaller(kept);
+  if (!existsSync(installerJarPath)) {
+    throw new Error('OptiFine installer jar is no longer available');
+  }
+  const info = await detectOptifineInstaller(installerJarPath);
+  if (!info) throw new Error('cached OptiFine installer is not recognized');
+  return getInstaller().installOptifine(target, { info, installerJarPath });
 }

@@ -1,0 +1,148 @@
+import type { LibraryEntry, VersionJson } from '../../../bridge/records/version-json.ts';
+import { openArchive, type ArchiveReader } from '../../base/files/archive-reader.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { getInstallersDir } from '../game-dirs.ts';
+import { mavenGroupArtifact } from '../libraries/maven.ts';
+
+const log = createLogger('Version/OptiFine');
+
+/** What an OptiFine installer says of itself. Its texts are safe as parts of file names. */
+export interface OptifineInstallerInfo {
+  mcVersion: string;
+  /** Such as "HD_U_I6"; may be empty. */
+  edition: string;
+  /** Both in one, such as "OptiFine_1.20.1_HD_U_I6". */
+  optifineVersion: string;
+  /** Of the launch wrapper that the jar carries. */
+  launchwrapperVersion?: string;
+  /** Forge can load the jar as a mod. */
+  modCompatible: boolean;
+}
+
+/** Any of these may hold the version, depending on the edition's age. */
+const VERSION_CLASSES = [
+  'net/optifine/Config.class',
+  'notch/net/optifine/Config.class',
+  'Config.class',
+  'VersionThread.class',
+];
+const VERSION_START = 'OptiFine_';
+
+const TWEAK_CLASS = 'optifine.OptiFineTweaker';
+const PLAIN_LAUNCHWRAPPER = 'net.minecraft:launchwrapper:1.12';
+
+/** Reads what an installer is for; none when the file is something else. */
+export async function detectOptifineInstaller(
+  file: string,
+): Promise<OptifineInstallerInfo | undefined> {
+  const jar = openArchive(file);
+  try {
+    return await readInstaller(jar);
+  } catch (error) {
+    log.warn(`Can't read ${file} as an installer:`, errorMessage(error));
+    return undefined;
+  } finally {
+    jar.close();
+  }
+}
+
+/** The version that runs OptiFine with the game's own jar. */
+export function buildOptifineVersionJson(
+  info: OptifineInstallerInfo,
+  game: VersionJson,
+): VersionJson {
+  const now = new Date().toISOString();
+  const tweak = ['--tweakClass', TWEAK_CLASS];
+  return {
+    id: optifineVersionId(info),
+    inheritsFrom: game.id,
+    jar: game.id,
+    type: 'release',
+    time: now,
+    releaseTime: now,
+    mainClass: 'net.minecraft.launchwrapper.Launch',
+    ...(game.minecraftArguments
+      ? { minecraftArguments: [game.minecraftArguments, ...tweak].join(' ') }
+      : { arguments: { game: tweak } }),
+    libraries: [carried(optifineLibraryName(info)), ...launchwrapperFor(info, game)],
+  };
+}
+
+export function optifineVersionId({ mcVersion, edition }: OptifineInstallerInfo): string {
+  return `${mcVersion}-optifine-${edition}`;
+}
+
+/** Of the jar that the patch makes. */
+export function optifineLibraryName({ mcVersion, edition }: OptifineInstallerInfo): string {
+  return `optifine:OptiFine:${mcVersion}_${edition}`;
+}
+
+export function optifineLaunchwrapperLibraryName({
+  launchwrapperVersion,
+}: OptifineInstallerInfo): string | undefined {
+  return launchwrapperVersion && `optifine:launchwrapper-of:${launchwrapperVersion}`;
+}
+
+/** Where the player's installer is kept, for repairs. */
+export function keptOptifineInstaller({
+  mcVersion,
+  edition,
+}: Pick<OptifineInstallerInfo, 'mcVersion' | 'edition'>): string {
+  return safeJoinInside(getInstallersDir(), 'optifine', `${mcVersion}_${edition}.jar`);
+}
+
+async function readInstaller(jar: ArchiveReader): Promise<OptifineInstallerInfo | undefined> {
+  if (!(await jar.readEntry('optifine/Installer.class'))) return undefined;
+  const optifineVersion = await findVersion(jar);
+  const [name, mcVersion = '', ...rest] = optifineVersion?.split('_') ?? [];
+  const edition = rest.join('_');
+  if (!optifineVersion || name !== 'OptiFine') return undefined;
+  if (!isVersion(mcVersion) || !/^[\w.-]*$/.test(edition)) return undefined;
+
+  const launchwrapperVersion = (await readText(jar, 'launchwrapper-of.txt')).trim();
+  if (launchwrapperVersion !== '' && !isVersion(launchwrapperVersion)) return undefined;
+  const manifest = await readText(jar, 'META-INF/MANIFEST.MF');
+  return {
+    mcVersion,
+    edition,
+    optifineVersion,
+    ...(launchwrapperVersion && { launchwrapperVersion }),
+    modCompatible: /FMLModType:|TweakClass:\s*optifine\./i.test(manifest),
+  };
+}
+
+/** The text stands between the other constants of a compiled class. */
+async function findVersion(jar: ArchiveReader): Promise<string | undefined> {
+  for (const name of VERSION_CLASSES) {
+    const bytes = await jar.readEntry(name);
+    const start = bytes?.indexOf(VERSION_START) ?? -1;
+    if (!bytes || start === -1) continue;
+    const length = bytes.subarray(start).findIndex((byte) => byte < 32 || byte > 122);
+    return bytes.toString('latin1', start, length === -1 ? undefined : start + length);
+  }
+  return undefined;
+}
+
+function isVersion(text: string): boolean {
+  return /^[A-Za-z0-9][\w.-]*$/.test(text);
+}
+
+async function readText(jar: ArchiveReader, name: string): Promise<string> {
+  return (await jar.readEntry(name))?.toString('latin1') ?? '';
+}
+
+function launchwrapperFor(info: OptifineInstallerInfo, game: VersionJson): LibraryEntry[] {
+  const own = optifineLaunchwrapperLibraryName(info);
+  if (own) return [carried(own)];
+  // Older editions run with the game's own wrapper, which only the oldest versions bring along.
+  const plain = mavenGroupArtifact(PLAIN_LAUNCHWRAPPER);
+  const isThere = game.libraries?.some(({ name }) => mavenGroupArtifact(name) === plain);
+  return isThere ? [] : [{ name: PLAIN_LAUNCHWRAPPER }];
+}
+
+/** The installation puts it into the libraries folder. */
+function carried(name: string): LibraryEntry {
+  return { name, downloadable: false, includeInClasspath: true };
+}

@@ -1,0 +1,51 @@
+import { readFile, stat } from 'node:fs/promises';
+import { formatBytes } from '../../../bridge/format-bytes.ts';
+import { writeTextAtomic } from '../../base/files/atomic.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
+import {
+  FileDownloadTask,
+  publishedSha1,
+  UncheckedLibraryTask,
+} from '../../gamefiles/downloads/task-kinds.ts';
+import { getInstallersDir } from '../../gamefiles/game-dirs.ts';
+import { downloadFiles } from '../install/download-files.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import type { LoaderInstallerInfo } from '../records/loader-version.ts';
+
+const log = createLogger('Install/Loader');
+
+/**
+ * The installer of a build: a kept copy, once it is compared with its checksum, or a new one. The
+ * checksum is kept too, so that this needs no network; a repair asks for it again.
+ */
+export async function fetchInstaller(
+  run: InstallRun,
+  { gameType, rawLoaderVersion: raw, installerUrl }: LoaderInstallerInfo,
+): Promise<string> {
+  const { force, signal, onProgress } = run;
+  const file = safeJoinInside(getInstallersDir(), gameType, `${raw}.jar`);
+  const checksumFile = `${file}.sha1`;
+  const kept = await readFile(checksumFile, 'utf8').catch(() => undefined);
+  const isAsked = force || !kept;
+  if (isAsked) onProgress(phaseProgress('downloading_installer', 'Downloading installer...'));
+  const sha1 = (isAsked && (await publishedSha1(installerUrl, signal))) || kept;
+  const task = sha1
+    ? new FileDownloadTask(installerUrl, file, 0, sha1, 'library')
+    : new UncheckedLibraryTask(installerUrl, file);
+  task.displayName = 'installer.jar';
+  task.force = force && !task.verifiable;
+  if (await task.shouldDownload()) {
+    log.info(`Downloading ${gameType} installer ${raw}`);
+    await downloadFiles([task], run, { scope: 'game', phaseOf: () => 'downloading_installer' });
+    const { size } = await stat(file);
+    log.info(`${gameType} installer ${raw} downloaded (${formatBytes(size)})`);
+  } else {
+    log.info(`${gameType} installer ${raw} cached (present)`);
+    onProgress(phaseProgress('downloading_installer', 'Installer cached', { percentage: 100 }));
+  }
+  const { expectedHash } = task;
+  if (expectedHash && expectedHash !== kept) writeTextAtomic(checksumFile, expectedHash);
+  return file;
+}

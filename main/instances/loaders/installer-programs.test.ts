@@ -1,0 +1,124 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { gamesThatRun } from '../../../tests/games.ts';
+import { jar, zip } from '../../../tests/services/archives.ts';
+import { optifineInstaller } from '../../../tests/services/optifine.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { DATA_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
+import { registerGameRunner } from '../launch/game-runner.ts';
+import { boundedOutput } from './java-program.ts';
+import { patchOptifine } from './optifine-patch.ts';
+import { substituteProcessorArg } from './processor-arguments.ts';
+import { readJarMainClass } from './processors.ts';
+
+test.each([
+  ['{MINECRAFT_JAR}', '/games/1.jar'],
+  ['--output={PATCHED}', '--output=/libs/a/b/1/b-1-client.jar'],
+  ['[a:b:1@txt]', '/libs/a/b/1/b-1.txt'],
+  ['{SHA}', "'01'"],
+  ['{NOBODY} [a:b:1] $&', '{NOBODY} [a:b:1] $&'],
+  ['{DOLLARS}', '$&'],
+])('a processor gets %s as %s', (arg, expected) => {
+  const values = new Map([
+    ['MINECRAFT_JAR', '/games/1.jar'],
+    ['PATCHED', '[a:b:1:client]'],
+    ['SHA', "'01'"],
+    ['DOLLARS', '$&'],
+  ]);
+  expect(substituteProcessorArg(arg, values, '/libs')).toBe(expected);
+});
+
+test('no argument leads out of the libraries folder', () => {
+  expect(() => substituteProcessorArg('[a:..:../../x]', new Map(), '/libs')).toThrow('Refusing');
+});
+
+test('a jar tells its main class, also over two lines', async () => {
+  const file = path.join(tmpdir(), `main-class-${process.pid}.jar`);
+  const mainClassOf = async (manifest: string) => {
+    writeFileSync(file, await jar({ 'META-INF/MANIFEST.MF': manifest }));
+    return readJarMainClass(file);
+  };
+  expect(await mainClassOf('A: b\r\nMain-Class: net.tool\r\n s.Main\r\n')).toBe('net.tools.Main');
+  await expect(mainClassOf('A: b\n')).rejects.toThrow(`No Main-Class in ${file}`);
+  writeFileSync(file, await zip({ a: '' }));
+  await expect(readJarMainClass(file)).rejects.toThrow(`No MANIFEST.MF in ${file}`);
+});
+
+test.each([
+  [['abc', 'def'], 'abcdef'],
+  [['abcd', 'efgh', 'ijkl'], 'abcdef\n… [output truncated at 6 bytes]'],
+])('the output %j is kept as %j', (chunks, kept) => {
+  const output = boundedOutput(6);
+  for (const chunk of chunks) output.append(Buffer.from(chunk));
+  expect(output.value()).toBe(kept);
+});
+
+/** A shell script plays the part of Java. */
+describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
+  const installerJarPath = path.join(DATA_DIR, 'optifine.jar');
+  const java = path.join(DATA_DIR, 'java');
+  const clientJar = path.join(VERSIONS_DIR, '1.20.1', '1.20.1.jar');
+  const name = '1.20.1_HD_U_I6';
+  const library = path.join(LIBRARIES_DIR, 'optifine/OptiFine', name, `OptiFine-${name}.jar`);
+  beforeAll(() => registerGameRunner(() => gamesThatRun(() => [])));
+  beforeEach(async () => {
+    rmSync(DATA_DIR, { recursive: true, force: true });
+    mkdirSync(path.dirname(clientJar), { recursive: true });
+    writeFileSync(clientJar, await zip({ a: 'game' }));
+    writeFileSync(installerJarPath, await optifineInstaller());
+  });
+
+  async function patch(script: string, { force = true } = {}): Promise<string[]> {
+    writeFileSync(java, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    const info = (await detectOptifineInstaller(installerJarPath))!;
+    const said: string[] = [];
+    await patchOptifine(
+      {
+        instanceId: 'one',
+        instanceDir: DATA_DIR,
+        force,
+        signal: new AbortController().signal,
+        onProgress: ({ currentFile }) => void said.push(currentFile),
+      },
+      { info, installerJarPath },
+      java,
+    );
+    return said;
+  }
+
+  // "-cp", the installer and the class stand before the three files.
+  const COPY = 'cp "$4" "$6"';
+
+  test.each([
+    ['exit 0', 'OptiFine patcher exited with code 0.\n'],
+    ['echo broken >&2; exit 2', 'OptiFine patcher exited with code 2.\nbroken'],
+    ['echo text; exit 1', 'OptiFine patcher exited with code 1.\ntext'],
+    ['echo garbage > "$6"', 'OptiFine patch produced an unreadable jar: This is not a ZIP archive'],
+  ])('that ends with %j fails, and leaves the library of before', async (script, error) => {
+    await patch(COPY);
+    const before = readFileSync(library);
+    await expect(patch(script)).rejects.toThrow(error);
+    expect(readFileSync(library)).toEqual(before);
+    expect(existsSync(`${library}.tmp`)).toBe(false);
+  });
+
+  test('is done once, and again when its library is gone', async () => {
+    expect(await patch(COPY, { force: false })).toEqual([
+      'Patching OptiFine...',
+      'OptiFine installed',
+    ]);
+    expect(await patch('exit 1', { force: false })).toEqual(['OptiFine already installed']);
+    rmSync(library);
+    await patch(COPY, { force: false });
+    expect(existsSync(library)).toBe(true);
+  });
+
+  test('needs the game', async () => {
+    rmSync(clientJar);
+    const error = 'Vanilla Minecraft 1.20.1 client jar is missing - cannot patch OptiFine';
+    await expect(patch(COPY)).rejects.toThrow(error);
+  });
+});

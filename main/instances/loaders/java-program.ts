@@ -1,0 +1,92 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { realpathSync } from 'node:fs';
+import path from 'node:path';
+import { throwIfCancelled } from '../install/install-job.ts';
+
+export interface JavaProgram {
+  /** The Java executable. */
+  java: string;
+  classPath: string[];
+  mainClass: string;
+  args: string[];
+  /** The launcher's own when absent. */
+  folder?: string;
+  /** So much of each output is kept. */
+  outputBytes: number;
+  signal: AbortSignal;
+}
+
+export interface ProgramEnd {
+  /** Null when the program was killed. */
+  code: number | null;
+  stdout: string;
+  stderr: string;
+}
+
+/** Runs a program of an installer to its end. A cancelled installation kills it, and fails. */
+export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> {
+  const { java, classPath, mainClass, args, folder, outputBytes, signal } = program;
+  throwIfCancelled(signal);
+  const child = spawn(java, ['-cp', classPath.join(path.delimiter), mainClass, ...args], {
+    ...(folder !== undefined && { cwd: folder }),
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
+  const stdout = boundedOutput(outputBytes);
+  const stderr = boundedOutput(outputBytes);
+  child.stdout.on('data', stdout.append);
+  child.stderr.on('data', stderr.append);
+  const kill = (): void => void child.kill('SIGKILL');
+  signal.addEventListener('abort', kill);
+  try {
+    // Not "exit", after which more of its output may come.
+    const [code] = (await once(child, 'close')) as [number | null];
+    throwIfCancelled(signal);
+    return { code, stdout: stdout.value(), stderr: stderr.value() };
+  } finally {
+    signal.removeEventListener('abort', kill);
+  }
+}
+
+/** For the log. */
+export function outputsOf({ stdout, stderr }: ProgramEnd): string {
+  return `stdout:\n${stdout}\nstderr:\n${stderr}`;
+}
+
+/** For the player: what a program that failed has printed, errors first. */
+export function describeFailure(name: string, { code, stdout, stderr }: ProgramEnd): string {
+  return `${name} exited with code ${code}.\n${stderr.trim() || stdout.trim()}`;
+}
+
+/** Keeps the beginning of an output, however much a program prints. */
+export function boundedOutput(limit: number): {
+  append: (chunk: Buffer) => void;
+  value: () => string;
+} {
+  const kept: Buffer[] = [];
+  let room = limit;
+  let isCut = false;
+  return {
+    append(chunk) {
+      isCut ||= chunk.length > room;
+      if (room === 0) return;
+      kept.push(chunk.subarray(0, room));
+      room -= Math.min(room, chunk.length);
+    },
+    value() {
+      const text = Buffer.concat(kept).toString('utf8');
+      return isCut ? `${text}\n… [output truncated at ${limit} bytes]` : text;
+    },
+  };
+}
+
+/** Without symbolic links, which some of these programs can't follow. */
+export function realPath(file: string): string {
+  try {
+    return realpathSync.native(file);
+  } catch {
+    // Mostly because it will be made.
+    return file;
+  }
+}

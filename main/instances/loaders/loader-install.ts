@@ -1,0 +1,14 @@
+import { installGameFiles } from '../install/game-installer.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import type { LoaderInstallerInfo } from '../records/loader-version.ts';
+import { prepareLoaderVersion } from './prepare-version.ts';
+import { runProcessorsFor } from './processors.ts';
+
+/** Forge or NeoForge, whose versions are made by their installer. */
+export async function installLoader(run: InstallRun, loader: LoaderInstallerInfo) {
+  const { gameType, mcVersion, loaderVersion } = loader;
+  const version = await prepareLoaderVersion(run, loader);
+  await installGameFiles(run, version);
+  await runProcessorsFor(run, version, mcVersion);
+  return { minecraftVersion: mcVersion, loader: { name: gameType, version: loaderVersion } };
+}

@@ -1,0 +1,248 @@
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { Installations } from '../../../tests/installations.ts';
+import { optifineInstaller } from '../../../tests/services/optifine.ts';
+import { until } from '../../../tests/until.ts';
+import { hashFile } from '../../base/files/hash.ts';
+import { listFilesRecursive } from '../../base/files/walk.ts';
+import { INSTALLERS_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { installOrRepairInstance } from '../launch/repair-instance.ts';
+import { areProcessorsDone } from './processors.ts';
+
+let installations: Installations;
+let services: Installations['services'];
+let api: Installations['api'];
+let ends: Installations['ends'];
+
+beforeAll(async () => {
+  installations = await Installations.start();
+  ({ services, api, ends } = installations);
+});
+afterAll(() => services.stop());
+beforeEach(() => installations.reset());
+
+const inLibraries = (...names: string[]) => path.join(LIBRARIES_DIR, ...names);
+const inVersions = (id: string, name: string) => path.join(VERSIONS_DIR, id, name);
+const versionOf = async (id: string) => (await installations.instances.resolveInstanceVersion(id))!;
+
+async function create(gameType: 'forge' | 'neoforge', gameVersion: string, loader?: string) {
+  const { versions } = await getVersionCache().getModdedManifest(gameType);
+  const entry = versions.find(
+    (each) => each.minecraft === gameVersion && (!loader || each.loader === loader),
+  );
+  return installations.create('Test', entry!);
+}
+
+async function install(...wanted: Parameters<typeof create>): Promise<string> {
+  const id = await create(...wanted);
+  await installations.ended(id);
+  expect(ends).toEqual([id]);
+  ends.length = 0;
+  return id;
+}
+
+/** What the processors of the instance's installer do besides their work. */
+function planProcessors(id: string, plan: object): void {
+  const lines = Object.entries(plan).map(([key, value]) => `${key}=${value}`);
+  writeFileSync(path.join(INSTANCES_DIR, id, 'processor.properties'), lines.join('\n'));
+}
+
+/** Of all libraries, by path. */
+async function librariesNow(): Promise<Record<string, string>> {
+  const files = await listFilesRecursive(LIBRARIES_DIR);
+  const hashes = files.map(async (file) => {
+    const { sha1 } = await hashFile(inLibraries(file), ['sha1']);
+    return [file, sha1] as const;
+  });
+  return Object.fromEntries(await Promise.all(hashes));
+}
+
+describe('Forge and NeoForge', () => {
+  it.each([
+    ['forge', '1.20.1', '1.20.1-forge-47.2.0', 'net/minecraftforge/forge/1.20.1-47.2.0'],
+    ['neoforge', '1.20.4', '1.20.4-neoforge-20.4.237', 'net/neoforged/neoforge/20.4.237'],
+  ] as const)('%s for %s is completed by its processors', async (loader, game, version, folder) => {
+    const id = await install(loader, game);
+    const resolved = await versionOf(id);
+    expect(resolved).toMatchObject({ id: version, jar: version, gameType: loader });
+    expect(existsSync(inVersions(version, `${version}.jar`))).toBe(true);
+
+    const name = path.basename(folder);
+    const artifact = path.basename(path.dirname(folder));
+    const patched = readFileSync(inLibraries(folder, `${artifact}-${name}-client.jar`), 'utf8');
+    expect(patched).toContain(`--clean, ${inVersions(version, `${version}.jar`)}`);
+    const data = /--apply, (\S+),/.exec(patched)![1]!;
+    expect(readFileSync(data, 'utf8')).toBe('patches of the client');
+    const mappings = inLibraries('net/minecraft/server', game, `server-${game}-mappings.txt`);
+    expect(existsSync(mappings)).toBe(true);
+
+    const phases = new Set(installations.progress.map(({ phase }) => phase));
+    expect([...phases]).toEqual(
+      expect.arrayContaining([
+        'downloading_installer',
+        'processing_installer',
+        'running_processors',
+      ]),
+    );
+    expect(installations.progress.at(-1)).toMatchObject({
+      overallPercentage: 100,
+      currentFile: 'Processors complete',
+    });
+  });
+
+  it('takes an old installer’s own library, which no repository has', async () => {
+    const id = await install('forge', '1.12.2', '14.23.5.2768');
+    const raw = '1.12.2-14.23.5.2768';
+    const library = `net/minecraftforge/forge/${raw}/forge-${raw}.jar`;
+    expect(existsSync(inLibraries(library))).toBe(true);
+    rmSync(inLibraries(library));
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(existsSync(inLibraries(library))).toBe(true);
+  });
+
+  it('fetches an installer once, and checks a kept copy before it is used', async () => {
+    const id = await install('forge', '1.20.1');
+    const installer = path.join(INSTALLERS_DIR, 'forge', '1.20.1-47.2.0.jar');
+    const sound = readFileSync(installer);
+    const again = async (): Promise<string[]> => {
+      services.forge.requests.length = 0;
+      expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
+      return services.forge.requestsTo('/maven').map((request) => path.extname(request.path));
+    };
+    expect(await again()).toEqual([]);
+    writeFileSync(installer, 'damaged');
+    expect(await again()).toEqual(['.jar']);
+    expect(readFileSync(installer)).toEqual(sound);
+
+    // The whole of the loader's services is gone.
+    services.forge.trouble('/', { status: 404 });
+    getVersionCache().clearCache();
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+  });
+
+  it('brings back what processors have made, without a repair', async () => {
+    const id = await install('forge', '1.20.1');
+    const before = await librariesNow();
+    const patched = inLibraries(
+      'net/minecraftforge/forge/1.20.1-47.2.0/forge-1.20.1-47.2.0-client.jar',
+    );
+    rmSync(patched);
+    expect(await areProcessorsDone(await versionOf(id))).toBe(false);
+    expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
+    expect(await librariesNow()).toEqual(before);
+  });
+
+  it('runs processors also for an instance with a Java of its own', async () => {
+    const id = await create('forge', '1.20.1');
+    installations.instances.updateInstance(id, { javaPath: process.execPath });
+    await installations.ended(id);
+    expect(ends).toEqual([id]);
+  });
+
+  it('tells what a processor said that failed; what worked before works on', async () => {
+    const id = await install('forge', '1.20.1');
+    const before = await librariesNow();
+    planProcessors(id, { exit: 3, error: 'No space for patches' });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({
+      success: false,
+      error: 'Processor 0 (standin.Processor) exited with code 3.\nNo space for patches',
+    });
+    expect(await librariesNow()).toEqual(before);
+    expect(installations.isComplete(id)).toBe(true);
+    expect(await areProcessorsDone(await versionOf(id))).toBe(true);
+  });
+
+  it.each([
+    ['downloading_installer', () => services.forge.trouble('/maven', 'hang')],
+    ['downloading_assets', () => services.mojang.trouble('/resources', 'hang')],
+    ['running_processors', () => {}],
+  ] as const)('ends at once when it is cancelled while %s', async (phase, stall) => {
+    stall();
+    const id = await create('forge', '1.20.1');
+    planProcessors(id, { sleep: 60_000 });
+    await until(() => expect(installations.installer.getJob(id)).toMatchObject({ phase }));
+    const start = performance.now();
+    await installations.installer.cancelAndWait(id);
+    expect(performance.now() - start).toBeLessThan(2000);
+    expect(ends).toMatchObject([{ error: 'Installation cancelled' }]);
+    expect(installations.isComplete(id)).toBe(false);
+  });
+});
+
+describe('OptiFine', () => {
+  const picked = path.join(INSTANCES_DIR, '..', 'picked.jar');
+  const version = '1.20.1-optifine-HD_U_I6';
+  const library = inLibraries('optifine/OptiFine/1.20.1_HD_U_I6/OptiFine-1.20.1_HD_U_I6.jar');
+  beforeEach(async () => writeFileSync(picked, await optifineInstaller()));
+
+  async function importPicked(): Promise<InstanceRecord> {
+    const { instanceId } = await api.installation.importOptifine({ filePath: picked });
+    await installations.ended(instanceId);
+    return installations.instances.getInstance(instanceId)!;
+  }
+
+  it('becomes an instance of a file that the player may delete', async () => {
+    expect(await api.installation.previewOptifineFile(picked)).toEqual({
+      recognized: true,
+      mcVersion: '1.20.1',
+      edition: 'HD_U_I6',
+      optifineVersion: 'OptiFine_1.20.1_HD_U_I6',
+      modCompatible: false,
+      filename: 'picked.jar',
+    });
+    const record = await importPicked();
+    expect(ends).toEqual([record.id]);
+    expect(record).toMatchObject({
+      name: 'OptiFine 1.20.1',
+      gameType: 'optifine',
+      versionId: version,
+      installComplete: true,
+    });
+    expect(await versionOf(record.id)).toMatchObject({ jar: '1.20.1', gameType: 'optifine' });
+
+    rmSync(picked);
+    rmSync(library);
+    expect(await installOrRepairInstance(record.id, 'repair')).toMatchObject({ success: true });
+    expect(existsSync(library)).toBe(true);
+    expect(readdirSync(inLibraries('optifine/launchwrapper-of/2.3'))).toHaveLength(1);
+  });
+
+  it('says what is wrong with a file', async () => {
+    const { installation } = api;
+    writeFileSync(picked, 'no archive');
+    expect(await installation.previewOptifineFile(picked)).toEqual({
+      recognized: false,
+      filename: 'picked.jar',
+    });
+    await expect(installation.importOptifine({ filePath: picked })).rejects.toThrow(
+      'This file is not a recognized OptiFine installer',
+    );
+    rmSync(picked);
+    await expect(installation.previewOptifineFile(picked)).rejects.toThrow(
+      'The selected file no longer exists.',
+    );
+    await expect(installation.previewOptifineFile('')).rejects.toThrow('Invalid file path');
+  });
+
+  it('needs a version that the game still offers', async () => {
+    writeFileSync(picked, await optifineInstaller({ version: 'OptiFine_1.2.3_HD' }));
+    await importPicked();
+    const error =
+      "Minecraft 1.2.3 is not available. OptiFine for this version can't be installed as a client.";
+    expect(ends).toMatchObject([{ error }]);
+  });
+
+  it('can’t be repaired without its installer', async () => {
+    const { id } = await importPicked();
+    rmSync(path.join(INSTALLERS_DIR, 'optifine'), { recursive: true });
+    expect(await installOrRepairInstance(id, 'repair')).toEqual({
+      success: false,
+      error: 'OptiFine installer jar is no longer available',
+    });
+    expect(getJavaRuntimeManager().isInstalled('java-runtime-gamma')).toBe(true);
+  });
+});

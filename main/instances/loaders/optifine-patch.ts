@@ -1,0 +1,104 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage } from '../../base/errors.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { ZipArchive } from '../../base/files/zip-archive.ts';
+import { extractZipEntry } from '../../base/files/zip-extract.ts';
+import { listZipEntries } from '../../base/files/zip-read.ts';
+import { createLogger } from '../../base/log.ts';
+import { getGames } from '../../core/registry.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import {
+  optifineLaunchwrapperLibraryName,
+  optifineLibraryName,
+  optifineVersionId,
+  type OptifineInstallerInfo,
+} from '../../gamefiles/versions/optifine.ts';
+import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import type { OptifineInstaller } from '../records/installer.ts';
+import { isStepDone, markStepDone } from './install-mark.ts';
+import { describeFailure, outputsOf, realPath, runJavaProgram } from './java-program.ts';
+
+const log = createLogger('Install/OptiFine');
+
+const OUTPUT_BYTES = 256 * 1024;
+
+/** Makes the libraries of OptiFine: its patched classes, and its launch wrapper if it has one. */
+export async function patchOptifine(
+  { force, signal, onProgress }: InstallRun,
+  { info, installerJarPath }: OptifineInstaller,
+  java: string,
+): Promise<void> {
+  const done = { percentage: 100 };
+  const versionFolder = path.dirname(clientJarPath(optifineVersionId(info)));
+  const markFile = path.join(versionFolder, '.optifine-done');
+  if (!force && (await isStepDone(markFile))) {
+    log.info(`Skipping - sentinel exists: ${markFile}`);
+    onProgress(phaseProgress('running_processors', 'OptiFine already installed', done));
+    return;
+  }
+  onProgress(phaseProgress('running_processors', 'Patching OptiFine...'));
+  const clientJar = clientJarPath(info.mcVersion);
+  if (!existsSync(clientJar)) {
+    throw failure(
+      `Vanilla Minecraft ${info.mcVersion} client jar is missing - cannot patch OptiFine`,
+    );
+  }
+
+  const library = mavenPath(optifineLibraryName(info));
+  const target = safeJoinInside(gameDirs().librariesDir, library);
+  await mkdir(path.dirname(target), { recursive: true });
+  await replaceFile(target, async (temporary) => {
+    // What an attempt has left that was broken off must not count as made by this one.
+    await rm(temporary, { force: true });
+    await runPatcher([clientJar, installerJarPath, temporary], { java, signal });
+    await listZipEntries(temporary).catch((error: unknown) => {
+      throw failure(`OptiFine patch produced an unreadable jar: ${errorMessage(error)}`);
+    });
+  });
+  const wrapper = await unpackLaunchwrapper(info, installerJarPath);
+  markStepDone(markFile, [library, ...wrapper], { version: info.optifineVersion });
+  getGames().invalidateVerificationCache(optifineVersionId(info));
+  onProgress(phaseProgress('running_processors', 'OptiFine installed', done));
+}
+
+async function runPatcher(
+  files: [clientJar: string, installer: string, target: string],
+  { java, signal }: { java: string; signal: AbortSignal },
+): Promise<void> {
+  const args = files.map(realPath);
+  const [, installer = ''] = args;
+  const program = { java, classPath: [installer], mainClass: 'optifine.Patcher', args };
+  log.info(
+    `Running OptiFine patcher: ${[java, '-cp', installer, 'optifine.Patcher', ...args].join(' ')}`,
+  );
+  const end = await runJavaProgram({ ...program, outputBytes: OUTPUT_BYTES, signal });
+  if (end.code === 0 && existsSync(files[2])) return;
+  log.error(`OptiFine patcher failed (exit ${end.code})\n${outputsOf(end)}`);
+  throw failure(describeFailure('OptiFine patcher', end));
+}
+
+async function unpackLaunchwrapper(
+  info: OptifineInstallerInfo,
+  installerJarPath: string,
+): Promise<string[]> {
+  const name = optifineLaunchwrapperLibraryName(info);
+  if (!name) return [];
+  await using archive = await ZipArchive.open(installerJarPath);
+  const entryName = `launchwrapper-of-${info.launchwrapperVersion}.jar`;
+  const entry = archive.find(entryName);
+  if (!entry) throw failure(`OptiFine installer is missing ${entryName}`);
+  const library = mavenPath(name);
+  await extractZipEntry(archive, entry, safeJoinInside(gameDirs().librariesDir, library));
+  return [library];
+}
+
+function failure(message: string): VersionManagerError {
+  return new VersionManagerError('FORGE_INSTALLER_FAILED', message);
+}

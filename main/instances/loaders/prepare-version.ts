@@ -1,0 +1,64 @@
+import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
+import { throwIfCancelled, type InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import type { LoaderInstallerInfo } from '../records/loader-version.ts';
+import { fetchInstaller } from './fetch-installer.ts';
+import { parseLoaderInstaller } from './installer-jar.ts';
+import { injectServerMappings } from './server-mappings.ts';
+
+const log = createLogger('Install/Loader');
+
+/**
+ * Makes the version of Forge or NeoForge out of its installer. The files of the game and the
+ * processors come after that.
+ */
+export async function prepareLoaderVersion(
+  run: InstallRun,
+  loader: LoaderInstallerInfo,
+): Promise<ResolvedVersion> {
+  const { signal, onProgress } = run;
+  const { gameType, mcVersion, loaderVersion } = loader;
+  const versions = getVersionCache();
+  try {
+    throwIfCancelled(signal);
+    const installer = await fetchInstaller(run, loader);
+    throwIfCancelled(signal);
+    onProgress(phaseProgress('processing_installer', 'Parsing installer...'));
+    const parsed = await parseLoaderInstaller(installer, loader, gameDirs().librariesDir);
+    throwIfCancelled(signal);
+
+    const id = `${mcVersion}-${gameType}-${loaderVersion}`;
+    const description = await withServerMappings({
+      ...parsed,
+      id,
+      inheritsFrom: parsed.inheritsFrom ?? mcVersion,
+      // The game's jar lies in the version's own folder, where the loader looks for it.
+      jar: id,
+    });
+    const version = await getVersionResolver().resolve(description, versions);
+    throwIfCancelled(signal);
+    await versions.save(description);
+    return version;
+  } catch (error) {
+    log.error('Install failed:', error);
+    throw error;
+  }
+}
+
+/** Without them the processors may still know where to get them. */
+async function withServerMappings(loader: VersionJson): Promise<VersionJson> {
+  const cache = getVersionCache();
+  try {
+    const { versions } = await cache.getVanillaManifest();
+    const game = versions.find(({ id }) => id === loader.inheritsFrom);
+    return game ? injectServerMappings(loader, await cache.getVersionJson(game)) : loader;
+  } catch (error) {
+    log.warn('Failed to inject server-mappings:', errorMessage(error));
+    return loader;
+  }
+}

@@ -1,0 +1,56 @@
+import path from 'node:path';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
+import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import { realPath } from './java-program.ts';
+
+/** The values that a version's installer gives its processors, and those of this machine. */
+export function processorValues(
+  { data = {}, jar }: ResolvedVersion,
+  instanceDir: string,
+  mcVersion: string,
+): Map<string, string> {
+  return new Map([
+    ...Object.entries(data).map(([key, { client }]) => [key, client] as const),
+    ['SIDE', 'client'],
+    ['MINECRAFT_JAR', realPath(clientJarPath(jar))],
+    ['MINECRAFT_VERSION', mcVersion],
+    ['ROOT', realPath(instanceDir)],
+    ['LIBRARY_DIR', realPath(gameDirs().librariesDir)],
+  ]);
+}
+
+/**
+ * An argument as the program gets it: a coordinate in square brackets stands for its file in the
+ * libraries folder, and "{KEY}" for a value, which may be such a coordinate.
+ */
+export function substituteProcessorArg(
+  arg: string,
+  values: ReadonlyMap<string, string>,
+  librariesDir: string,
+): string {
+  const fileOf = (text: string): string | undefined => {
+    const coordinate = /^\[(.+)\]$/.exec(text)?.[1];
+    return coordinate && libraryFile(coordinate, librariesDir);
+  };
+  const expand = (placeholder: string, key: string): string => {
+    const value = values.get(key) ?? placeholder;
+    return fileOf(value) ?? value;
+  };
+  return fileOf(arg) ?? arg.replace(/\{([^{}]+)\}/g, expand);
+}
+
+/** Where the file of a coordinate lies. */
+export function libraryFile(coordinate: string, librariesDir: string): string {
+  return realPath(safeJoinInside(librariesDir, mavenPath(coordinate)));
+}
+
+/** What an argument names below the libraries folder, with "/". */
+export function libraryNamedBy(arg: string, librariesDir: string): string | undefined {
+  if (!path.isAbsolute(arg)) return undefined;
+  const relative = path.relative(realPath(librariesDir), arg);
+  const isInside = relative !== '' && !relative.startsWith('..') && !path.isAbsolute(relative);
+  return isInside ? relative.replaceAll(path.sep, '/') : undefined;
+}

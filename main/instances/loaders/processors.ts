@@ -1,0 +1,134 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { InstallerProcessor, ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { readZipEntry } from '../../base/files/zip-read.ts';
+import { createLogger } from '../../base/log.ts';
+import { getGames } from '../../core/registry.ts';
+import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { platformForArch } from '../../gamefiles/libraries/platform.ts';
+import { resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts';
+import { isStepDone, markStepDone, redoStep } from './install-mark.ts';
+import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
+import {
+  libraryFile,
+  libraryNamedBy,
+  processorValues,
+  substituteProcessorArg,
+} from './processor-arguments.ts';
+import { prepareProgramJava } from './program-java.ts';
+
+const log = createLogger('Install/Loader');
+
+const OUTPUT_BYTES = 1024 * 1024;
+
+/** Whether a version has all that its loader's processors make; true without processors. */
+export async function areProcessorsDone({ jar, processors }: ResolvedVersion): Promise<boolean> {
+  return !processors?.length || isStepDone(markFileOf(jar));
+}
+
+/** Runs the programs that complete a loader. The files of the version are there. */
+export async function runProcessorsFor(
+  run: InstallRun,
+  version: ResolvedVersion,
+  mcVersion: string,
+): Promise<void> {
+  const report = (text: string, figures?: Partial<PhaseProgress>): void =>
+    run.onProgress(phaseProgress('running_processors', text, figures));
+  if (!version.processors?.length) return;
+  const markFile = markFileOf(version.jar);
+  if (!run.force && (await isStepDone(markFile))) {
+    log.info(`Skipping - sentinel exists: ${markFile}`);
+    report('Already processed', { percentage: 100 });
+    return;
+  }
+
+  const purpose = { what: 'the processor step', task: 'run processors' };
+  const java = await prepareProgramJava(run, version, purpose);
+  const { librariesDir } = gameDirs();
+  const values = processorValues(version, run.instanceDir, mcVersion);
+  const processors = version.processors.filter(isForClient);
+  const filesTotal = processors.length;
+  report('Running processors...', { filesTotal });
+  await redoStep(markFile, async () => {
+    const usedArgs: string[] = [];
+    for (const [i, processor] of processors.entries()) {
+      const percentage = Math.round((i / filesTotal) * 100);
+      report(`Processor ${i + 1}/${filesTotal}`, { percentage, filesCompleted: i, filesTotal });
+      const args = processor.args.map((arg) => substituteProcessorArg(arg, values, librariesDir));
+      await runProcessor(i, { ...processor, args }, java, run);
+      usedArgs.push(...args);
+    }
+    markStepDone(markFile, findResults(usedArgs, version), { processorCount: filesTotal });
+  });
+  getGames().invalidateVerificationCache(version.id);
+  report('Processors complete', { percentage: 100, filesCompleted: filesTotal, filesTotal });
+}
+
+/** The class that a jar says it starts with. */
+export async function readJarMainClass(jar: string): Promise<string> {
+  const manifest = await readZipEntry(jar, 'META-INF/MANIFEST.MF');
+  if (!manifest) throw new Error(`No MANIFEST.MF in ${jar}`);
+  // Lines that are too long go on in the next, after a space.
+  const lines = manifest
+    .toString('utf8')
+    .replace(/\r?\n /g, '')
+    .split(/\r?\n/);
+  for (const line of lines) {
+    const mainClass = /^Main-Class:(.*)/.exec(line.replace(/\s/g, ''))?.[1];
+    if (mainClass) return mainClass;
+  }
+  throw new Error(`No Main-Class in ${jar}`);
+}
+
+async function runProcessor(
+  index: number,
+  { jar, classpath, args }: InstallerProcessor,
+  java: string,
+  { instanceDir, signal }: InstallRun,
+): Promise<void> {
+  const { librariesDir } = gameDirs();
+  const classPath = [...classpath, jar].map((name) => libraryFile(name, librariesDir));
+  const mainClass = await readJarMainClass(libraryFile(jar, librariesDir));
+  log.info(`[${index}] ${mainClass} args: ${JSON.stringify(args)}`);
+  const end = await runJavaProgram({
+    java,
+    classPath,
+    mainClass,
+    args,
+    folder: instanceDir,
+    outputBytes: OUTPUT_BYTES,
+    signal,
+  });
+  const stdout = end.stdout.trim();
+  if (end.code !== 0) {
+    log.error(`[${index}] ${mainClass} failed with exit code ${end.code}\n${outputsOf(end)}`);
+    const name = `Processor ${index} (${mainClass})`;
+    throw new VersionManagerError('FORGE_INSTALLER_FAILED', describeFailure(name, end));
+  }
+  if (stdout) log.info(`[${index}] stdout:\n${stdout}`);
+}
+
+function isForClient({ sides }: InstallerProcessor): boolean {
+  return !sides?.length || sides.includes('client');
+}
+
+/** The libraries that the processors named and nobody else has brought. */
+function findResults(args: string[], { libraries, gameArch }: ResolvedVersion): string[] {
+  const { librariesDir } = gameDirs();
+  const platform = platformForArch(gameArch);
+  const brought = new Set(
+    resolveLibraries(libraries, platform, { forClasspath: false }).map((library) => library.path),
+  );
+  const named = new Set(args.map((arg) => libraryNamedBy(arg, librariesDir)));
+  return [...named].filter(
+    (file) => file !== undefined && !brought.has(file) && existsSync(path.join(librariesDir, file)),
+  ) as string[];
+}
+
+function markFileOf(jar: string): string {
+  return path.join(path.dirname(clientJarPath(jar)), '.processors-done');
+}

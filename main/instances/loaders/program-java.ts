@@ -1,0 +1,72 @@
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { unlessAborted } from '../../base/abort.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
+import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+
+const log = createLogger('Install/Loader');
+
+/** What the Java is for, in the words of the failures. */
+export interface JavaPurpose {
+  /** "could not be installed for …" */
+  what: string;
+  /** "not installed - cannot …" */
+  task: string;
+}
+
+/**
+ * The Java executable of a version for the programs of installers, its runtime installed and sound.
+ * An instance whose game runs with a Java of the player's own needs it too.
+ */
+export async function prepareProgramJava(
+  run: Pick<InstallRun, 'signal' | 'onProgress'>,
+  { javaVersion }: Pick<ResolvedVersion, 'javaVersion'>,
+  purpose: JavaPurpose,
+): Promise<string> {
+  const java = getJavaRuntimeManager();
+  const component = canonicalRuntimeComponent(javaVersion.component);
+  if (java.isInstalled(component)) await repair(component, run);
+  else await install(component, run, purpose);
+  const executable = java.getHeadlessExecutablePath(component);
+  if (executable) return executable;
+  throw new Error(`Java component ${component} not installed - cannot ${purpose.task}`);
+}
+
+async function install(
+  component: string,
+  { signal, onProgress }: Pick<InstallRun, 'signal' | 'onProgress'>,
+  { what }: JavaPurpose,
+): Promise<void> {
+  onProgress(phaseProgress('running_processors', 'Installing Java runtime...'));
+  const installing = getJavaRuntimeManager().downloadComponent(component);
+  const result = await unlessAborted(installing, signal);
+  if (result.success) return;
+  const message = `Java runtime "${component}" could not be installed for ${what}. ${result.error}`;
+  throw new Error(message.trim());
+}
+
+async function repair(
+  component: string,
+  { signal, onProgress }: Pick<InstallRun, 'signal' | 'onProgress'>,
+): Promise<void> {
+  const repairing = getJavaRuntimeManager()
+    .verifyAndRepair(component, ({ missing, mismatched }) => {
+      log.warn(
+        `Java runtime "${component}" is incomplete (missing: ${missing.length}, ` +
+          `mismatched: ${mismatched.length}). Repairing before processors run...`,
+      );
+      onProgress(phaseProgress('running_processors', 'Repairing Java runtime...'));
+    })
+    .catch((error: unknown) => {
+      const reason = errorMessage(error);
+      log.warn(`Java runtime verification failed to run for "${component}":`, reason);
+      return undefined;
+    });
+  const result = await unlessAborted(repairing, signal);
+  if (!result || result.success) return;
+  const message = `Java runtime "${component}" is incomplete and could not be repaired automatically. ${result.error ?? ''}`;
+  throw new Error(message.trim());
+}

@@ -1,0 +1,35 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { API } from '../../../bridge/api.ts';
+import { serve } from '../../core/bridge.ts';
+import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+
+/** OptiFine comes as a file that the player has fetched. */
+export function registerOptifineRequests(): void {
+  serve(API.installation, {
+    async previewOptifineFile(filePath) {
+      assertPickedFile(filePath, 'Invalid file path');
+      const filename = path.basename(filePath);
+      const info = await detectOptifineInstaller(filePath);
+      if (!info) return { recognized: false, filename };
+      const { mcVersion, edition, optifineVersion, modCompatible } = info;
+      return { recognized: true, mcVersion, edition, optifineVersion, modCompatible, filename };
+    },
+    async importOptifine(wanted) {
+      const { filePath, instanceName, icon } = wanted ?? {};
+      assertPickedFile(filePath, 'Invalid import options');
+      const info = await detectOptifineInstaller(filePath);
+      if (!info) throw new Error('This file is not a recognized OptiFine installer');
+      const name = instanceName?.trim() || `OptiFine ${info.mcVersion}`;
+      const request = { info, installerJarPath: filePath, name, icon };
+      const { id } = await getInstanceManager().createOptifineInstance(request);
+      return { instanceId: id };
+    },
+  });
+}
+
+function assertPickedFile(file: unknown, refusal: string): asserts file is string {
+  if (typeof file !== 'string' || file === '') throw new Error(refusal);
+  if (!existsSync(file)) throw new Error('The selected file no longer exists.');
+}

@@ -1,0 +1,102 @@
+import { rmSync } from 'node:fs';
+import type { Api } from '../bridge/api.ts';
+import type { InstallationFailed, InstallationProgress } from '../bridge/records/installation.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../bridge/records/versions.ts';
+import { runDataDirStartup } from '../main/core/data-dir/startup.ts';
+import { replaceEndpoints } from '../main/core/endpoints.ts';
+import { DATA_DIR } from '../main/core/paths.ts';
+import { getVersionCache } from '../main/gamefiles/versions/version-cache.ts';
+import {
+  InstallationManager,
+  registerInstallationManager,
+} from '../main/instances/install/installation-manager.ts';
+import { registerInstallationRequests } from '../main/instances/install/requests.ts';
+import { registerGameRunner } from '../main/instances/launch/game-runner.ts';
+import { registerOptifineRequests } from '../main/instances/loaders/requests.ts';
+import {
+  createInstanceManager,
+  registerInstanceManager,
+  type InstanceManager,
+} from '../main/instances/records/instance-manager.ts';
+import { registerRecordRequests } from '../main/instances/records/requests.ts';
+import type { RecordingWindow } from '../main/platform/recording-windows.ts';
+import { RecordingPlatform } from '../main/platform/recording.ts';
+import { gamesThatRun } from './games.ts';
+import { openPage } from './page.ts';
+import { startServices, type Services } from './services/all.ts';
+import { StandIn } from './services/server.ts';
+import { until } from './until.ts';
+
+/** All that installs something, against the stand-ins, and what a page hears of it. */
+export class Installations {
+  readonly services: Services;
+  readonly api: Api;
+  readonly window: RecordingWindow;
+  instances!: InstanceManager;
+  installer!: InstallationManager;
+  /** Oldest first. */
+  readonly progress: InstallationProgress[] = [];
+  /** Ids of instances, and failures. */
+  readonly ends: (string | InstallationFailed)[] = [];
+  /** Versions whose files a launch must look at again. */
+  readonly checkedAnew: (string | undefined)[] = [];
+
+  private constructor(services: Services) {
+    this.services = services;
+    const platform = new RecordingPlatform();
+    this.api = openPage(platform);
+    this.window = platform.windows.list()[0]!;
+    this.api.installation.onProgress((each) => void this.progress.push(each));
+    this.api.installation.onComplete(({ instanceId }) => void this.ends.push(instanceId));
+    this.api.installation.onError((failure) => void this.ends.push(failure));
+  }
+
+  static async start(): Promise<Installations> {
+    const services = await startServices();
+    replaceEndpoints(services.endpoints);
+    runDataDirStartup();
+    const installations = new Installations(services);
+    const runner = gamesThatRun(() => []);
+    runner.invalidateVerificationCache = (id) => void installations.checkedAnew.push(id);
+    registerGameRunner(() => runner);
+    return installations;
+  }
+
+  /** Begins anew with an empty data folder. */
+  async reset(): Promise<void> {
+    rmSync(DATA_DIR, { recursive: true, force: true });
+    for (const service of Object.values(this.services)) {
+      if (!(service instanceof StandIn)) continue;
+      service.recover();
+      service.requests.length = 0;
+    }
+    getVersionCache().clearCache();
+    for (const list of [this.progress, this.ends, this.checkedAnew]) list.length = 0;
+    const installer = new InstallationManager();
+    registerInstallationManager(() => installer);
+    this.installer = installer;
+    const instances = createInstanceManager();
+    registerInstanceManager(() => instances);
+    this.instances = instances;
+    registerRecordRequests();
+    registerInstallationRequests();
+    registerOptifineRequests();
+    await instances.initialize();
+  }
+
+  /** The instance's installation goes on. */
+  async create(name: string, versionEntry: VersionEntry | ModdedVersionEntry): Promise<string> {
+    return (await this.instances.createInstance({ name, versionEntry })).id;
+  }
+
+  /** Waits for the job that runs or waits. */
+  async ended(id: string): Promise<void> {
+    await until(() => {
+      if (this.installer.isInstalling(id)) throw new Error(`${id} is being installed`);
+    });
+  }
+
+  isComplete(id: string): boolean | undefined {
+    return this.instances.getInstance(id)?.installComplete;
+  }
+}
