@@ -22,8 +22,8 @@ export interface AppearanceRequest {
   texture:
     { kind: 'bytes'; bytes: Uint8Array } | { kind: 'preset'; id: string } | { kind: 'current' };
   variant: SkinVariant;
-  /** Null: no cape. */
-  capeId: string | null;
+  /** Null takes the cape off; left out, whatever is worn stays. */
+  capeId?: string | null | undefined;
 }
 
 /** "keep" leaves whatever cape is worn. */

@@ -1,3 +1,4 @@
+import { LOG_PASTE_HOST } from '../../bridge/public-hosts.ts';
 import { StartError } from '../base/errors.ts';
 import { isLoopbackHost } from '../base/network/hosts.ts';
 import { readAtLoad, readTextRecord } from '../base/start-files.ts';
@@ -26,7 +27,7 @@ const PUBLIC_ENDPOINTS = {
   JAVA_RUNTIME_MANIFEST_URL:
     'https://launchermeta.mojang.com/v1/products/java-runtime/2ec0cc96c44e5a76b9c8b7c39df7210883d12871/all.json',
   LEGACY_FABRIC_META_BASE_URL: 'https://meta.legacyfabric.net/v2',
-  LOG_PASTE_BASE: 'https://api.mclo.gs',
+  LOG_PASTE_BASE: `https://api.${LOG_PASTE_HOST}`,
   MAVEN_CENTRAL_URL: 'https://repo1.maven.org/maven2/',
   MICROSOFT_AUTH_URL: 'https://login.live.com/oauth20_authorize.srf',
   MICROSOFT_TOKEN_URL: 'https://login.live.com/oauth20_token.srf',

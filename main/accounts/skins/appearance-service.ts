@@ -28,8 +28,6 @@ export class AppearanceService {
   readonly #accounts: AccountManager;
   readonly #skins: SkinCache;
   readonly #presets: SkinPresetStore;
-  /** By player: the skin's address and the id of its picture. What an address shows never changes. */
-  readonly #knownPictures = new Map<string, { url: string; textureId: string }>();
 
   constructor(options: { accounts: AccountManager; skins: SkinCache; presets: SkinPresetStore }) {
     this.#accounts = options.accounts;
@@ -38,34 +36,16 @@ export class AppearanceService {
   }
 
   getAppearance(): Promise<AppearanceResult> {
-    return this.#request(readProfileRequest());
+    return this.#request(this.#active(), readProfileRequest());
   }
 
-  async uploadSkin(bytes: Uint8Array, variant: SkinVariant): Promise<AppearanceResult> {
-    if (!this.#active()) return { code: 'FORBIDDEN' };
-    const problem = validateSkinPng(bytes);
-    if (problem) return { code: problem };
-    const form = new FormData();
-    form.append('variant', variant);
-    form.append('file', new Blob([new Uint8Array(bytes)], { type: 'image/png' }), 'skin.png');
-    const result = await this.#request({
-      url: endpointTable.MINECRAFT_SKINS_URL,
-      label: 'POST /profile/skins',
-      method: 'POST',
-      body: form,
-      refusals: UPLOAD_REFUSALS,
-    });
-    if (result.data) {
-      const { uuid, skin } = result.data;
-      if (skin) this.#knownPictures.set(uuid, { url: skin.url, textureId: textureIdOf(bytes) });
-      this.#skins.storeSkin(uuid, bytes);
-    }
-    return result;
+  uploadSkin(bytes: Uint8Array, variant: SkinVariant): Promise<AppearanceResult> {
+    return this.#upload(this.#active(), bytes, variant);
   }
 
   /** Back to the game's own skin. */
   async resetSkin(): Promise<AppearanceResult> {
-    const result = await this.#request({
+    const result = await this.#request(this.#active(), {
       url: endpointTable.MINECRAFT_ACTIVE_SKIN_URL,
       label: 'DELETE /profile/skins/active',
       method: 'DELETE',
@@ -75,26 +55,17 @@ export class AppearanceService {
   }
 
   equipCape(capeId: string): Promise<AppearanceResult> {
-    return this.#request({
-      url: endpointTable.MINECRAFT_ACTIVE_CAPE_URL,
-      label: 'PUT /profile/capes/active',
-      method: 'PUT',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ capeId }),
-    });
+    return this.#changeCape(this.#active(), capeId);
   }
 
   unequipCape(): Promise<AppearanceResult> {
-    return this.#request({
-      url: endpointTable.MINECRAFT_ACTIVE_CAPE_URL,
-      label: 'DELETE /profile/capes/active',
-      method: 'DELETE',
-    });
+    return this.#changeCape(this.#active(), null);
   }
 
   /**
    * Puts on a whole look: the skin first, then the cape, each only when it isn't worn. What is worn
-   * is asked first: it may have been changed elsewhere.
+   * is asked first: it may have been changed elsewhere. All of it goes to the account that was active
+   * at the beginning.
    */
   async applyAppearance(look: AppearanceRequest): Promise<AppearanceResult> {
     const account = this.#active();
@@ -102,7 +73,7 @@ export class AppearanceService {
     const { texture, variant, capeId } = look;
     const chosen = texture.kind === 'current' ? undefined : this.#pictureOf(account, texture);
     if (chosen === null) return { code: 'NOT_FOUND' };
-    const worn = await this.getAppearance();
+    const worn = await this.#request(account, readProfileRequest());
     if (!worn.data) return worn;
     const { uuid, skin } = worn.data;
     const wornPicture = skin ? await this.#bringInStep(uuid, skin.url) : null;
@@ -114,11 +85,11 @@ export class AppearanceService {
     let result = worn;
     if (isOtherPicture || isOtherModel) {
       if (!wanted) return { code: 'NOT_FOUND' };
-      result = await this.uploadSkin(wanted, variant);
+      result = await this.#upload(account, wanted, variant);
       if (!result.data) return result;
     }
-    if (capeId === result.data!.activeCapeId) return result;
-    const cape = await (capeId === null ? this.unequipCape() : this.equipCape(capeId));
+    if (capeId === undefined || capeId === result.data!.activeCapeId) return result;
+    const cape = await this.#changeCape(account, capeId);
     return cape.code !== 'SUCCESS' && result !== worn ? { ...result, partial: 'cape' } : cape;
   }
 
@@ -151,10 +122,54 @@ export class AppearanceService {
     return this.#accounts.getActiveMicrosoftAccount();
   }
 
-  async #request(request: ProfileRequest): Promise<AppearanceResult> {
-    const account = this.#active();
+  async #upload(
+    account: AccountSummary | null,
+    bytes: Uint8Array,
+    variant: SkinVariant,
+  ): Promise<AppearanceResult> {
     if (!account) return { code: 'FORBIDDEN' };
-    return runProfileRequest(this.#accounts, account.id, request);
+    const problem = validateSkinPng(bytes);
+    if (problem) return { code: problem };
+    const form = new FormData();
+    form.append('variant', variant);
+    form.append('file', new Blob([new Uint8Array(bytes)], { type: 'image/png' }), 'skin.png');
+    const result = await this.#request(account, {
+      url: endpointTable.MINECRAFT_SKINS_URL,
+      label: 'POST /profile/skins',
+      method: 'POST',
+      body: form,
+      refusals: UPLOAD_REFUSALS,
+    });
+    if (result.data) {
+      const { uuid, skin } = result.data;
+      this.#skins.storeSkin(uuid, bytes, skin?.url);
+    }
+    return result;
+  }
+
+  #changeCape(account: AccountSummary | null, capeId: string | null): Promise<AppearanceResult> {
+    const url = endpointTable.MINECRAFT_ACTIVE_CAPE_URL;
+    if (capeId === null) {
+      return this.#request(account, {
+        url,
+        label: 'DELETE /profile/capes/active',
+        method: 'DELETE',
+      });
+    }
+    return this.#request(account, {
+      url,
+      label: 'PUT /profile/capes/active',
+      method: 'PUT',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ capeId }),
+    });
+  }
+
+  async #request(
+    account: AccountSummary | null,
+    request: ProfileRequest,
+  ): Promise<AppearanceResult> {
+    return account ? runProfileRequest(this.#accounts, account.id, request) : { code: 'FORBIDDEN' };
   }
 
   #pictureOf(
@@ -166,15 +181,11 @@ export class AppearanceService {
 
   /** The picture at a skin's address, which is then the cached one too; null if it can't be had. */
   async #bringInStep(uuid: string, url: string): Promise<Uint8Array | null> {
-    const known = this.#knownPictures.get(uuid);
-    if (known?.url === url) {
-      const cached = await this.#skins.getCachedSkin(uuid, 'microsoft');
-      if (cached && textureIdOf(cached) === known.textureId) return cached;
-    }
+    const kept = await this.#skins.getSkinAt(uuid, url);
+    if (kept) return kept;
     const picture = await fetchTexture(url);
     if (!picture?.length) return null;
-    this.#knownPictures.set(uuid, { url, textureId: textureIdOf(picture) });
-    await this.#skins.storeSkinIfChanged(uuid, picture);
+    this.#skins.storeSkin(uuid, picture, url);
     return picture;
   }
 }

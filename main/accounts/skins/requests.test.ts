@@ -116,6 +116,7 @@ describe('putting on a look', () => {
     ['another picture', { texture: { kind: 'bytes', bytes: blue } }, ['POST /skins']],
     ['another cape', { capeId: 'dusk' }, ['PUT /capes/active']],
     ['no cape', { capeId: null }, ['DELETE /capes/active']],
+    ['whatever cape is worn', { variant: 'slim', capeId: undefined }, ['POST /skins']],
   ])('takes no request too many: %s', async (_name, wanted, expected) => {
     const { code, data } = await api.skin.apply(look(wanted));
     expect(code).toBe('SUCCESS');
@@ -123,7 +124,7 @@ describe('putting on a look', () => {
     // And the question what is worn.
     expect(services.requests).toHaveLength(1 + expected.length);
     expect(data?.skin?.variant).toBe(wanted.variant ?? 'classic');
-    expect(data?.activeCapeId).toBe('capeId' in wanted ? wanted.capeId : 'pine');
+    expect(data?.activeCapeId).toBe(wanted.capeId === undefined ? 'pine' : wanted.capeId);
   });
 
   it('goes by what is worn, not by what was worn when it last looked', async () => {
@@ -142,6 +143,15 @@ describe('putting on a look', () => {
 
   it('does not blame the picture for a cape that the player has no more', async () => {
     expect(await api.skin.apply(look({ capeId: 'sold' }))).toEqual({ code: 'ERROR' });
+  });
+
+  it('dresses the account that asked, whoever is active by then', async () => {
+    services.trouble('/minecraft/profile', { delayMs: 30 }, 1);
+    const applied = api.skin.apply(look({ variant: 'slim', capeId: null }));
+    const robin = services.addPlayer('Robin');
+    await accounts.loginMicrosoft();
+    expect((await applied).data).toMatchObject({ username: 'Alex', activeCapeId: null });
+    expect([alex.skins[0]?.variant, robin.skins]).toEqual(['SLIM', []]);
   });
 
   it('says when only the cape failed', async () => {

@@ -49,7 +49,7 @@ it('fetches a skin once for all who want it, and keeps it', async () => {
   await services.stop();
   const next = new SkinCache({ folder });
   expect(await next.getCachedSkin(steve.uuid, 'microsoft')).toEqual(red);
-  expect(readdirSync(folder)).toEqual([`${steve.uuid}.png`]);
+  expect(readdirSync(folder)).toContain(`${steve.uuid}.png`);
 });
 
 it('answers an old skin at once and tells when there is another', async () => {
@@ -63,6 +63,20 @@ it('answers an old skin at once and tells when there is another', async () => {
   // The same picture again is no news.
   await skins.revalidateActiveSkin(steve.uuid, 'microsoft');
   expect(heard).toHaveLength(1);
+});
+
+it('keeps uploaded bytes while the skin has the same address, also in later runs', async () => {
+  services.wardrobe.dress(steve, blue);
+  const { url } = steve.skins[0]!;
+  skins.storeSkin(steve.uuid, red, url);
+  const next = new SkinCache({ folder, clock });
+  await next.revalidateActiveSkin(steve.uuid, 'microsoft');
+  expect(await next.getSkinAt(steve.uuid, url)).toEqual(red);
+  expect(services.requestsTo('/texture')).toEqual([]);
+
+  services.wardrobe.dress(steve, Buffer.from('a new skin'));
+  expect(await next.forceRefreshSkin(steve.uuid, 'microsoft')).toEqual(Buffer.from('a new skin'));
+  expect(await next.getSkinAt(steve.uuid, url)).toBeNull();
 });
 
 it('leaves a failed check alone for five minutes', async () => {
@@ -129,7 +143,7 @@ it('asks the maker for the skins and capes of offline accounts', async () => {
   const [request] = services.requestsTo('/profile/secure');
   expect(request?.headers['user-agent']).toBe('tarnwick/3.2');
   expect(await skins.fetchCape(dashed, 'offline')).toEqual(blue);
-  expect(readdirSync(folder)).toHaveLength(1);
+  expect(await skins.getCachedSkin(dashed, 'offline')).toEqual(red);
 
   replaceEndpoints({ VEXMOOR_SESSION_PROFILE_BASE: undefined });
   expect(await skins.forceRefreshSkin(dashed, 'offline')).toEqual(red);
@@ -138,7 +152,7 @@ it('asks the maker for the skins and capes of offline accounts', async () => {
 it.each(['', '../accounts', 'steve', 'g'.repeat(32)])('asks nobody about "%s"', async (uuid) => {
   expect(await skins.getCachedSkin(uuid, 'microsoft')).toBeNull();
   expect(await skins.fetchCape(uuid, 'offline')).toBeNull();
-  skins.storeSkin(uuid, red);
+  skins.storeSkin(uuid, red, undefined);
   expect(services.requests).toEqual([]);
   expect(readdirSync(folder)).toEqual([]);
 });

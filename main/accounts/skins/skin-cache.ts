@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { readFile, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import type { AccountType } from '../../../bridge/records/accounts.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
-import { writeBytesAtomic } from '../../base/files/atomic.ts';
+import { writeBytesAtomic, writeTextAtomic } from '../../base/files/atomic.ts';
 import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
@@ -14,6 +14,7 @@ import { broadcastToWindows } from '../../core/bridge.ts';
 import { SKIN_CACHE_DIR } from '../../core/paths.ts';
 import { normalizeUuid } from '../../core/player-uuid.ts';
 import { fetchSessionProfile, textureUrlFromProfile } from './session-profile.ts';
+import { toTextureAddress } from './texture-download.ts';
 
 const log = createLogger('Accounts/Skins');
 
@@ -109,12 +110,21 @@ export class SkinCache {
     await this.#revalidate(player, cached?.bytes ?? new Uint8Array());
   }
 
-  /** Keeps the skin that a Microsoft account has just put on. */
-  storeSkin(uuid: string, bytes: Uint8Array): void {
+  /** The skin of a Microsoft account, if the kept one is that of the address. */
+  async getSkinAt(uuid: string, address: string): Promise<Uint8Array | null> {
+    const player = toPlayer(uuid, 'microsoft');
+    return (player && (await this.#readAt(player, address))) ?? null;
+  }
+
+  /**
+   * Keeps the skin that a Microsoft account wears. As long as its address stays the same so do these
+   * bytes: the services may pack an uploaded picture anew, and it would look like another one.
+   */
+  storeSkin(uuid: string, bytes: Uint8Array, address: string | undefined): void {
     const player = toPlayer(uuid, 'microsoft');
     if (!player || bytes.length === 0) return;
     try {
-      writeBytesAtomic(this.#fileOf(player), bytes);
+      this.#write(player, bytes, address);
     } catch (error) {
       log.warn(`Failed to write skin cache for ${uuid}: ${errorMessage(error)}`);
       return;
@@ -123,17 +133,12 @@ export class SkinCache {
     tellChange(player);
   }
 
-  async storeSkinIfChanged(uuid: string, bytes: Uint8Array): Promise<void> {
-    const player = toPlayer(uuid, 'microsoft');
-    const cached = player && (await this.#read(player));
-    if (!cached || !isSame(cached.bytes, bytes)) this.storeSkin(uuid, bytes);
-  }
-
   /** The Microsoft account wears no skin of its own any more. */
   removeCachedSkin(uuid: string): void {
     const player = toPlayer(uuid, 'microsoft');
     if (!player) return;
     try {
+      rmSync(this.#addressFileOf(player), { force: true });
       rmSync(this.#fileOf(player), { force: true });
     } catch (error) {
       // The next check of the skin puts the file right.
@@ -181,6 +186,12 @@ export class SkinCache {
       log.debug(`No skin texture on profile for ${uuid}`);
       return 'none';
     }
+    const kept = await this.#readAt(player, url);
+    if (kept) {
+      this.#forgetTrouble(player);
+      await this.#markChecked(player);
+      return kept;
+    }
     let bytes: Uint8Array;
     try {
       bytes = await fetchBytes(url, { cache });
@@ -191,7 +202,7 @@ export class SkinCache {
     if (bytes.length === 0) return 'failed';
     this.#forgetTrouble(player);
     try {
-      writeBytesAtomic(this.#fileOf(player), bytes);
+      this.#write(player, bytes, url);
     } catch (error) {
       log.warn(`Failed to persist skin for ${uuid}: ${errorMessage(error)}`);
     }
@@ -210,8 +221,34 @@ export class SkinCache {
     }
   }
 
+  /** What an address of the game vendor shows never changes. */
+  async #readAt(player: Player, address: string): Promise<Uint8Array | undefined> {
+    const texture = toTextureAddress(address)?.href;
+    if (!texture) return undefined;
+    const kept = await readFile(this.#addressFileOf(player), 'utf8').catch(() => undefined);
+    return kept === texture ? (await this.#read(player))?.bytes : undefined;
+  }
+
+  #write(player: Player, bytes: Uint8Array, address: string | undefined): void {
+    const texture = address && toTextureAddress(address)?.href;
+    // Never beside another picture than its own, also after a crash.
+    rmSync(this.#addressFileOf(player), { force: true });
+    writeBytesAtomic(this.#fileOf(player), bytes);
+    if (texture) writeTextAtomic(this.#addressFileOf(player), texture);
+  }
+
+  async #markChecked(player: Player): Promise<void> {
+    const now = new Date(this.#clock.now());
+    // Otherwise it is only checked again sooner.
+    await utimes(this.#fileOf(player), now, now).catch(() => {});
+  }
+
   #fileOf({ id }: Player): string {
     return path.join(this.#folder, `${id}.png`);
+  }
+
+  #addressFileOf({ id }: Player): string {
+    return path.join(this.#folder, `${id}.address`);
   }
 
   #forgetTrouble({ key }: Player): void {
