@@ -199,11 +199,11 @@ describe('a sign-in that a service refuses', () => {
   });
 
   it.each([
-    ['owns no game', { ownsGame: false }],
-    ['has no profile', { hasProfile: false }],
-  ])('because the account %s', async (_, fault) => {
-    Object.assign(player, fault);
-    await expect(createAuth().login()).rejects.toMatchObject({ reason: 'no_game' });
+    [true, 'No Minecraft profile found. The account may not own the game.'],
+    [false, 'This account does not own Minecraft Java Edition'],
+  ])('without a profile, whether the game is owned or not: %s', async (ownsGame, message) => {
+    Object.assign(player, { hasProfile: false, ownsGame });
+    await expect(createAuth().login()).rejects.toMatchObject({ reason: 'no_game', message });
   });
 
   it('does not quote an unexpected answer, which may hold a token', async () => {
@@ -212,6 +212,11 @@ describe('a sign-in that a service refuses', () => {
       /^Failed to exchange code: the service gave an unexpected answer$/,
     );
   });
+});
+
+it('lets players in who have a subscription in place of the game', async () => {
+  player.ownsGame = false;
+  expect((await createAuth().login()).profile.username).toBe('Alex');
 });
 
 it('refreshes with a refresh token, which serves once, and asks for no entitlements', async () => {

@@ -67,8 +67,14 @@ export class MicrosoftAuth {
       redirect_uri: redirectUri,
     });
     const minecraft = await this.#chain.minecraftToken(microsoft.access_token);
-    await this.#chain.requireGame(minecraft.access_token);
-    return this.#signedIn(microsoft, minecraft);
+    const ownsGame = await this.#chain.ownsGame(minecraft.access_token);
+    try {
+      return await this.#signedIn(microsoft, minecraft);
+    } catch (error) {
+      const hasNoProfile = error instanceof AuthError && error.reason === 'no_game';
+      if (!hasNoProfile || ownsGame) throw error;
+      throw new AuthError('This account does not own Minecraft Java Edition', 'no_game');
+    }
   }
 
   /**

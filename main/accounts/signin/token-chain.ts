@@ -55,13 +55,13 @@ export class TokenChain {
     return read(label, await this.#request(label, url, postJson({ identityToken })), isToken);
   }
 
-  async requireGame(accessToken: string): Promise<void> {
+  /** Players with a subscription own nothing, and yet have a profile to play with. */
+  async ownsGame(accessToken: string): Promise<boolean> {
     const label = 'Failed to verify game ownership';
     const url = endpointTable.MINECRAFT_OWNERSHIP_URL;
     const answer = await this.#request(label, url, { headers: bearer(accessToken) });
     const { items = [] } = read(label, answer, isEntitlements);
-    if (items.some(({ name }) => name === 'game_minecraft' || name === 'product_minecraft')) return;
-    throw new AuthError('This account does not own Minecraft Java Edition', 'no_game');
+    return items.some(({ name }) => name === 'game_minecraft' || name === 'product_minecraft');
   }
 
   async profile(accessToken: string): Promise<ProfileAnswer> {
