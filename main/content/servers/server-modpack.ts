@@ -1,0 +1,80 @@
+import type { ContentPlatform, Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type {
+  ServerModpackRequest,
+  ServerModpackResult,
+} from '../../../bridge/records/game-servers.ts';
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import type { PlatformClient } from '../platforms/platform-client.ts';
+
+const log = createLogger('ServerModpack');
+
+export interface ServerModpackTools {
+  platforms: Record<ContentPlatform, PlatformClient>;
+  allocateInstanceId: (name: string) => string;
+  /** Ends with the installation, which nobody here waits for. */
+  installModpack: (request: ModpackInstallRequest) => Promise<unknown>;
+}
+
+/** Installs the modpack that a server asks its players to use, as a new instance. */
+export async function installServerModpack(
+  request: ServerModpackRequest,
+  tools: ServerModpackTools,
+): Promise<ServerModpackResult> {
+  const { platform, projectId } = request;
+  let project: Project | null;
+  let version: ProjectVersion | undefined;
+  try {
+    const client = tools.platforms[platform];
+    version = await findWantedVersion(request, client);
+    project = await client.findProject(projectId);
+  } catch (error) {
+    log.error(`Failed to resolve modpack ${projectId}:`, errorMessage(error));
+    return { instanceId: null, reason: 'fetch-failed', message: errorMessage(error) };
+  }
+  const name = project?.name || request.name || projectId;
+  if (!version) {
+    const message = `No downloadable version found for ${name}`;
+    return { instanceId: null, reason: 'version-unavailable', message };
+  }
+  const file = version.files.find(({ primary }) => primary) ?? version.files[0];
+  if (!file?.url) {
+    const message = `${name} cannot be downloaded automatically`;
+    return { instanceId: null, reason: 'no-download', message };
+  }
+  const instanceId = tools.allocateInstanceId(name);
+  const iconUrl = project?.iconUrl || request.iconUrl;
+  tools
+    .installModpack({
+      instanceId,
+      downloadUrl: file.url,
+      filename: file.filename || `${name}.mrpack`,
+      projectId,
+      versionId: version.id,
+      source: platform,
+      contentType: 'modpack',
+      projectName: name,
+      versionDatePublished: version.datePublished,
+      ...(iconUrl && { iconUrl }),
+    })
+    .catch((error: unknown) =>
+      log.error(`Server modpack install crashed for ${instanceId}:`, error),
+    );
+  return { instanceId, reason: null, message: null };
+}
+
+/** The one that the server names, or the newest when that is gone. */
+async function findWantedVersion(
+  { projectId, versionId }: ServerModpackRequest,
+  client: PlatformClient,
+): Promise<ProjectVersion | undefined> {
+  if (versionId) {
+    const pinned = await client.findVersion(versionId);
+    if (pinned) return pinned;
+    log.warn(`Pinned version ${versionId} of ${projectId} is gone, using the latest`);
+  }
+  const versions = await client.getVersions(projectId);
+  const timeOf = ({ datePublished }: ProjectVersion): number => Date.parse(datePublished);
+  return versions.toSorted((a, b) => timeOf(b) - timeOf(a))[0];
+}
