@@ -33,6 +33,7 @@ import { appSettings } from '../../core/settings.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { getInstanceManager, registerInstanceManager } from '../records/instance-manager.ts';
 import { createInstanceManager } from '../records/instance-manager.ts';
 import { registerGameRunner } from './game-runner.ts';
@@ -178,6 +179,26 @@ test.each(['crash-reports/crash-1.txt', undefined])(
     expect((await api.game.getSession('one')).findings).toEqual(findings);
   },
 );
+
+test('Discord hears of a game until it has ended, and of a launch that fails or is stopped', async () => {
+  const presence = getDiscordPresence();
+  const starts = vi.spyOn(presence, 'setLaunchingPresence');
+  const runs = vi.spyOn(presence, 'setGamePresence');
+  const ends = vi.spyOn(presence, 'clearGamePresence');
+  const calls = () => [starts, runs, ends].map(({ mock }) => mock.calls.length);
+  plan({ stayMs: 50 });
+  await api.game.launch('one');
+  await until(() => expect(calls()).toEqual([1, 1, 1]));
+  update({ preLaunchCommand: 'sleep 30' });
+  const stopped = api.game.launch('one');
+  await until(() => expect(calls()).toEqual([2, 1, 1]));
+  await api.game.stop('one');
+  await stopped;
+  expect(calls()).toEqual([2, 1, 2]);
+  update({ installComplete: false });
+  await api.game.launch('one');
+  expect(calls()).toEqual([2, 1, 3]);
+});
 
 test('an instance is installed while all files of its version are there', async () => {
   const isInstalled = async () => {
