@@ -49,7 +49,7 @@ const BY_VERSION_ERROR: Partial<Record<VersionManagerErrorCode, Classification>>
   CIRCULAR_DEPENDENCY: { reason: 'unknown', retryable: false },
 };
 
-const IO_ERRORS = /^(?:ENOSPC|EACCES|EPERM|EROFS|ENOENT|EEXIST|EISDIR|EMFILE|EAGAIN|EBUSY)$/;
+const IO_ERRORS = /^(?:ENOSPC|EDQUOT|EACCES|EPERM|EROFS|ENOENT|EEXIST|EISDIR|EMFILE|EAGAIN|EBUSY)$/;
 const PASSING_IO_ERRORS = /^(?:EMFILE|EAGAIN|EBUSY)$/;
 
 export function classifyFetchError({ kind, message, status }: FetchError): InstallFailure {

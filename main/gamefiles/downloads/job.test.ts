@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -54,7 +55,7 @@ const left = () => readdirSync(path.join(folder, 'sub'));
 function run(tasks: DownloadTask[], options?: DownloadJobOptions) {
   const job = new DownloadJob();
   job.addFiles(tasks);
-  return job.downloadAll(options);
+  return job.downloadAll({ firstWaitMs: 1, ...options });
 }
 
 describe('a file', () => {
@@ -175,6 +176,22 @@ describe('a file without a known hash', () => {
 });
 
 describe('a job', () => {
+  test('outlives a short outage', async () => {
+    service.trouble('/file', { status: 503 });
+    setTimeout(() => service.recover(), 500);
+    expect(await run([file()], { firstWaitMs: 1000 })).toMatchObject({ success: true });
+    expect(service.requests.length).toBeLessThan(5);
+  });
+
+  test.skipIf(process.platform !== 'linux')('ends at once when the disk is full', async () => {
+    mkdirSync(path.dirname(target()));
+    symlinkSync('/dev/full', `${target()}.tmp`);
+    const others = Array.from({ length: 200 }, () => file());
+    const running = run([file(), ...others]);
+    await expect(running).rejects.toMatchObject({ code: 'ENOSPC' });
+    expect(service.requests).toHaveLength(1);
+  });
+
   test('tells how far it is, and never goes beyond the end', async () => {
     service.trouble('/file', { cutAfterBytes: 5 }, 2);
     const reports: DownloadJobProgress[] = [];

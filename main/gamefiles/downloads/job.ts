@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
 import type { FailedFile, FailureReasonCount } from '../../../bridge/records/downloads.ts';
+import { endedOrAborted } from '../../base/abort.ts';
 import { createLogger } from '../../base/log.ts';
-import { classifyDownloadError, groupFailureReasons } from './failures.ts';
+import { backoffDelay } from '../../base/network/retry.ts';
+import { classifyDownloadError, groupFailureReasons, type DownloadErrorClass } from './failures.ts';
 import type { ByteCallback } from './fetch-file.ts';
 import {
   DOWNLOAD_ITEM_PHASES,
@@ -19,6 +22,12 @@ const log = createLogger('Download/Job');
 
 /** With these a server says that it will never have the file. */
 const GONE = new Set([404, 410]);
+/** No file can be saved any more. */
+const DISK_REFUSES = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
+
+/** Between two attempts, so that a short outage doesn't use them up. */
+const FIRST_WAIT_MS = 1000;
+const LONGEST_WAIT_MS = 6000;
 
 export interface DownloadJobResult {
   success: boolean;
@@ -33,6 +42,8 @@ export interface DownloadJobResult {
 export interface DownloadJobOptions {
   onProgress?: (progress: DownloadJobProgress) => void;
   abortSignal?: AbortSignal;
+  /** Grows with every further attempt. */
+  firstWaitMs?: number;
 }
 
 /** Downloads those of its files that are missing or wrong, in parallel. Good for one run. */
@@ -43,6 +54,8 @@ export class DownloadJob {
   readonly #cancelling = new AbortController();
   readonly #failedFiles: FailedFile[] = [];
   #fixedPhase: DownloadPhase | undefined;
+  #firstWaitMs = FIRST_WAIT_MS;
+  #diskFailure: Error | undefined;
 
   constructor(concurrency: number = DownloadConstants.CONCURRENT_DOWNLOADS) {
     this.#concurrency = concurrency;
@@ -63,12 +76,14 @@ export class DownloadJob {
     this.#cancelling.abort();
   }
 
-  /** Doesn't fail for a file that can't be had: the result lists it. */
+  /** Fails when the disk is full. A file that can't be had is only listed in the result. */
   async downloadAll({
     onProgress,
     abortSignal,
+    firstWaitMs = FIRST_WAIT_MS,
   }: DownloadJobOptions = {}): Promise<DownloadJobResult> {
     this.#progress.onProgress = onProgress;
+    this.#firstWaitMs = firstWaitMs;
     const cancel = (): void => this.cancel();
     if (abortSignal?.aborted) cancel();
     abortSignal?.addEventListener('abort', cancel);
@@ -85,6 +100,7 @@ export class DownloadJob {
         return this.#result();
       }
       await this.#downloadMissing(missing);
+      if (this.#diskFailure) throw this.#diskFailure;
       return { ...this.#result(), cancelled: this.#isCancelled };
     } finally {
       abortSignal?.removeEventListener('abort', cancel);
@@ -190,12 +206,26 @@ export class DownloadJob {
 
     progress.takeBack(task);
     if (this.#isCancelled) return 'ended';
+    if (DISK_REFUSES.has(result.code ?? '')) {
+      this.#diskFailure = Object.assign(new Error(result.error), { code: result.code });
+      this.cancel();
+      return 'ended';
+    }
     const error = classifyDownloadError(result.error);
     const isGone = GONE.has(error.status ?? 0) && !task.mirrored;
-    if (!isGone && task.attempts < DownloadConstants.MAX_ATTEMPTS) return 'again';
+    if (!isGone && task.attempts < DownloadConstants.MAX_ATTEMPTS) {
+      if (mayPass(error)) await this.#waitAfter(task);
+      return 'again';
+    }
     this.#failedFiles.push({ path: task.path, raw: result.error, ...error });
     log.warn(`Gave up downloading ${task.path}: ${result.error}`);
     return 'ended';
+  }
+
+  async #waitAfter({ attempts }: DownloadTask): Promise<void> {
+    const limits = { baseDelayMs: this.#firstWaitMs, maxDelayMs: LONGEST_WAIT_MS };
+    const { signal } = this.#cancelling;
+    await endedOrAborted(sleep(backoffDelay(attempts, limits), undefined, { signal }), signal);
   }
 
   #phaseOf(task: DownloadTask): DownloadPhase {
@@ -207,6 +237,11 @@ export class DownloadJob {
     const label = `${this.#phaseOf(task)}: ${nameOf(task)}`;
     return `${label} ${task.outcome} [${filesCompleted}/${filesTotal}]`;
   }
+}
+
+/** Whether the trouble is the network's or the server's, and not the file's. */
+function mayPass({ reason, status = 0 }: DownloadErrorClass): boolean {
+  return reason === 'network' || reason === 'timeout' || status === 429 || status >= 500;
 }
 
 function nameOf(task: DownloadTask): string {

@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { hashFile, type HashAlgorithm } from '../../base/files/hash.ts';
 import type { FileFacts } from '../../base/files/versioned-cache.ts';
@@ -15,7 +15,9 @@ export type DownloadItemType =
   'client' | 'library' | 'asset' | 'native' | 'java' | 'asset_index' | 'logging_config' | 'content';
 
 export type DownloadResult =
-  { success: true; path: string } | { success: false; path: string; error: string };
+  | { success: true; path: string }
+  /** `code` is the system's, such as "ENOSPC". */
+  | { success: false; path: string; error: string; code?: string | undefined };
 
 /** One file that must be on disk: where it comes from, where it goes and what proves it right. */
 export class DownloadTask implements ExpectedFile {
@@ -36,6 +38,8 @@ export class DownloadTask implements ExpectedFile {
   idleTimeoutMs = 30_000;
   /** Downloads the file even when it is there and right. */
   force = false;
+  /** Reads the file that is there, also when it looks as it did when it was last read. */
+  isSuspect = false;
   /** How often `download` was called. */
   attempts = 0;
   /** What became of the file, for the log. */
@@ -118,14 +122,21 @@ export class DownloadTask implements ExpectedFile {
   protected failure(error: unknown): DownloadResult {
     const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : '';
     const text = [errorMessage(error), cause].filter(Boolean).join(': ');
-    return { success: false, path: this.path, error: text || 'Download failed' };
+    return {
+      success: false,
+      path: this.path,
+      error: text || 'Download failed',
+      code: errorCode(error),
+    };
   }
 
   async #matchesHash(facts: FileFacts, { sizeGate }: { sizeGate: boolean }): Promise<boolean> {
     if (!this.expectedHash) return false;
     if (sizeGate && this.size > 0 && facts.size !== this.size) return false;
     const cache = getVerifyCache();
-    let hash = cache.lookupVerifiedHash(this.path, facts, this.hashAlgorithm);
+    let hash = this.isSuspect
+      ? undefined
+      : cache.lookupVerifiedHash(this.path, facts, this.hashAlgorithm);
     if (hash === undefined) {
       try {
         hash = await this.computeFileHash(this.path, this.hashAlgorithm);

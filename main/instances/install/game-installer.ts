@@ -40,8 +40,13 @@ export async function installGameFiles(run: InstallRun, version: ResolvedVersion
 async function fetchFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
   const withRuntime = await findNeededRuntime(run, version);
   const files = await collectGameFiles(run, version);
-  // The others are compared with their hashes anyway.
-  if (run.force) for (const file of files) file.force ||= !file.verifiable;
+  if (run.force) {
+    for (const file of files) {
+      file.isSuspect = true;
+      // What can't be compared with a hash is fetched again.
+      file.force ||= !file.verifiable;
+    }
+  }
   throwIfCancelled(run.signal);
   await withRuntime((runtimeFiles) => download([...runtimeFiles, ...files], run));
   throwIfCancelled(run.signal);

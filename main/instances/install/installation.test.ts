@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
@@ -142,6 +150,14 @@ describe('an installation', () => {
     };
     expect(await again()).toEqual([]);
     expect(await again(true)).toEqual([]);
+
+    // A file that looks as it did when it was last read.
+    utimesSync(clientJar, 1000, 1000);
+    expect(await again(true)).toEqual([]);
+    writeFileSync(clientJar, Buffer.alloc(statSync(clientJar).size));
+    utimesSync(clientJar, 1000, 1000);
+    expect(await again()).toEqual([]);
+    expect(await again(true)).toEqual(['client.jar']);
 
     writeFileSync(clientJar, 'cut short');
     expect(await again()).toEqual(['client.jar']);

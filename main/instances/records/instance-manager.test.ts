@@ -305,7 +305,7 @@ describe('a copy', () => {
     const before = filesOf('source');
     mkdirSync(`${instances.getManifestPath('copy')}.tmp`, { recursive: true });
     const copying = api.instances.duplicate('source', { name: 'Copy', include: { mods: true } });
-    await expect(copying).rejects.toThrow();
+    await expect(copying).rejects.toMatchObject({ code: 'IO_ERROR' });
     expect(existsSync(path.join(INSTANCES_DIR, 'copy'))).toBe(false);
     expect(await api.instances.get('copy')).toBeNull();
     expect(filesOf('source')).toEqual(before);

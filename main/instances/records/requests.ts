@@ -1,10 +1,11 @@
 import { API } from '../../../bridge/api.ts';
-import type { InstanceResult } from '../../../bridge/records/instances.ts';
+import type { InstanceResult, VersionManagerErrorCode } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { getGames } from '../../core/registry.ts';
+import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { getInstanceManager } from './instance-manager.ts';
 
@@ -27,7 +28,14 @@ export function registerRecordRequests(): void {
     get: (id) => instances.getInstance(id),
     create: (wanted) =>
       resultOf(async () => ({ instance: await instances.createInstance(wanted) })),
-    duplicate: (id, options) => instances.duplicateInstance(id, options),
+    async duplicate(id, options) {
+      try {
+        return await instances.duplicateInstance(id, options);
+      } catch (error) {
+        const code = codeOf(error);
+        throw code ? new VersionManagerError(code, errorMessage(error), error) : error;
+      }
+    },
     allocateId: (name) => instances.allocateInstanceId(name),
     delete: (id, deleteData = true) =>
       resultOf(async () => {
@@ -62,7 +70,12 @@ async function resultOf<Data extends object>(
   try {
     return { success: true, ...(await work()) };
   } catch (error) {
-    const code = error instanceof VersionManagerError ? error.code : undefined;
+    const code = codeOf(error);
     return { success: false, error: errorMessage(error), ...(code && { code }) };
   }
+}
+
+function codeOf(error: unknown): VersionManagerErrorCode | undefined {
+  if (error instanceof VersionManagerError) return error.code;
+  return classifyInstallError(error).reason === 'io' ? 'IO_ERROR' : undefined;
 }

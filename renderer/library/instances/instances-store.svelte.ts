@@ -8,6 +8,7 @@ import type {
 } from '../../../bridge/records/instances.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
 import { api } from '../../base/api.ts';
+import { m } from '../../messages/messages.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { deleteFailureText, purgeFailureText } from './delete-failure-texts.ts';
 import { JumpList } from './jump-list.ts';
@@ -100,7 +101,7 @@ export class InstancesStore {
     try {
       const answer = await api.instances.create(wanted);
       if (!answer.success) {
-        this.#error = answer.error;
+        this.#error = failureText(answer);
         this.#errorCode = answer.code ?? null;
         return undefined;
       }
@@ -120,7 +121,9 @@ export class InstancesStore {
       return await api.instances.duplicate(id, options);
     } catch (error) {
       console.error('Failed to duplicate instance:', error);
-      this.#error = messageOf(error) || 'Failed to duplicate instance';
+      const { code } = error as { code?: VersionManagerErrorCode };
+      const text = messageOf(error) || 'Failed to duplicate instance';
+      this.#error = failureText({ error: text, ...(code && { code }) });
       return undefined;
     }
   }
@@ -154,8 +157,8 @@ export class InstancesStore {
         nameDownloadOf(answer.instance);
         return answer;
       }
-      this.#error = answer.error;
-      return { success: false, error: answer.error };
+      this.#error = failureText(answer);
+      return { success: false, error: this.#error };
     } catch (error) {
       const text = messageOf(error) || 'Failed to change version';
       this.#error = text;
@@ -221,6 +224,11 @@ export class InstancesStore {
 }
 
 export const instancesStore = new InstancesStore();
+
+/** A full disk is told in the player's language; the rest is the back end's own text. */
+function failureText({ error, code }: { error: string; code?: VersionManagerErrorCode }): string {
+  return code === 'IO_ERROR' ? m.install_fail_io() : error;
+}
 
 export function isDefaultInstance({ type }: InstanceRecord): boolean {
   return type === 'latest-release' || type === 'latest-snapshot';
