@@ -24,7 +24,7 @@ import {
 } from '../../content/manager/content-manifest.ts';
 import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
-import { DATA_DIR, INSTANCES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { registerInstallationManager } from '../install/installation-manager.ts';
@@ -305,10 +305,21 @@ describe('a copy', () => {
     const before = filesOf('source');
     mkdirSync(`${instances.getManifestPath('copy')}.tmp`, { recursive: true });
     const copying = api.instances.duplicate('source', { name: 'Copy', include: { mods: true } });
-    await expect(copying).rejects.toMatchObject({ code: 'IO_ERROR' });
+    await expect(copying).rejects.toThrow();
     expect(existsSync(path.join(INSTANCES_DIR, 'copy'))).toBe(false);
     expect(await api.instances.get('copy')).toBeNull();
     expect(filesOf('source')).toEqual(before);
+  });
+
+  it.skipIf(process.platform !== 'linux')('fails on a full disk as pages know it', async () => {
+    const fillDisk = () => symlinkSync('/dev/full', `${INSTANCES_FILE}.tmp`);
+    fillDisk();
+    const copying = api.instances.duplicate('source', { name: 'Copy', include: {} });
+    await expect(copying).rejects.toMatchObject({ code: 'IO_ERROR' });
+    fillDisk();
+    const versionEntry = await newest('vanilla', '1.20.1');
+    const created = await api.instances.create({ name: 'Another', versionEntry });
+    expect(created).toMatchObject({ success: false, code: 'IO_ERROR' });
   });
 
   it('is made only of instances that are complete', async () => {

@@ -52,10 +52,10 @@ test('a name of blanks counts as none', async () => {
 
 test.each([
   ['MANIFEST_FETCH_FAILED', 'Couldn’t reach the Minecraft servers'],
-  ['IO_ERROR', 'Couldn’t create the instance: The disk is full'],
+  ['IO_ERROR', 'Couldn’t create the instance: Could not write files to disk.'],
 ] as const)('%s keeps the dialog open', async (code, text) => {
   fakeApi.answer({
-    instances: { create: () => ({ success: false, code, error: 'The disk is full' }) },
+    instances: { create: () => ({ success: false, code, error: 'ENOSPC' }) },
   });
   await create();
   const shown = document.querySelector('[role=alert]')!.textContent.replaceAll("'", '’');
