@@ -4,7 +4,7 @@ import { threatStore } from '../../base/background/threat-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { externalLinkStore } from '../../discover/external-link-store.svelte.ts';
-import { installTargetStore } from '../../discover/install-target-store.svelte.ts';
+import { installTargetStore } from '../../discover/install/install-target-store.svelte.ts';
 import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelte.ts';
 import { duplicateDialogStore } from '../../library/duplicate/duplicate-dialog-store.svelte.ts';
 import { exportDialogStore } from '../../library/export/export-dialog-store.svelte.ts';

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import type { ContentType } from '../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import { sampleInstance, sampleProjectVersion } from '../base/testing/sample-records.ts';
+import {
+  contentMismatch,
+  formatLoaderList,
+  incompatibilityReason,
+  instanceCompatibility,
+  instanceLoaders,
+  newInstanceDefaultsFor,
+  pickBestVersion,
+} from './compatibility.ts';
+
+const instance = (fields: Partial<InstanceRecord>) =>
+  sampleInstance({ minecraftVersion: '1.20.1', ...fields });
+
+const version = (id: string, loaders: string[], gameVersions = ['1.20.1']) =>
+  sampleProjectVersion({ id, loaders, gameVersions });
+
+test.each<[Partial<InstanceRecord>, string[]]>([
+  [{ modLoaders: ['Fabric'], gameType: 'quilt' }, ['fabric']],
+  [{ gameType: 'quilt' }, ['quilt', 'fabric']],
+  [{ gameType: 'babric' }, ['babric', 'fabric']],
+  [{ gameType: 'custom' }, ['custom']],
+])('the loaders of %o', (fields, loaders) => {
+  expect(instanceLoaders(instance(fields))).toEqual(loaders);
+});
+
+test.each<[ContentType, Partial<InstanceRecord>, string | undefined]>([
+  ['mod', { gameType: 'fabric' }, undefined],
+  ['mod', { gameType: 'quilt' }, undefined],
+  ['mod', { gameType: 'forge' }, 'Loader mismatch (instance is Forge)'],
+  ['mod', { gameType: 'vanilla' }, 'Vanilla instance - mods require a loader'],
+  ['mod', { gameType: 'fabric', minecraftVersion: '1.19.2' }, 'No release for Minecraft 1.19.2'],
+  ['resourcepack', { gameType: 'vanilla' }, undefined],
+  ['modpack', { gameType: 'fabric' }, 'Modpacks create their own instance'],
+])('a %s made for Fabric and 1.20.1, in %o', (type, fields, reason) => {
+  const answer = instanceCompatibility(instance(fields), type, [version('a', ['Fabric'])]);
+  expect(answer).toEqual(reason ? { compatible: false, reason } : { compatible: true });
+});
+
+test('a project without versions fits nowhere', () => {
+  expect(incompatibilityReason('mod', instance({}), [])).toBe('No versions available');
+});
+
+test('an installed item is out of place by its game version first, then by its loader', () => {
+  const fabric = instance({ gameType: 'fabric' });
+  expect(contentMismatch(fabric, 'mod', [], ['forge'])).toEqual({ type: 'loader' });
+  expect(contentMismatch(fabric, 'mod', ['1.21'], ['forge'])).toEqual({ type: 'gameVersion' });
+  expect(contentMismatch(fabric, 'mod', ['1.20.1'], ['DataPack'])).toBeUndefined();
+  expect(contentMismatch(fabric, 'shader', [], ['iris'])).toBeUndefined();
+  expect(contentMismatch(fabric, 'mod')).toBeUndefined();
+});
+
+test('the best version is a release of the kind that was asked for', () => {
+  const versions = [
+    version('for another game', ['fabric'], ['1.21']),
+    version('pack', ['datapack']),
+    { ...version('beta', ['fabric']), releaseType: 'beta' as const },
+    version('release', ['fabric']),
+  ];
+  const best = (type: ContentType, gameType: InstanceRecord['gameType']) =>
+    pickBestVersion(versions, type, instance({ gameType }))?.id;
+  expect(best('mod', 'fabric')).toBe('release');
+  expect(best('mod', 'forge')).toBe('pack');
+  expect(best('datapack', 'fabric')).toBe('pack');
+  expect(pickBestVersion(versions.slice(0, 1), 'mod', instance({}))).toBeUndefined();
+});
+
+test.each<[ContentType, string[], string]>([
+  ['mod', ['Forge', 'Fabric'], 'fabric'],
+  ['mod', ['rift'], 'vanilla'],
+  ['shader', ['iris'], 'fabric'],
+  ['datapack', ['fabric'], 'vanilla'],
+])('a new instance for a %s with %o', (type, loaders, loader) => {
+  const gameVersions = ['1.20.1', '1.20.10', '1.20.9', '24w14a'];
+  const wanted = version('a', loaders, gameVersions);
+  expect(newInstanceDefaultsFor(wanted, type)).toEqual({ minecraftVersion: '1.20.10', loader });
+});
+
+test('loaders are listed by their names', () => {
+  expect(formatLoaderList(['FABRIC', 'rift', 'datapack'])).toBe('Fabric, Rift, Data Pack');
+});

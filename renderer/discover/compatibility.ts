@@ -1,0 +1,158 @@
+import { contentLoadersFor, getGameType, type GameType } from '../../bridge/game-types.ts';
+import type { ContentType, ProjectVersion } from '../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import { compareVersionStrings } from '../../bridge/version-compare.ts';
+import { gameVersionOf } from '../library/instances/instances-store.svelte.ts';
+
+/** What content fits which instance. Loaders are compared in lower case. */
+
+/** What a new instance made for a project starts with. */
+export interface NewInstanceDefaults {
+  minecraftVersion?: string;
+  loader: GameType;
+}
+
+/** The fields of a version that the rules read. */
+interface FittingVersion {
+  gameVersions: readonly string[];
+  loaders: readonly string[];
+}
+
+/** Which loader a new instance gets when a project runs on several. */
+const LOADER_PREFERENCE = ['fabric', 'quilt', 'neoforge', 'forge'] as const;
+
+/** The loaders whose mods an instance takes, its own first. */
+export function instanceLoaders({
+  modLoaders,
+  gameType,
+}: Pick<InstanceRecord, 'modLoaders' | 'gameType'>): string[] {
+  if (modLoaders?.length) return lowerCase(modLoaders);
+  const loaders = contentLoadersFor(gameType);
+  return loaders.length > 0 ? loaders : [gameType];
+}
+
+/** Only mods depend on the loader, and a mod that is also a data pack runs on any. */
+export function versionFitsInstance(
+  version: FittingVersion,
+  type: ContentType,
+  instance: InstanceRecord,
+): boolean {
+  if (!version.gameVersions.includes(gameVersionOf(instance))) return false;
+  return type !== 'mod' || hasLoader(version, ['datapack', ...instanceLoaders(instance)]);
+}
+
+export function instanceCompatibility(
+  instance: InstanceRecord,
+  type: ContentType,
+  versions: readonly FittingVersion[],
+): { compatible: true } | { compatible: false; reason: string } {
+  if (type === 'modpack') {
+    return { compatible: false, reason: 'Modpacks create their own instance' };
+  }
+  if (versions.some((version) => versionFitsInstance(version, type, instance))) {
+    return { compatible: true };
+  }
+  return { compatible: false, reason: incompatibilityReason(type, instance, versions) };
+}
+
+/** Why none of the versions fits. */
+export function incompatibilityReason(
+  type: ContentType,
+  instance: InstanceRecord,
+  versions: readonly FittingVersion[],
+): string {
+  if (versions.length === 0) return 'No versions available';
+  const gameVersion = gameVersionOf(instance);
+  if (!versions.some(({ gameVersions }) => gameVersions.includes(gameVersion))) {
+    return `No release for Minecraft ${gameVersion}`;
+  }
+  if (type !== 'mod') return 'Not compatible with this instance';
+  return instance.gameType === 'vanilla'
+    ? 'Vanilla instance - mods require a loader'
+    : `Loader mismatch (instance is ${loaderDisplayName(instance.gameType)})`;
+}
+
+/** What of an installed item doesn't fit its instance. Lists that are empty or missing are unknown. */
+export function contentMismatch(
+  instance: InstanceRecord,
+  type: ContentType,
+  gameVersions: readonly string[] = [],
+  loaders: readonly string[] = [],
+): { type: 'gameVersion' | 'loader' } | undefined {
+  if (gameVersions.length > 0 && !gameVersions.includes(gameVersionOf(instance))) {
+    return { type: 'gameVersion' };
+  }
+  if (type !== 'mod' || loaders.length === 0) return undefined;
+  const fits = hasLoader({ loaders }, ['datapack', ...instanceLoaders(instance)]);
+  return fits ? undefined : { type: 'loader' };
+}
+
+/** The first release that passes the test, else the first version that does. */
+export function preferRelease<Version extends Pick<ProjectVersion, 'releaseType'>>(
+  versions: readonly Version[],
+  test: (version: Version) => boolean,
+): Version | undefined {
+  const passing = versions.filter(test);
+  return passing.find(({ releaseType }) => releaseType === 'release') ?? passing[0];
+}
+
+/** The version of a project to install into an instance. */
+export function pickBestVersion(
+  versions: readonly ProjectVersion[],
+  type: ContentType,
+  instance: InstanceRecord,
+): ProjectVersion | undefined {
+  const fitting = versions.filter((version) => versionFitsInstance(version, type, instance));
+  // A platform may list a project's jar beside its data pack: the kind that was asked for wins.
+  const wanted =
+    type === 'mod' ? instanceLoaders(instance) : type === 'datapack' ? ['datapack'] : [];
+  return (
+    preferRelease(fitting, (version) => hasLoader(version, wanted)) ??
+    preferRelease(fitting, () => true)
+  );
+}
+
+export function newInstanceDefaultsFor(
+  version: FittingVersion,
+  type: ContentType,
+): NewInstanceDefaults {
+  const minecraftVersion = version.gameVersions
+    .filter((id) => /^\d+\.\d/.test(id))
+    .reduce<string | undefined>(
+      (best, id) => (best && compareVersionStrings(best, id) > 0 ? best : id),
+      undefined,
+    );
+  return { minecraftVersion, loader: newInstanceLoader(version, type) };
+}
+
+export function loaderDisplayName(gameType: string): string {
+  return getGameType(gameType)?.name ?? gameType;
+}
+
+/** "Fabric, Quilt, Data Pack" */
+export function formatLoaderList(loaders: readonly string[]): string {
+  return lowerCase(loaders).map(contentLoaderName).join(', ');
+}
+
+/** Of a loader as the platforms name it, which may be none of the game types. */
+export function contentLoaderName(loader: string): string {
+  if (loader === 'datapack') return 'Data Pack';
+  return getGameType(loader)?.name ?? loader.charAt(0).toUpperCase() + loader.slice(1);
+}
+
+function newInstanceLoader(version: FittingVersion, type: ContentType): GameType {
+  if (type === 'modpack' || type === 'resourcepack' || type === 'datapack') return 'vanilla';
+  const preferred = LOADER_PREFERENCE.find((loader) => hasLoader(version, [loader]));
+  return preferred ?? (type === 'shader' ? 'fabric' : 'vanilla');
+}
+
+function hasLoader(
+  { loaders }: Pick<FittingVersion, 'loaders'>,
+  wanted: readonly string[],
+): boolean {
+  return lowerCase(loaders).some((loader) => wanted.includes(loader));
+}
+
+function lowerCase(texts: readonly string[]): string[] {
+  return texts.map((text) => text.toLowerCase());
+}

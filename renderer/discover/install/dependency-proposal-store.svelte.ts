@@ -1,0 +1,18 @@
+import type { DependencyResolution } from '../../../bridge/records/content-changes.ts';
+import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import { QuestionStore } from '../question-store.svelte.ts';
+
+/** What an installation needs, and what it runs into. */
+export interface DependencyProposal extends Pick<
+  DependencyResolution,
+  'missingRequired' | 'incompatibleInstalled' | 'unresolvable'
+> {
+  targetProject: Pick<Project, 'name'>;
+  targetVersion: ProjectVersion;
+}
+
+/** Asks which of the missing dependencies to install too; null: nothing at all. */
+export const dependencyProposalStore = new QuestionStore<
+  DependencyProposal,
+  DependencyProposal['missingRequired'] | null
+>(null);
