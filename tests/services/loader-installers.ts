@@ -52,8 +52,11 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
     ],
     libraries: await Promise.all([tool, helper].map((name) => checkedLibrary(repository, name))),
   };
-  const own = await checkedLibrary('', library);
-  own.downloads.artifact.url = '';
+  // The installer carries the first, and a processor makes the second.
+  const own = await Promise.all(
+    [library, `${library}:client`].map((name) => checkedLibrary('', name)),
+  );
+  for (const { downloads } of own) downloads.artifact.url = '';
   const version: VersionJson = {
     id: `${gameVersion}-${loader}-${loaderVersion}`,
     inheritsFrom: gameVersion,
@@ -64,7 +67,7 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
       game: ['--launchTarget', `${loader}client`],
       jvm: ['-DlibraryDirectory=${library_directory}'],
     },
-    libraries: [await checkedLibrary(repository, 'cpw.mods:bootstraplauncher:1.1.2'), own],
+    libraries: [await checkedLibrary(repository, 'cpw.mods:bootstraplauncher:1.1.2'), ...own],
   };
   return jar({
     'install_profile.json': JSON.stringify(profile),

@@ -12,10 +12,16 @@ interface InstallMark {
   made?: string[];
 }
 
+/** Marks whose step is being done anew. */
+const underWay = new Set<string>();
+
 /** Whether the step was done, and all that it made is still there. */
 export async function isStepDone(markFile: string): Promise<boolean> {
-  const mark = await readMark(markFile);
-  return mark !== undefined && madeFiles(mark).every((file) => existsSync(file));
+  const made = await readMade(markFile);
+  if (!made) return false;
+  // The program may have ended while the step was done anew.
+  if (!underWay.has(markFile)) await bringBack(made);
+  return made.every((file) => existsSync(file));
 }
 
 export function markStepDone(markFile: string, made: string[], details: object): void {
@@ -28,35 +34,37 @@ export function markStepDone(markFile: string, made: string[], details: object):
  * other instances may play with it.
  */
 export async function redoStep(markFile: string, work: () => Promise<void>): Promise<void> {
-  const mark = await readMark(markFile);
-  const before = mark ? madeFiles(mark).filter((file) => existsSync(file)) : [];
-  const aside: string[] = [];
+  const before = (await readMade(markFile)) ?? [];
+  await bringBack(before);
+  underWay.add(markFile);
   try {
-    for (const file of before) {
-      await rename(file, asideOf(file));
-      aside.push(file);
-    }
+    for (const file of before) if (existsSync(file)) await rename(file, asideOf(file));
     await work();
+    for (const file of before) await rm(asideOf(file), { force: true });
   } catch (error) {
-    for (const file of aside) await renameReplacing(asideOf(file), file);
+    await bringBack(before);
     throw error;
+  } finally {
+    underWay.delete(markFile);
   }
-  for (const file of aside) await rm(asideOf(file), { force: true });
+}
+
+async function bringBack(files: string[]): Promise<void> {
+  for (const file of files) {
+    if (existsSync(asideOf(file))) await renameReplacing(asideOf(file), file);
+  }
 }
 
 function asideOf(file: string): string {
   return `${file}.old`;
 }
 
-async function readMark(file: string): Promise<InstallMark | undefined> {
+async function readMade(markFile: string): Promise<string[] | undefined> {
   try {
-    return JSON.parse(await readFile(file, 'utf8')) as InstallMark;
+    const { made = [] } = JSON.parse(await readFile(markFile, 'utf8')) as InstallMark;
+    return made.map((file) => safeJoinInside(gameDirs().librariesDir, file));
   } catch {
     // The step was never done, or there is no telling.
     return undefined;
   }
-}
-
-function madeFiles({ made = [] }: InstallMark): string[] {
-  return made.map((file) => safeJoinInside(gameDirs().librariesDir, file));
 }

@@ -39,6 +39,8 @@ export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> 
   child.stderr.on('data', stderr.append);
   const kill = (): void => void child.kill('SIGKILL');
   signal.addEventListener('abort', kill);
+  // Nobody would take note of what it makes.
+  process.on('exit', kill);
   try {
     // Not "exit", after which more of its output may come.
     const [code] = (await once(child, 'close')) as [number | null];
@@ -46,6 +48,7 @@ export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> 
     return { code, stdout: stdout.value(), stderr: stderr.value() };
   } finally {
     signal.removeEventListener('abort', kill);
+    process.off('exit', kill);
   }
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -153,7 +153,13 @@ describe('Forge and NeoForge', () => {
     });
     expect(await librariesNow()).toEqual(before);
     expect(installations.isComplete(id)).toBe(true);
-    expect(await areProcessorsDone(await versionOf(id))).toBe(true);
+
+    // The program was killed in the middle of a repair.
+    const version = await versionOf(id);
+    const [made] = Object.keys(before).filter((file) => file.endsWith('-client.jar'));
+    renameSync(inLibraries(made!), `${inLibraries(made!)}.old`);
+    expect(await areProcessorsDone(version)).toBe(true);
+    expect(await librariesNow()).toEqual(before);
   });
 
   it.each([

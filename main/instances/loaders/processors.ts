@@ -116,17 +116,20 @@ function isForClient({ sides }: InstallerProcessor): boolean {
   return !sides?.length || sides.includes('client');
 }
 
-/** The libraries that the processors named and nobody else has brought. */
+/** The libraries that the processors named and neither a repository nor the installer has brought. */
 function findResults(args: string[], { libraries, gameArch }: ResolvedVersion): string[] {
   const { librariesDir } = gameDirs();
-  const platform = platformForArch(gameArch);
-  const brought = new Set(
-    resolveLibraries(libraries, platform, { forClasspath: false }).map((library) => library.path),
+  // An empty address belongs to a library that is made here.
+  const brought = libraries.filter(
+    ({ downloadable, downloads }) => downloadable === false || downloads?.artifact?.url !== '',
   );
-  const named = new Set(args.map((arg) => libraryNamedBy(arg, librariesDir)));
+  const platform = platformForArch(gameArch);
+  const resolved = resolveLibraries(brought, platform, { forClasspath: false });
+  const inputs = new Set(resolved.map((library) => library.path));
+  const named = new Set(args.flatMap((arg) => libraryNamedBy(arg, librariesDir) ?? []));
   return [...named].filter(
-    (file) => file !== undefined && !brought.has(file) && existsSync(path.join(librariesDir, file)),
-  ) as string[];
+    (file) => !inputs.has(file) && existsSync(path.join(librariesDir, file)),
+  );
 }
 
 function markFileOf(jar: string): string {

@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import type {
   ClearCacheResult,
@@ -24,8 +25,13 @@ import { SizeComputation, type MeasuredItem } from './size-computation.ts';
 
 const log = createLogger('Storage');
 
-/** What they hold is downloaded again when it is needed. */
-const CACHE_DIRS = [CACHE_DIR, REMOTE_IMAGE_CACHE_DIR, INSTALLERS_DIR];
+/** What they hold is downloaded again when it is needed. OptiFine's installers are the player's. */
+const CACHE_DIRS = [
+  CACHE_DIR,
+  REMOTE_IMAGE_CACHE_DIR,
+  path.join(INSTALLERS_DIR, 'forge'),
+  path.join(INSTALLERS_DIR, 'neoforge'),
+];
 
 /** What the data folder holds, how much of the drive it takes, and what of it can go. */
 export function registerStorageRequests(): void {

@@ -8,6 +8,7 @@ import { openPage } from '../../../tests/page.ts';
 import {
   CACHE_DIR,
   DATA_DIR,
+  INSTALLERS_DIR,
   INSTANCES_FILE,
   LIBRARIES_DIR,
   RUNTIME_DIR,
@@ -71,8 +72,16 @@ test.each([
 });
 
 test('the caches are emptied, and their size is told', async () => {
-  expect(await api.storage.clearCache()).toEqual({ success: true, freedBytes: 5 });
+  const installerOf = (loader: string) => path.join(INSTALLERS_DIR, loader, 'installer.jar');
+  for (const loader of ['forge', 'optifine']) {
+    mkdirSync(path.dirname(installerOf(loader)), { recursive: true });
+    writeFileSync(installerOf(loader), '12');
+  }
+  expect(await api.storage.clearCache()).toEqual({ success: true, freedBytes: 7 });
   expect(existsSync(path.join(CACHE_DIR, 'file'))).toBe(false);
+  expect(existsSync(installerOf('forge'))).toBe(false);
+  // The player has brought it, and nobody could fetch it again.
+  expect(existsSync(installerOf('optifine'))).toBe(true);
 });
 
 test('whoever measures anew ends the measuring before', async () => {
