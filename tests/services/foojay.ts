@@ -19,12 +19,24 @@ export async function startFoojay(): Promise<StandIn> {
     const [, system, , version = ''] = id.split('_');
     return javaArchive(version, system === 'macos' ? 'Contents/Home/' : '');
   };
+  /** What isn't asked for by its right name comes in every kind. */
   foojay.on('GET', '/disco/v3.0/packages', ({ query }) => {
-    const distribution = query.get('distribution') ?? '';
+    const oneOf = (name: string, all: string[]) => {
+      const wanted = query.get(name);
+      return wanted ? all.filter((each) => each === wanted) : all;
+    };
     const system = query.get('operating_system') ?? '';
-    const type = query.get('package_type') ?? '';
     if (system === 'windows') return { body: { result: [] } };
-    const result = (VERSIONS[query.get('version') ?? ''] ?? []).map((version) => {
+    const libraries = system === 'linux' ? oneOf('libc_type', ['musl', 'glibc']) : ['libc'];
+    const versions = VERSIONS[query.get('version') ?? ''] ?? [];
+    const builds = versions.flatMap((version) =>
+      oneOf('distro', ['corretto', 'temurin', 'zulu']).flatMap((distribution) =>
+        oneOf('package_type', ['jdk', 'jre']).flatMap((type) =>
+          libraries.map((library) => ({ version, distribution, type, library })),
+        ),
+      ),
+    );
+    const result = builds.map(({ version, distribution, type, library }) => {
       const id = [distribution, system, type, version].join('_');
       return {
         id,
@@ -33,9 +45,11 @@ export async function startFoojay(): Promise<StandIn> {
         major_version: Number.parseInt(version, 10),
         distribution_version: version.replace('+', '.'),
         package_type: type,
+        lib_c_type: library,
         archive_type: 'tar.gz',
         filename: `${id}.tar.gz`,
-        size: archiveOf(id).length,
+        // Of some builds it is unknown.
+        size: distribution === 'zulu' ? -1 : archiveOf(id).length,
         links: { pkg_info_uri: `${foojay.url}/disco/v3.0/ids/${encodeURIComponent(id)}` },
       };
     });

@@ -25,12 +25,16 @@ interface DiscoQuery {
 
 /** A build as the catalogue lists it. */
 interface PackageRecord {
+  distribution: string;
+  /** On Linux "glibc" or "musl". */
+  lib_c_type: string;
   java_version?: string;
   major_version: number;
   distribution_version: string;
   package_type: PackageType;
   archive_type: string;
   filename: string;
+  /** -1 when unknown. */
   size: number;
   links?: { pkg_info_uri?: string };
 }
@@ -72,6 +76,7 @@ const CACHE_VERSION = 2;
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
 const SYSTEMS = { windows: 'windows', osx: 'macos', linux: 'linux' };
 const PROCESSORS: Record<string, string> = { arm64: 'aarch64' };
+const LINUX_LIBC = 'glibc';
 
 /** Finds Temurin and Zulu builds of a Java version. */
 export class DiscoClient {
@@ -79,6 +84,7 @@ export class DiscoClient {
   readonly #cacheFile: string;
   readonly #now: () => number;
   #cache: Cache | undefined;
+  #unreachable: unknown;
 
   constructor(options: { platform: Platform; runtimeDir: string; now: () => number }) {
     this.#platform = options.platform;
@@ -86,11 +92,17 @@ export class DiscoClient {
     this.#now = options.now;
   }
 
+  /** Why the catalogue did not answer when a build was looked for last; nothing when it did. */
+  get unreachable(): unknown {
+    return this.#unreachable;
+  }
+
   /** The preferred distribution first, and small builds before complete ones. */
   async pickPackage(
     major: number,
     preferred?: ThirdPartyJavaProvider,
   ): Promise<DiscoPackage | null> {
+    this.#unreachable = undefined;
     const distributions: ThirdPartyJavaProvider[] =
       preferred === 'zulu' ? ['zulu', 'temurin'] : ['temurin', 'zulu'];
     for (const distribution of distributions) {
@@ -134,12 +146,15 @@ export class DiscoClient {
     const known = entries[key];
     if (known && this.#now() - known.timestamp < LIFETIME_MS) return known;
     try {
+      // The next question would wait as long as the last one, and as much in vain.
+      if (this.#unreachable) throw this.#unreachable;
       const packages = await this.#fetchPackages(query);
       const resolved = known?.resolved;
       entries[key] = { timestamp: this.#now(), packages, ...(resolved && { resolved }) };
       this.#save();
       return entries[key];
     } catch (error) {
+      this.#unreachable = error;
       if (!known?.resolved) {
         log.warn(`Disco API unreachable and no cache for ${key}:`, errorMessage(error));
         return undefined;
@@ -153,6 +168,8 @@ export class DiscoClient {
     const { os, arch } = this.#platform;
     const parameters = new URLSearchParams({
       version: String(major),
+      // The service goes by the first of both names, and ignores those that it doesn't know.
+      distro: distribution,
       distribution,
       operating_system: SYSTEMS[os],
       architecture: PROCESSORS[arch] ?? arch,
@@ -162,9 +179,17 @@ export class DiscoClient {
       release_status: 'ga',
       latest: 'available',
       directly_downloadable: 'true',
-      ...(os === 'linux' && { lib_c_type: 'glibc' }),
+      ...(os === 'linux' && { libc_type: LINUX_LIBC, lib_c_type: LINUX_LIBC }),
     });
-    return resultsOf(`${endpointTable.DISCO_API_BASE}/packages?${parameters}`);
+    const packages = await resultsOf<PackageRecord>(
+      `${endpointTable.DISCO_API_BASE}/packages?${parameters}`,
+    );
+    return packages.filter(
+      (found) =>
+        found.distribution === distribution &&
+        found.package_type === packageType &&
+        (os !== 'linux' || found.lib_c_type === LINUX_LIBC),
+    );
   }
 
   #loadCache(): Cache {
@@ -220,7 +245,7 @@ async function resolvePackage(
     packageType: record.package_type,
     archiveType: record.archive_type,
     filename,
-    size: record.size,
+    size: Math.max(0, record.size),
     directDownloadUri: info.direct_download_uri,
     ...checksum,
   };

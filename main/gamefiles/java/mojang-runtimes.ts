@@ -29,10 +29,16 @@ export class MojangRuntimes {
   readonly #now: () => number;
   #index: { value: JavaRuntimeIndex; fetchedAt: number } | undefined;
   readonly #manifests = new Map<string, { value: RuntimeFileManifest; fetchedAt: number }>();
+  #unreachable: unknown;
 
   constructor({ folders, now }: { folders: RuntimeFolders; now: () => number }) {
     this.#folders = folders;
     this.#now = now;
+  }
+
+  /** Why the list of runtimes is unknown; nothing when it is known. */
+  get unreachable(): unknown {
+    return this.#unreachable;
   }
 
   /** For this machine, else for any other; null when nothing is known. */
@@ -69,18 +75,28 @@ export class MojangRuntimes {
 
   /** Null when the runtime isn't published for this machine, or can't be asked for. */
   async getManifest(component: string): Promise<RuntimeFileManifest | null> {
+    try {
+      return await this.fetchManifest(component);
+    } catch (error) {
+      log.debug(`No manifest for ${component}:`, errorMessage(error));
+      return null;
+    }
+  }
+
+  /** The same for those who need it: this fails with the reason. */
+  async fetchManifest(component: string): Promise<RuntimeFileManifest> {
     const known = this.#manifests.get(component);
     if (known && this.#isFresh(known)) return known.value;
-    const info = await this.#listed(component);
-    if (!info) return null;
     try {
+      const info = await this.#listed(component);
+      if (!info) throw new Error('It is not listed for this machine');
       const value = await fetchJson<RuntimeFileManifest>(info.manifest.url);
       if (!isJsonObject(value.files)) throw new Error('The list of files is not one');
       this.#manifests.set(component, { value, fetchedAt: this.#now() });
       return value;
     } catch (error) {
-      log.debug(`No manifest for ${component}:`, errorMessage(error));
-      return null;
+      const message = `Failed to get manifest for ${component}: ${errorMessage(error)}`;
+      throw new Error(message, { cause: error });
     }
   }
 
@@ -111,8 +127,11 @@ export class MojangRuntimes {
   /** Empty when neither the service nor the saved copy answers. */
   async #knownIndex(): Promise<JavaRuntimeIndex> {
     try {
-      return await this.#fetchIndex();
+      const index = await this.#fetchIndex();
+      this.#unreachable = undefined;
+      return index;
     } catch (error) {
+      this.#unreachable = error;
       log.debug('The list of runtimes is unknown:', errorMessage(error));
       return {};
     }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import type { Platform } from '../libraries/platform.ts';
 import { JAVA_WRAPPER_COMPONENT } from './components.ts';
@@ -69,6 +69,13 @@ export class RuntimeFolders {
 
   isInstalled(component: string): boolean {
     return existsSync(this.executable(component));
+  }
+
+  /** Some copies and backups lose it, and then no game starts. */
+  restoreExecutableBit(component: string): void {
+    const file = this.executable(component);
+    if (this.platform.os === 'windows' || !existsSync(file)) return;
+    if ((statSync(file).mode & 0o111) === 0) chmodSync(file, 0o755);
   }
 
   installedVersion(component: string): string | null {

@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -92,6 +94,23 @@ describe('where a runtime comes from', () => {
     });
   });
 
+  test('without a network it says so, and does not ask again and again', async () => {
+    services.mojang.trouble('/java', { status: 503 });
+    services.foojay.trouble('/', { status: 503 });
+    expect(await java.downloadComponent(GAMMA)).toEqual({
+      success: false,
+      error: `Java component ${GAMMA} can't be had now: HTTP 503`,
+    });
+    services.mojang.recover();
+    services.foojay.requests.length = 0;
+    services.mojang.trouble('/java/linux/', { status: 503 });
+    expect(await java.downloadComponent(GAMMA)).toEqual({
+      success: false,
+      error: `Failed to get manifest for ${GAMMA}: HTTP 503`,
+    });
+    expect(services.foojay.requests).toHaveLength(3);
+  });
+
   test('the catalogue is asked once a day, and its last answer serves offline', async () => {
     await java.downloadComponent(GAMMA);
     const asked = () => services.foojay.requestsTo('/disco').length;
@@ -124,6 +143,16 @@ describe('a runtime that is installed', () => {
     expect(repair).toMatchObject({ corrupted: true, repaired: true, success: true });
     expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: true });
   });
+
+  test.skipIf(process.platform === 'win32')(
+    'can be run again when it lost that right',
+    async () => {
+      await java.downloadComponent(GAMMA);
+      chmodSync(inRuntime('bin/java'), 0o644);
+      expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ success: true, corrupted: false });
+      expect(statSync(inRuntime('bin/java')).mode & 0o777).toBe(0o755);
+    },
+  );
 
   test('need not be read again while its files stay as they were', async () => {
     appSettings.javaSourceOverrides = { 17: 'mojang' };
@@ -189,7 +218,7 @@ test.each([
   [
     'with the files of a game',
     async () =>
-      java.installWith(GAMMA, (await java.getManifest(GAMMA))!, async (files) => {
+      java.installWith(GAMMA, await java.fetchManifest(GAMMA), async (files) => {
         const job = new DownloadJob();
         job.addFiles(files);
         await job.downloadAll();

@@ -14,6 +14,7 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { createLimiter, type Limiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
@@ -151,8 +152,9 @@ export class JavaRuntimeManager {
     return this.#mojang.getInfo(component);
   }
 
-  getManifest(component: string): Promise<RuntimeFileManifest | null> {
-    return this.#mojang.getManifest(component);
+  /** Of the files of the game vendor's runtime. Fails with the reason when there is none. */
+  fetchManifest(component: string): Promise<RuntimeFileManifest> {
+    return this.#mojang.fetchManifest(component);
   }
 
   /** The runtime of the game vendor that has this Java version. */
@@ -207,6 +209,18 @@ export class JavaRuntimeManager {
     return isDiscoFirst
       ? ((await disco()) ?? (await mojang()))
       : ((await mojang()) ?? (await disco()));
+  }
+
+  /** Says why nobody offers a component: there is none, or nobody can be asked. */
+  whyNotAvailable(component: string): Error {
+    const { platform, platformKey } = this.#folders;
+    const cause = this.#mojang.unreachable ?? this.#discoClient.unreachable;
+    if (cause instanceof FetchError && cause.isRetryable) {
+      const message = `Java component ${component} can't be had now: ${cause.message}`;
+      return new Error(message, { cause });
+    }
+    const machine = `${platform.os} ${platform.arch} (mojang key: ${platformKey})`;
+    return new Error(`Java component ${component} is not available for ${machine}`);
   }
 
   /** Installs or reinstalls; whoever asks while that runs gets the same result. */
@@ -281,10 +295,14 @@ export class JavaRuntimeManager {
     return true;
   }
 
-  /** Before every launch: a newer build is installed, and damaged files are replaced. */
+  /**
+   * Before every launch: a newer build is installed, and damaged files are replaced. Without the
+   * cache every file is read.
+   */
   async verifyAndRepair(
     component: string,
     onCorrupted?: (damage: JavaVerifyResult) => void,
+    { useCache = true }: { useCache?: boolean } = {},
   ): Promise<JavaRepairResult> {
     const sound = { skipped: false, corrupted: false, repaired: false, success: true };
     // A game that runs may still need a file of the build that would go.
@@ -298,7 +316,8 @@ export class JavaRuntimeManager {
       );
     }
     if (!(await this.#checks.ensureManifest(component))) return { ...sound, skipped: true };
-    const damage = await this.#checks.verify(component, { useCache: true });
+    this.#folders.restoreExecutableBit(component);
+    const damage = await this.#checks.verify(component, { useCache });
     if (damage.missing.length === 0 && damage.mismatched.length === 0) return sound;
 
     onCorrupted?.(damage);
@@ -315,21 +334,13 @@ export class JavaRuntimeManager {
   async #install(component: string): Promise<JavaInstallResult> {
     assertComponentName(component);
     const choice = await this.decideInstallProvider(component);
-    if (!choice) {
-      const { platform, platformKey } = this.#folders;
-      const machine = `${platform.os} ${platform.arch} (mojang key: ${platformKey})`;
-      return {
-        success: false,
-        error: `Java component ${component} is not available for ${machine}`,
-      };
-    }
+    if (!choice) return { success: false, error: this.whyNotAvailable(component).message };
     const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
     let result: JavaInstallResult;
     if (choice.provider === 'disco') {
       result = await this.#discoInstaller.install(component, choice.pkg, onProgress);
     } else {
-      const manifest = await this.getManifest(component);
-      if (!manifest) return { success: false, error: `Failed to get manifest for ${component}` };
+      const manifest = await this.fetchManifest(component);
       result = await this.#mojangInstaller.install(component, manifest, onProgress);
     }
     if (!result.success) return reportFailure(component, result);

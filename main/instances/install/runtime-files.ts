@@ -44,8 +44,7 @@ export async function findNeededRuntime(
   if (java.isInstalled(component)) return WITHOUT_RUNTIME;
   switch (await unlessAborted(java.getInstallSource(component), signal)) {
     case 'mojang': {
-      const manifest = await unlessAborted(java.getManifest(component), signal);
-      if (!manifest) throw new Error(`Failed to get Java manifest for ${component}`);
+      const manifest = await unlessAborted(java.fetchManifest(component), signal);
       return (download) => java.installWith(component, manifest, download);
     }
     case 'disco':
@@ -54,9 +53,7 @@ export async function findNeededRuntime(
         await installRuntime(component, signal);
       };
     case null:
-      // Nobody offers it: this ends with the reason.
-      await installRuntime(component, signal);
-      return WITHOUT_RUNTIME;
+      throw java.whyNotAvailable(component);
   }
 }
 

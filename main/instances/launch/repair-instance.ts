@@ -88,8 +88,10 @@ async function repairRuntime(instance: InstanceRecord): Promise<boolean> {
     const version = await getInstanceManager().resolveInstanceVersion(instance.id);
     if (!version) return true;
     const component = runtimeComponentOf(instance, version);
-    const { success } = await getJavaRuntimeManager().verifyAndRepair(component, () =>
-      log.warn(`Java runtime "${component}" is damaged. Repairing...`),
+    const { success } = await getJavaRuntimeManager().verifyAndRepair(
+      component,
+      () => log.warn(`Java runtime "${component}" is damaged. Repairing...`),
+      { useCache: false },
     );
     return success;
   } catch (error) {
