@@ -52,3 +52,21 @@ test.skipIf(process.platform !== 'linux')('a player signs in through the browser
   await program.api((api) => api.auth.logout());
   expect(await program.api((api) => api.friends.list())).toEqual({ code: 'FORBIDDEN' });
 });
+
+test.skipIf(process.platform !== 'linux')('a player finds out what a new friend does', async () => {
+  const { friends, players } = services.microsoft;
+  const [steve, alex] = ['Steve', 'Alex'].map((name) => players.find((each) => each.name === name));
+  friends.of(steve!).asked.add(alex!);
+  friends.of(steve!).presence = { status: 'PLAYING_REALMS' };
+  await program.api((api) => api.settings.set({ analyticsConsentChosen: true }));
+  await program.api((api) => api.auth.loginMicrosoft());
+  const page = await program.window();
+  await page.evaluate(`localStorage.setItem('hasFirstRunCompleted', 'true')`);
+  await page.evaluate(`localStorage.setItem('performanceModeSuggested', 'true')`);
+  await page.reload();
+  await page.locator('::-p-aria([name="Friends"][role="button"])').click();
+  await page.locator('::-p-aria([name="Accept: Steve"])').click();
+  await page.locator('::-p-text(Playing on Realms)').wait();
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(`!document.querySelector('[role="dialog"]')`);
+});

@@ -1,3 +1,5 @@
+import { addFriendDialogStore } from '../../accounts/friends/add-friend-dialog-store.svelte.ts';
+import { friendsDrawerStore } from '../../accounts/friends/friends-drawer-store.svelte.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { hostsTamperStore } from '../../base/background/hosts-tamper-store.svelte.ts';
 import { threatStore } from '../../base/background/threat-store.svelte.ts';
@@ -45,6 +47,14 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
     isWanted: () => exportDialogStore.isOpen,
     dialog: lazy(() => import('../../library/export/ExportInstanceDialog.svelte')),
+  },
+  {
+    isWanted: () => friendsDrawerStore.isOpen,
+    dialog: lazy(() => import('../../accounts/friends/FriendsDrawer.svelte')),
+  },
+  {
+    isWanted: () => addFriendDialogStore.isOpen,
+    dialog: lazy(() => import('../../accounts/friends/AddFriendDialog.svelte')),
   },
   {
     isWanted: () => alertDialogStore.isOpen,

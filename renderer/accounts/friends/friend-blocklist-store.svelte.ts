@@ -1,0 +1,40 @@
+import { SvelteSet } from 'svelte/reactivity';
+import { api } from '../../base/api.ts';
+import { answerOf } from '../service-answer.ts';
+
+/** Whom the player has blocked; the lists leave them out. */
+class FriendBlocklistStore {
+  readonly #blocked = new SvelteSet<string>();
+  #isKnown = false;
+  #resets = 0;
+
+  /** The service has named them since the last reset. */
+  get isKnown(): boolean {
+    return this.#isKnown;
+  }
+
+  isBlocked(profileId: string): boolean {
+    return this.#blocked.has(profileId);
+  }
+
+  /** A failure leaves the last known ones. */
+  async refresh({ force = false } = {}): Promise<void> {
+    const resets = this.#resets;
+    const { data, notModified } = await answerOf(
+      api.friends.blocklist(force ? { force } : undefined),
+    );
+    if (resets !== this.#resets || !data) return;
+    // For a while after a failure the back end answers what it has, which may be nothing.
+    if (!notModified) this.#isKnown = true;
+    this.#blocked.clear();
+    for (const profileId of data) this.#blocked.add(profileId);
+  }
+
+  reset(): void {
+    this.#resets++;
+    this.#isKnown = false;
+    this.#blocked.clear();
+  }
+}
+
+export const friendBlocklistStore = new FriendBlocklistStore();

@@ -1,0 +1,14 @@
+import type { ServiceResult } from '../../../bridge/records/service-result.ts';
+import { m } from '../../messages/messages.ts';
+
+/** Why a request, an answer or the end of a friendship was refused, in words for the player. */
+export function friendMutationError({ code, detailsStatus }: ServiceResult<unknown>): string {
+  if (detailsStatus === 'CANNOT_ADD_SELF') return m.friends_error_cannot_add_self();
+  if (detailsStatus === 'ALREADY_FRIENDS') return m.friends_error_already_friends();
+  if (detailsStatus === 'UNKNOWN_PROFILE') return m.friends_error_unknown_profile();
+  if (detailsStatus === 'INVITE_REJECTED') return m.friends_error_invite_rejected();
+  if (code === 'FORBIDDEN') return m.friends_error_invite_rejected();
+  if (code === 'UNKNOWN_PROFILE') return m.friends_error_unknown_profile();
+  if (code === 'CONNECTION_ISSUE') return m.friends_state_connection_issue();
+  return m.friends_state_generic_error();
+}
