@@ -8,6 +8,7 @@ import {
   APP_ICON_FILE,
   LOG_FILE,
   PAGES_DIR,
+  PROGRAM_DIR,
   USER_DATA_DIR,
   WINDOW_PROFILE_DIR,
 } from './core/paths.ts';
@@ -15,6 +16,7 @@ import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
+import { Installation } from './platform/installation.ts';
 
 /**
  * The first steps of the start, before any window can exist. They end with the start of the browser
@@ -61,6 +63,7 @@ function choosePlatform(): void {
       userDataDir: USER_DATA_DIR,
       profileDir: WINDOW_PROFILE_DIR,
       pagesDir: PAGES_DIR,
+      installation: Installation.of(PROGRAM_DIR),
       iconFile: APP_ICON_FILE,
     }),
   );

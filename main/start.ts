@@ -15,6 +15,7 @@ import { setQuitting } from './core/quitting.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
+import { startUpdater } from './core/updater/updater-service.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import { createMainWindow, showMainWindow } from './core/windows/main-window.ts';
 import { TrayManager } from './core/windows/tray.ts';
@@ -43,6 +44,7 @@ const readySteps: Step[] = [
   { name: 'requests of the windows', run: registerRequests },
   { name: 'analytics', run: startAnalytics },
   { name: 'pictures of the windows', run: handleSchemes },
+  { name: 'updater', run: startUpdater },
   { name: 'menu', run: () => platformInfo.isMacOS && buildMacAppMenu() },
   { name: 'main window', run: createMainWindow },
   {

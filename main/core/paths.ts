@@ -4,17 +4,21 @@ import { USER_DATA_DIR } from './user-data-dir.js';
 
 export { USER_DATA_DIR };
 
+/** The program itself. */
+export const PROGRAM_DIR = path.join(import.meta.dirname, '..', '..');
 /** Pictures that come with the program. */
-export const RESOURCES_DIR = path.join(import.meta.dirname, '..', '..', 'resources');
+export const RESOURCES_DIR = path.join(PROGRAM_DIR, 'resources');
 export const APP_ICON_FILE = path.join(RESOURCES_DIR, 'icon.png');
 /** The built pages of the windows. */
-export const PAGES_DIR = path.join(import.meta.dirname, '..', '..', 'dist', 'renderer');
+export const PAGES_DIR = path.join(PROGRAM_DIR, 'dist', 'renderer');
 
 export const LOGS_DIR = path.join(USER_DATA_DIR, 'logs');
 export const LOG_FILE = path.join(LOGS_DIR, 'tarnwick_logs.txt');
 /** Names the data folder once the player has moved it. */
 export const BOOT_FILE = path.join(USER_DATA_DIR, 'boot.json');
 export const SETTINGS_FILE = path.join(USER_DATA_DIR, 'settings.json');
+export const UPDATER_STATE_FILE = path.join(USER_DATA_DIR, 'updater-state.bin');
+export const LEGACY_UPDATER_STATE_FILE = path.join(USER_DATA_DIR, 'updater-state.json');
 export const WINDOW_STATE_FILE = path.join(USER_DATA_DIR, 'window-state.json');
 /** Its presence says that the versions of earlier launchers were taken over. */
 export const CUSTOM_CLIENTS_MARKER_FILE = path.join(USER_DATA_DIR, '.custom-clients-backfilled');

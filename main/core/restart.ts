@@ -5,28 +5,22 @@ import { isWorkGoingOn } from './registry.ts';
 
 const LOOK_AGAIN_MS = 1000;
 
-/** Ends this process at once; nothing is asked or told to end before. */
-export function restartNow(): never {
-  const { app } = getPlatform();
+/** Ends the program as a player does, and starts it again. */
+export function restart(): void {
   relaunch();
-  return app.exitNow();
+  getPlatform().app.quit();
 }
 
-let isRestartPlanned = false;
+/** Ends this process at once; nothing is asked or told to end before. */
+export function restartNow(): never {
+  relaunch();
+  return getPlatform().app.exitNow();
+}
 
-/** The player neither loses a game nor an installation by it. */
-export function restartWhenIdle(delayMs: number, clock: Clock = systemClock): void {
-  if (isRestartPlanned) return;
-  isRestartPlanned = true;
-  const attempt = (): void => {
-    if (isWorkGoingOn()) {
-      clock.after(LOOK_AGAIN_MS, attempt);
-      return;
-    }
-    relaunch();
-    getPlatform().app.quit();
-  };
-  clock.after(delayMs, attempt);
+/** Runs as soon as the player would lose neither a game nor an installation by a restart. */
+export function whenIdle(run: () => void, clock: Clock = systemClock): void {
+  if (isWorkGoingOn()) clock.after(LOOK_AGAIN_MS, () => whenIdle(run, clock));
+  else run();
 }
 
 function relaunch(): void {

@@ -2,6 +2,7 @@ import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Emitter } from './emitter.ts';
+import type { Installation } from './installation.ts';
 import { systemLoginItems, type LoginItem } from './login-item.ts';
 import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
 import { startAfterEnd } from './relaunch.ts';
@@ -32,14 +33,13 @@ export class DesktopApp implements AppLife {
   #id = 'Tarnwick';
   #isQuitting = false;
 
-  readonly isPackaged = false;
+  readonly isPackaged: boolean;
   readonly wasOpenedAsLoginItem = process.argv.includes(LOGIN_MARK);
-  readonly executable = {
-    file: process.execPath,
-    args: [...process.execArgv, ...process.argv.slice(1, 2)],
-  };
+  readonly executable: AppLife['executable'];
 
   constructor(options: {
+    /** None: the program runs from its sources. */
+    installation: Installation | undefined;
     host: BrowserHost;
     copy: SingleCopy;
     closeWindows: () => void;
@@ -49,6 +49,10 @@ export class DesktopApp implements AppLife {
     this.#copy = options.copy;
     this.#closeWindows = options.closeWindows;
     this.#startShell = options.startShell;
+    this.isPackaged = options.installation !== undefined;
+    this.executable = options.installation
+      ? { file: options.installation.executable, args: [] }
+      : { file: process.execPath, args: [...process.execArgv, ...process.argv.slice(1, 2)] };
   }
 
   takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {

@@ -11,6 +11,7 @@ import { PageDownloads } from './downloads.ts';
 import type { ShowFileDialog } from './file-dialogs.ts';
 import { DBus } from './linux/dbus.ts';
 import { linuxFileDialogs } from './linux/file-dialogs.ts';
+import type { Installation } from './installation.ts';
 import { PageServer } from './page-server.ts';
 import type { Platform } from './platform.ts';
 import { DesktopScreens } from './screens.ts';
@@ -31,6 +32,8 @@ export interface DesktopOptions {
   profileDir: string;
   /** The built pages. */
   pagesDir: string;
+  /** Of a packaged program. */
+  installation?: Installation | undefined;
   /** The program's picture on its windows. */
   iconFile?: string;
 }
@@ -67,6 +70,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
   });
   const shell = new DesktopShell({ isHeadless, bus, windows });
   const app = new DesktopApp({
+    installation: options.installation,
     host,
     copy: new SingleCopy(options.userDataDir),
     startShell: () => shell.start(),

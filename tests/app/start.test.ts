@@ -70,7 +70,7 @@ test('settings survive a restart', async () => {
 
 test('a request that nobody serves fails with a clear text', async () => {
   const program = await start();
-  const answer = program.api((api) => api.updater.moveToApplications());
+  const answer = program.api((api) => api.instances.launcherImport.list('prism', ''));
   await expect(answer).rejects.toThrow('is not available in this version');
 });
 

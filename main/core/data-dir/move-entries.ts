@@ -1,16 +1,14 @@
-import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import path from 'node:path';
-import { promisify } from 'node:util';
 import { errorMessage } from '../../base/errors.ts';
 import { collectMoveFiles, copyEntries, type MoveFileEntry } from '../../base/files/copy.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
+import { flushFolder } from '../../base/files/flush.ts';
 import { directorySize } from '../../base/files/folder-size.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
-import { platformInfo } from '../../base/platform-info.ts';
 
 const log = createLogger('DataDir');
 
@@ -48,8 +46,8 @@ export async function moveDataDirEntries(move: DataMove): Promise<() => Promise<
   await removeAll(arrivals);
   try {
     await copyAll(names, move, arrivals);
+    await flushFolder(arrivals);
     await takePlaces(names, arrivals, target);
-    await flushDisks();
   } finally {
     await removeAll(arrivals).catch((error: unknown) => {
       log.warn(`Failed to remove ${arrivals}:`, errorMessage(error));
@@ -145,12 +143,4 @@ async function removeEntries(names: string[], folder: string): Promise<void> {
 /** Also a link that leads nowhere. */
 async function isThere(target: string): Promise<boolean> {
   return (await lstat(target).catch(() => undefined)) !== undefined;
-}
-
-/** The source is deleted next, so the copies must not be in memory alone. */
-async function flushDisks(): Promise<void> {
-  if (platformInfo.isWindows) return;
-  await promisify(execFile)('sync').catch((error: unknown) => {
-    log.warn('The disks were not flushed:', errorMessage(error));
-  });
 }

@@ -1,8 +1,9 @@
 import { API } from '../../../bridge/api.ts';
+import { systemClock } from '../../base/clock.ts';
 import { serve } from '../bridge.ts';
 import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR } from '../paths.ts';
 import { getInstallations } from '../registry.ts';
-import { restartWhenIdle } from '../restart.ts';
+import { restart, whenIdle } from '../restart.ts';
 import { changeDataDir } from './change.ts';
 import { getDataDirStartup } from './startup.ts';
 
@@ -12,6 +13,7 @@ const RESTART_DELAY_MS = 150;
 /** Where the data folder lies, and whether it is being moved. */
 export function registerDataDirRequests(): void {
   const startup = getDataDirStartup();
+  let isRestarting = false;
   serve(API.dataDir, {
     get: () => ({ current: DATA_DIR, default: DEFAULT_DATA_DIR }),
     change: (folder) =>
@@ -20,7 +22,12 @@ export function registerDataDirRequests(): void {
         dataDir: DATA_DIR,
         defaultDataDir: DEFAULT_DATA_DIR,
         isInstalling: () => getInstallations().getAllJobs().length > 0,
-        restart: () => restartWhenIdle(RESTART_DELAY_MS),
+        restart: () => {
+          // A second change is on record by then, and needs no second restart.
+          if (isRestarting) return;
+          isRestarting = true;
+          systemClock.after(RESTART_DELAY_MS, () => whenIdle(restart));
+        },
       }),
     recover: (choice) => startup.recover(choice),
   });

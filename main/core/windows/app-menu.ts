@@ -1,6 +1,6 @@
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
-import { getUpdateManager } from '../updater/update-manager.ts';
+import { getUpdateManager } from '../updater/updater-service.ts';
 import { VERSION } from '../version.ts';
 import { focusMainWindow } from './main-window.ts';
 

@@ -7,6 +7,7 @@ import { PAGES_DIR, WINDOW_STATE_FILE } from '../paths.ts';
 import { isQuitting } from '../quitting.ts';
 import { getGames } from '../registry.ts';
 import { appSettings } from '../settings.ts';
+import { getUpdateManager } from '../updater/updater-service.ts';
 import { hasTray } from './tray.ts';
 import { WindowStateKeeper } from './window-state.ts';
 
@@ -57,7 +58,8 @@ export function createMainWindow(): PlatformWindow {
     log.info('Main window ready, staying in tray (start minimized)');
   } else {
     window.on('ready', () => log.info('Main window ready to show'));
-    window.show();
+    // A restart that nobody asked for must not get in the player's way.
+    window.show({ focus: !getUpdateManager().consumeUnattendedRelaunch() });
   }
   return window;
 }

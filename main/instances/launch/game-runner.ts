@@ -14,7 +14,7 @@ import { replaceableService } from '../../base/service.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
-import { getUpdateManager } from '../../core/updater/update-manager.ts';
+import { getUpdateManager } from '../../core/updater/updater-service.ts';
 import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
 import {
   getJavaRuntimeManager,

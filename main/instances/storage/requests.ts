@@ -15,7 +15,7 @@ import { getApiResponseCache } from '../../content/platforms/response-cache.ts';
 import { broadcastToWindows, serve } from '../../core/bridge.ts';
 import { assertNothingInstalls, assertNothingPlays } from '../../core/idle-checks.ts';
 import { CACHE_DIR, DATA_DIR, INSTALLERS_DIR, REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
-import { getUpdateManager } from '../../core/updater/update-manager.ts';
+import { getUpdateManager } from '../../core/updater/updater-service.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { getGameRunner } from '../launch/game-runner.ts';
 import { isDefaultInstance } from '../records/default-instances.ts';

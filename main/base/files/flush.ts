@@ -1,0 +1,37 @@
+import { execFile } from 'node:child_process';
+import { open } from 'node:fs/promises';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { errorMessage } from '../errors.ts';
+import { createLimiter } from '../limiter.ts';
+import { createLogger } from '../log.ts';
+import { platformInfo } from '../platform-info.ts';
+import { listFilesRecursive } from './walk.ts';
+
+const log = createLogger('Files');
+
+const FLUSHES_AT_ONCE = 8;
+
+/**
+ * Resolves when the files below a folder are on the disk and no longer in memory alone. For whoever
+ * then removes what they replace.
+ */
+export async function flushFolder(folder: string): Promise<void> {
+  try {
+    if (platformInfo.isWindows) await flushEach(folder);
+    else await promisify(execFile)('sync');
+  } catch (error) {
+    log.warn(`${folder} was not flushed:`, errorMessage(error));
+  }
+}
+
+/** Windows has no command for all of them. */
+async function flushEach(folder: string): Promise<void> {
+  const limit = createLimiter(FLUSHES_AT_ONCE);
+  const flush = async (name: string): Promise<void> => {
+    await using file = await open(path.join(folder, name), 'r+');
+    await file.sync();
+  };
+  const files = await listFilesRecursive(folder);
+  await Promise.all(files.map((name) => limit(() => flush(name))));
+}

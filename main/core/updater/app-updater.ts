@@ -1,0 +1,185 @@
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import { gt, prerelease, valid } from 'semver';
+import { hashFile } from '../../base/files/hash.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+import { streamToFileWithRetry } from '../../base/network/stream-to-file.ts';
+import { singleFlight } from '../../base/single-flight.ts';
+import { Emitter } from '../../platform/emitter.ts';
+import type { Installation } from '../../platform/installation.ts';
+import type { Unsubscribe } from '../../platform/platform.ts';
+import { isOlder } from './channels.ts';
+import { removeVersions, unpackVersion } from './unpack-version.ts';
+
+const log = createLogger('Updater/AutoUpdater');
+
+export interface ReleaseFile {
+  /** Relative to the feed. */
+  url: string;
+  /** In hex. */
+  sha512: string;
+}
+
+/** What a feed tells of a release for one kind of system. */
+export interface Release {
+  version: string;
+  files: ReleaseFile[];
+}
+
+interface UpdaterEvents {
+  available: (release: Release) => void;
+  notAvailable: () => void;
+  progress: (progress: { percent: number; bytesPerSecond: number }) => void;
+  /** It can be installed now. */
+  downloaded: (version: string) => void;
+  error: (error: unknown) => void;
+}
+
+/** The name under which a feed has the description of its release. */
+export function releaseFileName(platform: string, arch: string): string {
+  return `release-${platform}-${arch}.json`;
+}
+
+/**
+ * Finds the release of a feed, downloads, checks and unpacks it beside the running version, and makes
+ * it the one that starts.
+ */
+export class AppUpdater {
+  /** The address of a folder. */
+  feed = '';
+  allowDowngrade = false;
+  allowPrerelease = false;
+  readonly #installation: Installation;
+  readonly #version: string;
+  readonly #cacheDir: string;
+  readonly #events = new Emitter<UpdaterEvents>();
+  readonly #downloads = singleFlight<void>();
+  #found: { release: Release; feed: string } | undefined;
+  /** Unpacked, and waits for its installation. */
+  #staged: string | undefined;
+
+  constructor(options: { installation: Installation; version: string; cacheDir: string }) {
+    this.#installation = options.installation;
+    this.#version = options.version;
+    this.#cacheDir = options.cacheDir;
+  }
+
+  on<E extends keyof UpdaterEvents>(event: E, listener: UpdaterEvents[E]): Unsubscribe {
+    return this.#events.on(event, listener);
+  }
+
+  /** A newer release is downloaded at once. Fails when the feed can't be read. */
+  async checkForUpdates(): Promise<void> {
+    const { feed } = this;
+    const address = new URL(releaseFileName(process.platform, process.arch), feed);
+    const release = parseRelease(await fetchJson(address.href, { cache: 'no-store' }));
+    if (!this.#isWanted(release.version)) {
+      this.#events.emit('notAvailable');
+      return;
+    }
+    log.info(`Found version ${release.version}`);
+    this.#found = { release, feed };
+    this.#events.emit('available', release);
+    // Whoever listens hears of a failure.
+    this.downloadUpdate().catch(() => {});
+  }
+
+  /** Whoever asks while it is on its way waits for the same download. */
+  downloadUpdate(): Promise<void> {
+    return this.#downloads(async () => {
+      try {
+        await this.#download();
+      } catch (error) {
+        this.#events.emit('error', error);
+        throw error;
+      }
+    });
+  }
+
+  /** From the next start on. Answers whether a release was waiting for it. */
+  install(): boolean {
+    if (!this.#staged) return false;
+    this.#installation.activate(this.#staged);
+    log.info(`Version ${this.#staged} starts from now on`);
+    return true;
+  }
+
+  /** Forgets what was downloaded. */
+  async clear(): Promise<void> {
+    this.#staged = undefined;
+    await removeAll(this.#cacheDir);
+    await this.#removeVersions((version) => version !== this.#version);
+  }
+
+  /** Those that a player has left behind by an update. */
+  removeOldVersions(): Promise<void> {
+    return this.#removeVersions((version) => isOlder(version, this.#version));
+  }
+
+  async #removeVersions(isUnwanted: (version: string) => boolean): Promise<void> {
+    const { versionsDir, currentVersion } = this.#installation;
+    await removeVersions(versionsDir, (name) => name !== currentVersion && isUnwanted(name));
+  }
+
+  #isWanted(version: string): boolean {
+    if (version === this.#version) return false;
+    if (prerelease(version) && !this.allowPrerelease) return false;
+    return this.allowDowngrade || gt(version, this.#version);
+  }
+
+  async #download(): Promise<void> {
+    if (!this.#found) throw new Error('No release was found');
+    const { release, feed } = this.#found;
+    const { version } = release;
+    const { versionsDir } = this.#installation;
+    this.#report(0);
+    // An earlier run may have got so far.
+    if (!existsSync(path.join(versionsDir, version))) {
+      const archive = await this.#fetchArchive(release, feed);
+      await unpackVersion(archive, version, versionsDir);
+      await removeAll(this.#cacheDir);
+    }
+    this.#staged = version;
+    this.#events.emit('downloaded', version);
+  }
+
+  async #fetchArchive({ version, files }: Release, feed: string): Promise<string> {
+    const file = files.find(({ url }) => url.endsWith('.zip'));
+    if (!file) throw new Error(`The feed has no archive of version ${version}`);
+    const archive = path.join(this.#cacheDir, `${version}.zip`);
+    const start = performance.now();
+    let lastPercent = 0;
+    await streamToFileWithRetry(new URL(file.url, feed).href, archive, {
+      onProgress: (received, total) => {
+        const percent = total > 0 ? (received / total) * 100 : 0;
+        if (Math.floor(percent) === lastPercent) return;
+        lastPercent = Math.floor(percent);
+        this.#report(percent, (received * 1000) / (performance.now() - start));
+      },
+    });
+    const { sha512 } = await hashFile(archive, ['sha512']);
+    if (sha512 === file.sha512.toLowerCase()) return archive;
+    await rm(archive, { force: true });
+    throw new Error(`sha512 checksum mismatch, expected ${file.sha512}, got ${sha512}`);
+  }
+
+  #report(percent: number, bytesPerSecond = 0): void {
+    this.#events.emit('progress', { percent, bytesPerSecond });
+  }
+}
+
+function parseRelease(value: unknown): Release {
+  const version = isJsonObject(value) && typeof value.version === 'string' && valid(value.version);
+  if (!isJsonObject(value) || !version || !Array.isArray(value.files)) {
+    throw new Error('The feed describes no release');
+  }
+  const files = value.files.filter(
+    (file): file is ReleaseFile =>
+      isJsonObject(file) && typeof file.url === 'string' && typeof file.sha512 === 'string',
+  );
+  return { version, files };
+}

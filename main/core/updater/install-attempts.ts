@@ -1,0 +1,48 @@
+import { isOlder } from './channels.ts';
+import type { UpdaterState } from './updater-state.ts';
+
+const STUCK_AFTER = 2;
+
+/** How often a version was installed, and whether it then ran: some installs don't take. */
+export class InstallAttempts {
+  readonly #state: UpdaterState;
+
+  constructor(state: UpdaterState) {
+    this.#state = state;
+  }
+
+  get count(): number {
+    return this.#state.installAttemptCount;
+  }
+
+  begin(version: string): void {
+    if (version !== this.#state.lastInstallAttemptVersion) {
+      this.#state.lastInstallAttemptVersion = version;
+      this.#state.installAttemptCount = 0;
+    }
+    this.#state.installAttemptCount++;
+  }
+
+  /** At the next start. Answers a version that should run and doesn't, as long as another try helps. */
+  findMissing(running: string): string | undefined {
+    const { lastInstallAttemptVersion: version } = this.#state;
+    if (version === '') return undefined;
+    if (isOlder(running, version)) return this.#isStuck ? undefined : version;
+    this.clear();
+    return undefined;
+  }
+
+  /** To install it again by itself would go on for ever. */
+  isStuck(version: string): boolean {
+    return version === this.#state.lastInstallAttemptVersion && this.#isStuck;
+  }
+
+  clear(): void {
+    this.#state.lastInstallAttemptVersion = '';
+    this.#state.installAttemptCount = 0;
+  }
+
+  get #isStuck(): boolean {
+    return this.count >= STUCK_AFTER;
+  }
+}

@@ -1,0 +1,239 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Events } from '../../../bridge/events.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
+import { openPage } from '../../../tests/page.ts';
+import { until } from '../../../tests/until.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
+import { Emitter } from '../../platform/emitter.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { replaceEndpoints } from '../endpoints.ts';
+import type { AppUpdater } from './app-updater.ts';
+import type { ReleaseManifest } from './release-manifest.ts';
+import { registerUpdaterRequests } from './requests.ts';
+import { UpdateManager } from './update-manager.ts';
+import { UpdaterStateFile } from './updater-state.ts';
+
+const DAY = 24 * 60 * 60 * 1000;
+
+/** Finds what the manifest names; the test says how the download goes. */
+class FakeUpdater {
+  feed = '';
+  allowDowngrade = false;
+  allowPrerelease = false;
+  checks: string[] = [];
+  cleared = 0;
+  installs = 0;
+  failure: Error | undefined;
+  events = new Emitter<Record<string, (...args: never[]) => void>>();
+
+  on(event: string, listener: (...args: never[]) => void) {
+    return this.events.on(event, listener);
+  }
+  async checkForUpdates(): Promise<void> {
+    this.checks.push(this.feed);
+    if (this.failure) throw this.failure;
+    this.events.emit('available', { version: manifest.latest, files: [] } as never);
+    this.events.emit('progress', { percent: 0, bytesPerSecond: 0 } as never);
+  }
+  async downloadUpdate(): Promise<void> {}
+  async removeOldVersions(): Promise<void> {}
+  async clear(): Promise<void> {
+    this.cleared++;
+  }
+  install(): boolean {
+    this.installs++;
+    return true;
+  }
+  finish(): void {
+    this.events.emit('downloaded', manifest.latest as never);
+  }
+  fail(message: string): void {
+    this.events.emit('error', new Error(message) as never);
+  }
+}
+
+let folder: string;
+let clock: ManualClock;
+let manifest: ReleaseManifest;
+let updater: FakeUpdater;
+let isBusy: boolean;
+let idle: (() => void)[];
+let restarts: number;
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'update-manager-'));
+  clock = new ManualClock(Date.UTC(2026, 11, 1));
+  manifest = { latest: '4.1.0' };
+  updater = new FakeUpdater();
+  isBusy = false;
+  idle = [];
+  restarts = 0;
+  replaceEndpoints({ UPDATER_RELEASES_URL: 'https://host.example' });
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function run(version = '4.0.0', hasUpdater = true) {
+  // The run before has ended.
+  updater.events = new Emitter();
+  const manager = new UpdateManager({
+    version,
+    stateFile: new UpdaterStateFile({
+      file: path.join(folder, 'state.bin'),
+      legacyFile: path.join(folder, 'state.json'),
+      passPhrase: '',
+      now: () => clock.now(),
+    }),
+    updater: hasUpdater ? (updater as unknown as AppUpdater) : undefined,
+    clock,
+    fetchManifest: async () => manifest,
+    isWorkGoingOn: () => isBusy,
+    whenIdle: (then) => void (isBusy ? idle.push(then) : then()),
+    restart: () => restarts++,
+    openPage: () => {},
+  });
+  const api = openPage(new RecordingPlatform());
+  registerUpdaterRequests(manager);
+  return { manager, api };
+}
+
+test('without a feed there is no check, no lock and no question', async () => {
+  const { manager, api } = run('4.0.0', false);
+  manifest = { latest: '5.0.0', minimumSupportedVersion: '5.0.0' };
+  await manager.start({ autoLaunchEnabled: true });
+  clock.advance(60 * DAY);
+  expect(await api.updater.checkNow()).toMatchObject({
+    phase: 'disabled',
+    disabled: true,
+    initialCheckCompleted: true,
+    lockState: { locked: false },
+  });
+});
+
+test('a release is downloaded, told of, and waits for the player', async () => {
+  const { manager, api } = run();
+  const heard: (keyof Events)[] = [];
+  api.updater.onAutoDownloadStarted(() => heard.push('updater:auto-download-started'));
+  api.updater.onDownloaded(() => heard.push('updater:downloaded'));
+  await manager.start({ autoLaunchEnabled: false });
+  expect(updater.checks).toEqual(['https://host.example/download/v4.1.0/']);
+  expect(manager.getState()).toMatchObject({ phase: 'downloading', latestVersion: '4.1.0' });
+  updater.finish();
+  clock.advance(60_000);
+  expect([manager.getState().phase, restarts]).toEqual(['downloaded', 0]);
+  await until(() => expect(heard).toHaveLength(2));
+
+  // The hourly look finds the same one, and doesn't load it again.
+  clock.advance(DAY / 24);
+  await until(() => expect(manager.getState().phase).toBe('downloaded'));
+  expect(updater.checks).toHaveLength(1);
+  await api.updater.installAndRestart();
+  expect(restarts).toBe(0);
+  clock.advance(0);
+  expect([updater.installs, restarts]).toEqual([1, 1]);
+  expect(run('4.1.0').manager.consumeUnattendedRelaunch()).toBe(false);
+});
+
+test('a program that starts with the system restarts by itself, but never into a game', async () => {
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: true });
+  isBusy = true;
+  updater.finish();
+  clock.advance(60_000);
+  isBusy = false;
+  idle.shift()!();
+  expect(manager.getState().autoRestartAt).toBe(clock.now() + 10_000);
+  isBusy = true;
+  clock.advance(10_000);
+  expect([manager.getState().autoRestartAt, restarts]).toEqual([null, 0]);
+  isBusy = false;
+  idle.shift()!();
+  clock.advance(10_000);
+  expect(restarts).toBe(1);
+
+  const { manager: next } = run('4.1.0');
+  await next.start({ autoLaunchEnabled: true });
+  expect([next.consumeUnattendedRelaunch(), next.consumeUnattendedRelaunch()]).toEqual([
+    true,
+    false,
+  ]);
+});
+
+test('the player can put off a restart, also one that waits for a game', async () => {
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: true });
+  updater.finish();
+  manager.cancelAutoRestart();
+  isBusy = true;
+  updater.finish();
+  clock.advance(60_000);
+  expect([restarts, idle]).toEqual([0, []]);
+});
+
+test('a version that is too old is replaced at once', async () => {
+  manifest = { latest: '4.1.0', minimumSupportedVersion: '4.0.1' };
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  expect(manager.getState().lockState).toEqual({ locked: true, reason: 'policy' });
+  updater.finish();
+  clock.advance(0);
+  expect(restarts).toBe(1);
+});
+
+test('an install that twice did not take is reported, and done once more on request', async () => {
+  for (let attempt = 0; attempt < 2; attempt++) {
+    const { manager } = run();
+    await manager.start({ autoLaunchEnabled: true });
+    updater.finish();
+    clock.advance(10_000);
+  }
+  expect([restarts, updater.cleared]).toEqual([2, 1]);
+  const { manager, api } = run();
+  await manager.start({ autoLaunchEnabled: true });
+  updater.finish();
+  expect(manager.getState()).toMatchObject({
+    phase: 'error',
+    errorKind: 'install-failed',
+    errorMessage: '2 install attempts for 4.1.0 did not stick',
+  });
+  await api.updater.retryInstall();
+  updater.finish();
+  clock.advance(10_000);
+  expect(restarts).toBe(3);
+});
+
+test('a damaged download is tried once more by itself', async () => {
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  updater.fail('sha512 checksum mismatch');
+  await until(() => expect(manager.getState().phase).toBe('downloading'));
+  expect([updater.cleared, updater.checks.length]).toEqual([1, 2]);
+  updater.fail('sha512 checksum mismatch');
+  expect(manager.getState()).toMatchObject({ phase: 'error', errorKind: 'verification' });
+});
+
+test('a feed that can not be reached is an error until the next check', async () => {
+  const { manager, api } = run();
+  updater.failure = new FetchError('offline', 'No connection');
+  await manager.start({ autoLaunchEnabled: false });
+  expect(manager.getState()).toMatchObject({
+    phase: 'error',
+    errorKind: 'network',
+    errorStage: 'check',
+  });
+  updater.failure = undefined;
+  expect(await api.updater.checkNow()).toMatchObject({ phase: 'downloading', errorMessage: null });
+  await api.updater.checkNow();
+  expect(updater.checks).toHaveLength(2);
+});
+
+test('the channel changes only where that is allowed', async () => {
+  const { manager, api } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  expect(await api.updater.setChannel('nightly')).toMatchObject({ channel: 'stable' });
+  expect(await api.updater.setChannel('none' as 'beta')).toMatchObject({ channel: 'stable' });
+  expect(await api.updater.setChannel('beta')).toMatchObject({ channel: 'beta' });
+  expect(updater).toMatchObject({ allowDowngrade: true, allowPrerelease: true });
+});

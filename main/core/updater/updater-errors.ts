@@ -1,0 +1,24 @@
+import type { UpdaterErrorKind } from '../../../bridge/records/updater.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { FetchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
+import { isConnectionProblem, ManifestHttpError } from './release-manifest.ts';
+
+/** These pass by themselves, so that the next check does it. */
+const PASSING: readonly FetchErrorKind[] = [
+  'offline',
+  'timeout',
+  'http-5xx',
+  'rate-limited',
+  'aborted',
+];
+
+/** What to tell the player of a failure, and whether another attempt makes sense. */
+export function classifyUpdaterError(error: unknown): UpdaterErrorKind {
+  if (error instanceof ManifestHttpError) {
+    return error.status >= 500 || error.status === 429 ? 'network' : 'unknown';
+  }
+  if (error instanceof FetchError) return PASSING.includes(error.kind) ? 'network' : 'unknown';
+  if (isConnectionProblem(error)) return 'network';
+  const isDamaged = /sha512|signature|checksum|verif|integrity/i.test(errorMessage(error));
+  return isDamaged ? 'verification' : 'unknown';
+}

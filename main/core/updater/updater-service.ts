@@ -1,0 +1,76 @@
+import { systemClock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { replaceableService } from '../../base/service.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { Installation } from '../../platform/installation.ts';
+import { buildSettings } from '../build-settings.ts';
+import { LEGACY_UPDATER_STATE_FILE, PROGRAM_DIR, UPDATER_STATE_FILE } from '../paths.ts';
+import { isWorkGoingOn } from '../registry.ts';
+import { restart, whenIdle } from '../restart.ts';
+import { appSettings } from '../settings.ts';
+import { VERSION } from '../version.ts';
+import { AppUpdater } from './app-updater.ts';
+import { hasUpdateSources } from './channels.ts';
+import { fetchReleaseManifest } from './release-manifest.ts';
+import { UpdateManager } from './update-manager.ts';
+import { updaterCacheDir } from './updater-cache.ts';
+import { UpdaterStateFile } from './updater-state.ts';
+
+const log = createLogger('Updater');
+
+const LONG_WITHOUT_FOCUS_MS = 60 * 60 * 1000;
+
+export const [getUpdateManager, registerUpdateManager] = replaceableService(
+  () =>
+    new UpdateManager({
+      version: VERSION,
+      stateFile: new UpdaterStateFile({
+        file: UPDATER_STATE_FILE,
+        legacyFile: LEGACY_UPDATER_STATE_FILE,
+        passPhrase: buildSettings.updaterPassPhrase,
+        now: systemClock.now,
+      }),
+      updater: createAppUpdater(),
+      clock: systemClock,
+      fetchManifest: fetchReleaseManifest,
+      isWorkGoingOn,
+      whenIdle,
+      restart,
+      openPage: (address) => {
+        getPlatform()
+          .shell.openExternal(address)
+          .catch((error: unknown) => log.warn('No browser opened:', errorMessage(error)));
+      },
+    }),
+);
+
+/** The checks go on as long as the program runs; nobody waits for the first. */
+export function startUpdater(): void {
+  const manager = getUpdateManager();
+  if (manager.isDisabled) return;
+  manager
+    .start({ autoLaunchEnabled: appSettings.autoLaunch })
+    .catch((error: unknown) => log.error('Failed to start updater manager:', error));
+  const { app, windows } = getPlatform();
+  app.on('resume', () => void manager.checkNow());
+  let lastFocusAt = Date.now();
+  windows.onCreated((window) => {
+    window.on('focused', () => {
+      const now = Date.now();
+      if (now - lastFocusAt > LONG_WITHOUT_FOCUS_MS) void manager.checkNow();
+      lastFocusAt = now;
+    });
+  });
+}
+
+/** None for a copy that can't replace itself, or while the maker has named no place for releases. */
+function createAppUpdater(): AppUpdater | undefined {
+  const installation = Installation.of(PROGRAM_DIR);
+  if (!installation?.isWritable || !hasUpdateSources()) return undefined;
+  const updater = new AppUpdater({ installation, version: VERSION, cacheDir: updaterCacheDir() });
+  // On Windows players expect an update to ask.
+  if (!platformInfo.isWindows) getPlatform().app.on('willQuit', () => void updater.install());
+  return updater;
+}

@@ -1,0 +1,58 @@
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { writeTextAtomic } from '../base/files/atomic.ts';
+import { platformInfo } from '../base/platform-info.ts';
+
+const VERSIONS = 'versions';
+
+/**
+ * A packaged program. Each version has a folder of its own, and a small file names the one that
+ * starts. So an update changes nothing that runs, and takes effect with one rename: a power cut
+ * leaves the old version or the new one.
+ */
+export class Installation {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  /** Where a running program was installed; nowhere when it runs from its sources. */
+  static of(programDir: string): Installation | undefined {
+    if (path.basename(path.dirname(programDir)) !== VERSIONS) return undefined;
+    const installation = new Installation(path.dirname(path.dirname(programDir)));
+    return existsSync(installation.#currentFile) ? installation : undefined;
+  }
+
+  /** Starts the current version, whichever that is by then. */
+  get executable(): string {
+    return path.join(this.#folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
+  }
+
+  get currentVersion(): string {
+    return readFileSync(this.#currentFile, 'utf8').trim();
+  }
+
+  get versionsDir(): string {
+    return path.join(this.#folder, VERSIONS);
+  }
+
+  /** Else it is updated by whoever has put it there. */
+  get isWritable(): boolean {
+    try {
+      for (const folder of [this.#folder, this.versionsDir]) accessSync(folder, constants.W_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** A version that has its folder starts from the next time on. */
+  activate(version: string): void {
+    writeTextAtomic(this.#currentFile, `${version}\n`);
+  }
+
+  get #currentFile(): string {
+    return path.join(this.#folder, 'current');
+  }
+}

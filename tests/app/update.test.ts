@@ -1,0 +1,103 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { UpdaterPhase } from '../../bridge/records/updater.ts';
+import { makeProgramFolder } from '../../tools/package/program-folder.ts';
+import { writeRelease } from '../../tools/package/release.ts';
+import { startServices, type Services } from '../services/all.ts';
+import { StandIn } from '../services/server.ts';
+import { Program, waitFor } from './program.ts';
+
+const OLD = '4.0.0';
+const NEW = '4.0.1';
+
+let folder: string;
+let installed: string;
+let archive: string;
+let services: Services;
+let maker: StandIn;
+let program: Program;
+
+beforeAll(async () => {
+  services = await startServices();
+  folder = mkdtempSync(path.join(tmpdir(), 'tarnwick-update-'));
+  installed = path.join(folder, 'tarnwick');
+  makeProgramFolder(installed, OLD);
+  makeProgramFolder(path.join(folder, 'next'), NEW);
+  const release = path.join(folder, 'release');
+  archive = await writeRelease(path.join(folder, 'next'), NEW, release);
+  rmSync(path.join(folder, 'next'), { recursive: true });
+
+  maker = await new StandIn('releases').start();
+  maker.get('/stable/releases.json', readFileSync(path.join(release, 'releases.json')));
+  for (const name of readdirSync(release)) {
+    maker.get(`/download/v${NEW}/${name}`, readFileSync(path.join(release, name)));
+  }
+  Object.assign(services.endpoints, {
+    UPDATER_MANIFEST_BASE_URL: maker.url,
+    UPDATER_RELEASES_URL: maker.url,
+  });
+});
+afterAll(async () => {
+  await program.remove();
+  await Promise.all([services.stop(), maker.stop()]);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function start(home?: string): Promise<void> {
+  const executable = path.join(installed, 'tarnwick');
+  program = await Program.start(services, { executable, ...(home && { home }) });
+}
+
+const versions = () => readdirSync(path.join(installed, 'versions')).sort();
+const current = () => readFileSync(path.join(installed, 'current'), 'utf8').trim();
+const version = () => program.api((api) => api.app.getVersion());
+const updaterIn = (phase: UpdaterPhase) =>
+  waitFor(`the updater to be "${phase}"`, async () => {
+    const state = await program.api((api) => api.updater.getState());
+    return state.phase === phase ? state : undefined;
+  });
+
+test('a packaged program updates itself, and never to half a version', async () => {
+  const whole = readFileSync(path.join(folder, 'release', archive));
+  const damaged = Buffer.from(whole);
+  damaged.fill(0, 1000, 2000);
+  const file = `/download/v${NEW}/${archive}`;
+  maker.get(file, damaged);
+  await start();
+  expect(await updaterIn('error')).toMatchObject({
+    currentVersion: OLD,
+    latestVersion: NEW,
+    errorKind: 'verification',
+    errorStage: 'download',
+  });
+  // It has tried twice by itself.
+  expect(maker.requestsTo(file)).toHaveLength(2);
+  expect([current(), versions()]).toEqual([OLD, [OLD]]);
+
+  // The power goes during the download, and has gone before while another one was unpacked.
+  const { home } = program;
+  await program.quit();
+  maker.get(file, whole);
+  maker.trouble(file, { stallAfterBytes: whole.length / 2 }, 1);
+  mkdirSync(path.join(installed, 'versions/.incoming'));
+  writeFileSync(path.join(installed, 'versions/.incoming/half'), '');
+  await start(home);
+  await updaterIn('downloading');
+  program.process.kill('SIGKILL');
+  await program.ended;
+  expect([current(), versions()]).toEqual([OLD, ['.incoming', OLD]]);
+
+  await start(home);
+  expect(await version()).toBe(OLD);
+  await updaterIn('downloaded');
+  expect([current(), versions()]).toEqual([OLD, [OLD, NEW]]);
+  await program.api((api) => api.updater.installAndRestart());
+  await waitFor('the new version', async () => ((await version()) === NEW ? true : undefined));
+  expect(await updaterIn('up-to-date')).toMatchObject({ lockState: { locked: false } });
+  await waitFor('the end of the old version', async () =>
+    versions().length === 1 ? true : undefined,
+  );
+  expect([current(), versions()]).toEqual([NEW, [NEW]]);
+});

@@ -1,0 +1,40 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { hashFile } from '../../main/base/files/hash.ts';
+import { listFilesRecursive } from '../../main/base/files/walk.ts';
+import { writeZip } from '../../main/base/files/zip-write.ts';
+import { releaseFileName, type Release } from '../../main/core/updater/app-updater.ts';
+import type { ReleaseManifest } from '../../main/core/updater/release-manifest.ts';
+
+/**
+ * Packs a program folder into one archive, and writes beside it what the updater asks for: the
+ * description of the release for this system, and the manifest of its channel.
+ */
+export async function writeRelease(
+  programFolder: string,
+  version: string,
+  target: string,
+): Promise<string> {
+  const { platform, arch } = process;
+  const archive = `tarnwick-${version}-${platform}-${arch}.zip`;
+  mkdirSync(target, { recursive: true });
+  const files = await listFilesRecursive(programFolder);
+  await writeZip(
+    files.map((file) => ({
+      kind: 'file',
+      src: path.join(programFolder, file),
+      dest: `tarnwick/${file}`,
+    })),
+    path.join(target, archive),
+  );
+  const { sha512 } = await hashFile(path.join(target, archive), ['sha512']);
+  const release: Release = { version, files: [{ url: archive, sha512 }] };
+  const manifest: ReleaseManifest = { latest: version, releasedAt: new Date().toISOString() };
+  writeJson(path.join(target, releaseFileName(platform, arch)), release);
+  writeJson(path.join(target, 'releases.json'), manifest);
+  return archive;
+}
+
+function writeJson(file: string, value: object): void {
+  writeFileSync(file, `${JSON.stringify(value, null, 2)}\n`);
+}
