@@ -1,30 +1,132 @@
-import { SvelteMap } from 'svelte/reactivity';
-import type { ModpackUpdate } from '../../bridge/records/content.ts';
+import { SvelteMap, SvelteSet } from 'svelte/reactivity';
+import { errorMessage } from '../../bridge/error-message.ts';
+import type { InstallContentResult } from '../../bridge/records/content-changes.ts';
+import type { ModUpdate, Project, ProjectVersion } from '../../bridge/records/content.ts';
+import type { SuccessResult } from '../../bridge/records/success-result.ts';
+import { api } from '../base/api.ts';
+import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
+import { instancesStore } from '../library/instances/instances-store.svelte.ts';
+import { InstanceContent } from './content/instance-content.svelte.ts';
+import { dependencyProposalStore } from './install/dependency-proposal-store.svelte.ts';
 
-/** What the content platforms offer, and what the instance on screen has of it. */
-class ContentStore {
-  #installedProjectIds = $state.raw<ReadonlySet<string>>(new Set());
+interface ApplyOptions {
+  /** Of the row in the downloads. */
+  name?: string;
+  icon?: string;
+  /** All that the instance has. */
+  isAll?: boolean;
+}
 
-  /** The newer versions of modpacks that wait for their instances, by instance. */
-  readonly modpackUpdates = new SvelteMap<string, ModpackUpdate>();
+/**
+ * What the content platforms offer, what the instance on screen has of it, and what is newer. Its
+ * operations throw nothing: they answer results, and failures in the background are kept in fields.
+ * The class is spread over four files, each of which builds on the one before.
+ */
+export class ContentStore extends InstanceContent {
+  /** The paths of the items that are being updated, by instance. */
+  readonly updatingPaths = new SvelteMap<string, ReadonlySet<string>>();
+  readonly updatingAllInstances = new SvelteSet<string>();
 
-  get installedProjectIds(): ReadonlySet<string> {
-    return this.#installedProjectIds;
+  /** Asks first when the version needs other content, or doesn't get on with some. */
+  async installMod(
+    instanceId: string,
+    version: ProjectVersion,
+    project: Project,
+  ): Promise<InstallContentResult> {
+    try {
+      const found = await api.content.mods.resolveDependencies(instanceId, version, project);
+      const { missingRequired, incompatibleInstalled, unresolvable } = found;
+      const isClear = [missingRequired, incompatibleInstalled, unresolvable].every(
+        (list) => list.length === 0,
+      );
+      const chosen = isClear
+        ? []
+        : await dependencyProposalStore.open({
+            targetProject: project,
+            targetVersion: version,
+            missingRequired,
+            incompatibleInstalled,
+            unresolvable,
+          });
+      if (!chosen) return { success: false, error: 'Cancelled' };
+      const result = await api.content.mods.install(instanceId, version, project, {
+        preresolvedDependencies: chosen,
+      });
+      if (result.success) await this.reloadManifest(instanceId);
+      return result;
+    } catch (error) {
+      return { success: false, error: errorMessage(error) || 'Installation failed' };
+    }
   }
-
-  /** Makes the instance the one on screen. */
-  async loadManifest(_instanceId: string): Promise<void> {}
-
-  /** Looks for updates of the instance's content, however recently that was done. */
-  async invalidateAndRefresh(_instanceId: string): Promise<void> {}
-
-  /** Looks for a newer version of the instance's modpack, unless that was done a moment ago. */
-  async warmModpackUpdate(_instanceId: string): Promise<void> {}
 
   /** Reads the instance's content from disk again. Answers whether all of it worked. */
-  async reloadInstanceContent(_instanceId: string): Promise<boolean> {
-    return true;
+  async reloadInstanceContent(instanceId: string, { force = true } = {}): Promise<boolean> {
+    await this.refreshInstance(instanceId, { force });
+    // One that began before knows nothing of what was found now.
+    await this.runningCheck(instanceId);
+    await this.checkForUpdates(instanceId, { force });
+    const hasRefreshFailed = this.currentInstanceId === instanceId && this.refreshError !== null;
+    return !hasRefreshFailed && !this.updateCheckErrors.has(instanceId);
   }
+
+  /** The user wants other versions than before: stable ones only, or all. */
+  async refreshAfterUpdateChannelChange(): Promise<void> {
+    this.forgetCheckTimes();
+    if (this.currentInstanceId) await this.checkForUpdates(this.currentInstanceId);
+  }
+
+  async applyUpdates(
+    instanceId: string,
+    updates: readonly ModUpdate[],
+    { name = 'Updating mods', icon, isAll = false }: ApplyOptions = {},
+  ): Promise<{ applied: number; failed: number }> {
+    const noneApplied = { applied: 0, failed: updates.length };
+    if (updates.length === 0) return noneApplied;
+    if (isBusy(instanceId)) return noneApplied;
+    this.updatingPaths.set(instanceId, new Set(updates.map(({ mod }) => mod.filePath)));
+    if (isAll) this.updatingAllInstances.add(instanceId);
+    downloadsStore.setInstanceDownloadName(instanceId, name, icon, { kind: 'mod-update' });
+    try {
+      const result = await api.content.updates.apply(instanceId, [...updates]);
+      await this.reloadManifest(instanceId);
+      await this.checkForUpdates(instanceId);
+      return result;
+    } catch (error) {
+      console.error('Updates could not be applied:', error);
+      downloadsStore.removeInstanceDownload(instanceId);
+      return noneApplied;
+    } finally {
+      this.updatingPaths.delete(instanceId);
+      this.updatingAllInstances.delete(instanceId);
+    }
+  }
+
+  async applyModpackUpdate(instanceId: string): Promise<SuccessResult> {
+    if (isBusy(instanceId)) {
+      return { success: false, error: 'Another installation of this instance is under way' };
+    }
+    const name = this.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
+    const icon = instancesStore.getById(instanceId)?.icon;
+    downloadsStore.setInstanceDownloadName(instanceId, name, icon);
+    let answer: SuccessResult;
+    try {
+      answer = await api.content.updates.applyModpack(instanceId);
+    } catch (error) {
+      answer = { success: false, error: errorMessage(error) || 'Modpack update failed' };
+    }
+    if (!answer.success) {
+      downloadsStore.removeInstanceDownload(instanceId);
+      return answer;
+    }
+    this.modpackUpdates.delete(instanceId);
+    await this.reloadManifest(instanceId);
+    await this.invalidateAndRefresh(instanceId);
+    return answer;
+  }
+}
+
+function isBusy(instanceId: string): boolean {
+  return downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading';
 }
 
 export const contentStore = new ContentStore();

@@ -1,5 +1,5 @@
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
-import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { ContentItem, Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import type { AppSettings } from '../../../bridge/records/settings.ts';
@@ -205,6 +205,31 @@ export function sampleProjectVersion(fields: Partial<ProjectVersion> = {}): Proj
     dependencies: [],
     downloadCount: 120_400,
     datePublished: START,
+    ...fields,
+  };
+}
+
+export function sampleContentItem(fields: Partial<ContentItem> = {}): ContentItem {
+  const filename = fields.filename ?? 'lanterns-2.0.0.jar';
+  return {
+    filePath: `mods/${filename}`,
+    filename,
+    contentType: 'mod',
+    name: 'Lanterns Everywhere',
+    projectId: 'lanterns',
+    versionId: 'lanterns-2.0',
+    versionNumber: '2.0.0',
+    source: 'modrinth',
+    fileHash: { sha1: 'b'.repeat(40) },
+    size: 480_200,
+    enabled: true,
+    origin: 'user',
+    installedAt: START,
+    updatedAt: START,
+    gameVersions: ['1.21.4'],
+    loaders: ['fabric'],
+    releaseType: 'release',
+    dependencies: [],
     ...fields,
   };
 }

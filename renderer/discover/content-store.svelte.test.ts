@@ -1,0 +1,273 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ContentItem, ModUpdate } from '../../bridge/records/content.ts';
+import { fakeApi } from '../base/testing/fake-api.ts';
+import {
+  sampleContentItem,
+  sampleProject,
+  sampleProjectVersion,
+} from '../base/testing/sample-records.ts';
+import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
+import { ContentStore } from './content-store.svelte.ts';
+import type { ContentSearch } from './content/project-search.svelte.ts';
+import { dependencyProposalStore } from './install/dependency-proposal-store.svelte.ts';
+
+let store: ContentStore;
+
+beforeEach(() => {
+  store = new ContentStore();
+  downloadsStore.instanceDownloads.clear();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+const search = (fields: Partial<ContentSearch> = {}): ContentSearch => ({
+  query: '',
+  category: 'mod',
+  source: 'modrinth',
+  loaders: [],
+  categories: [],
+  sortBy: 'downloads',
+  offset: 0,
+  ...fields,
+});
+
+const found = (...ids: string[]) => ({
+  hits: ids.map((id) => sampleProject({ id })),
+  offset: 0,
+  limit: 21,
+  totalHits: ids.length,
+});
+
+const update = (mod: ContentItem): ModUpdate => ({
+  mod,
+  latestVersion: sampleProjectVersion(),
+  source: mod.source,
+  contentType: mod.contentType,
+});
+
+const manifest = (...content: ContentItem[]) => ({ schemaVersion: 1, content });
+
+/** Lets requests reach the back end, and answers the page. */
+const pause = () => new Promise((resolve) => setTimeout(resolve));
+
+/** Requests that wait until the test answers them, by their first argument. */
+function held<Value>() {
+  const waiting = new Map<unknown, (value: Value) => void>();
+  return {
+    ask: (key: unknown) => new Promise<Value>((resolve) => waiting.set(key, resolve)),
+    async answer(key: unknown, value: Value) {
+      await pause();
+      waiting.get(key)!(value);
+      await pause();
+    },
+  };
+}
+
+const searchedIds = () => store.searchResults.map(({ id }) => id);
+
+test('an answer that a newer search has overtaken is dropped, as are doubles', async () => {
+  const searches = held<ReturnType<typeof found>>();
+  fakeApi.answer({ content: { modrinth: { search: ({ query }) => searches.ask(query) } } });
+  void store.search(search({ query: 'old' }));
+  void store.search(search({ query: 'new' }));
+  await searches.answer('new', found('a', 'a', 'b'));
+  await searches.answer('old', found('c'));
+  expect(searchedIds()).toEqual(['a', 'b']);
+  expect(store.loading).toBe(false);
+});
+
+test('a failed search leaves the results of before, and is repeated as it was', async () => {
+  fakeApi.answer({ content: { modrinth: { search: () => found('a') } } });
+  await store.retrySearch();
+  await store.search(search({ category: 'datapack' }));
+  expect(store.searchResults[0]!.type).toBe('datapack');
+
+  const fail = () => {
+    throw new Error('offline: no platform');
+  };
+  fakeApi.answer({ content: { modrinth: { search: fail } } });
+  await store.search(search({ query: ' lamp ', gameVersion: '1.20.1', offset: 42 }));
+  expect(store.error).toBe('offline: no platform');
+  expect(searchedIds()).toEqual(['a']);
+
+  fakeApi.answer({ content: { modrinth: { search: () => found('b') } } });
+  await store.retrySearch();
+  expect(store.error).toBeNull();
+  const [, failed, repeated] = fakeApi.calls('content.modrinth.search');
+  expect(repeated).toEqual(failed);
+  expect(repeated).toMatchObject([{ query: ' lamp ', gameVersions: ['1.20.1'], offset: 42 }]);
+});
+
+test('only the first page of a search for words is reported', async () => {
+  await store.search(search({ query: '  ' }));
+  await store.search(search({ query: ' lamp ' }));
+  await store.search(search({ query: ' lamp ', offset: 21 }));
+  expect(fakeApi.calls('analytics.track')).toEqual([
+    ['content_search', { source: 'modrinth', content_type: 'mod', query_length: 4 }],
+  ]);
+});
+
+test.each([
+  ['http-4xx: Modrinth API error (HTTP 404)', { kind: 'not-found' }],
+  [
+    'http-4xx: Modrinth API error (HTTP 403)',
+    { kind: 'error', message: 'http-4xx: Modrinth API error (HTTP 403)' },
+  ],
+])('versions that fail with "%s"', async (text, result) => {
+  const fail = () => {
+    throw new Error(text);
+  };
+  fakeApi.answer({ content: { modrinth: { getVersions: fail } } });
+  expect(await store.getVersions('lanterns', 'modrinth')).toEqual(result);
+});
+
+test('the content on screen is that of the instance which was asked for last', async () => {
+  const manifests = held<ReturnType<typeof manifest>>();
+  fakeApi.answer({ content: { manifest: { get: manifests.ask } } });
+  void store.loadManifest('a');
+  void store.loadManifest('b');
+  await manifests.answer('b', manifest(sampleContentItem({ name: 'of b' })));
+  await manifests.answer('a', manifest(sampleContentItem({ name: 'of a' })));
+  expect(store.installedContent.map(({ name }) => name)).toEqual(['of b']);
+  expect([...store.installedProjectIds]).toEqual(['lanterns']);
+});
+
+test('an operation that ends late does not bring back the instance that was left', async () => {
+  const toggles = held<boolean>();
+  fakeApi.answer({ content: { mods: { toggle: toggles.ask } } });
+  await store.loadManifest('a');
+  const toggled = store.toggleMod('a', 'lanterns', 'modrinth');
+  await store.loadManifest('b');
+  await toggles.answer('a', true);
+  expect(await toggled).toBe(true);
+  expect(store.currentInstanceId).toBe('b');
+  expect(fakeApi.calls('content.manifest.get')).toEqual([['a'], ['b']]);
+});
+
+test('files that change during a refresh are seen by another one after it', async () => {
+  const refreshes = held<never>();
+  fakeApi.answer({ content: { manifest: { refresh: refreshes.ask } } });
+  const answer = () => refreshes.answer('a', {} as never);
+  const count = () => fakeApi.calls('content.manifest.refresh').length;
+  void store.refreshInstance('a');
+  await store.refreshInstance('a');
+  const forced = Promise.all([
+    store.refreshInstance('a', { force: true }),
+    store.refreshInstance('a', { force: true }),
+  ]);
+  await answer();
+  expect(count()).toBe(2);
+  expect(store.isRefreshing('a')).toBe(true);
+  await answer();
+  await forced;
+  expect(store.isRefreshing('a')).toBe(false);
+  await store.refreshInstance('a');
+  expect(count()).toBe(2);
+});
+
+test('items that are switched off together keep their updates, at their new paths', async () => {
+  const item = sampleContentItem();
+  const disabled = { ...item, filePath: `${item.filePath}.disabled`, enabled: false };
+  let installed = item;
+  fakeApi.answer({
+    content: {
+      manifest: { get: () => manifest(installed) },
+      updates: {
+        check: (instanceId) => ({ instanceId, updates: [update(item)], checked: 1, errors: 0 }),
+      },
+    },
+  });
+  await store.loadManifest('a');
+  await store.checkForUpdates('a');
+  installed = disabled;
+  await store.setContentEnabledBulk('a', [item], false);
+  expect(store.modUpdates.get('a')!.map(({ mod }) => mod)).toEqual([disabled]);
+  installed = item;
+  await store.toggleMod('a', item.projectId, item.source);
+  expect(store.modUpdates.get('a')).toEqual([]);
+});
+
+test('a check without any answer keeps the updates known before, and is told apart', async () => {
+  const updates = [update(sampleContentItem())];
+  const answer = (found: ModUpdate[], errors: number) =>
+    fakeApi.answer({
+      content: {
+        updates: { check: (instanceId) => ({ instanceId, updates: found, checked: 1, errors }) },
+      },
+    });
+  answer(updates, 1);
+  await Promise.all([store.checkForUpdates('a'), store.checkForUpdates('a')]);
+  expect(fakeApi.calls('content.updates.check')).toEqual([['a', false]]);
+  expect(store.updateCheckErrors.has('a')).toBe(false);
+  answer([], 1);
+  expect(await store.reloadInstanceContent('a')).toBe(false);
+  expect(store.modUpdates.get('a')).toEqual(updates);
+  expect(store.updateCheckErrors.has('a')).toBe(true);
+});
+
+test('updates of the last run are shown until they are five minutes old', async () => {
+  const checkedAt = Date.now() - 60_000;
+  const updates = [update(sampleContentItem())];
+  fakeApi.answer({
+    content: {
+      updates: {
+        getCached: () => ({
+          mods: { checkedAt, includePrereleases: false, updates },
+          modpack: { checkedAt, update: null },
+        }),
+      },
+    },
+  });
+  await store.warmModpackUpdate('a');
+  await store.checkForUpdatesIfStale('a');
+  expect(store.modUpdates.get('a')).toEqual(updates);
+  expect(fakeApi.calls('content.updates.checkModpack')).toEqual([]);
+  await store.warmModpackUpdate('a', 30_000);
+  expect(fakeApi.calls('content.updates.checkModpack')).toEqual([['a', false]]);
+});
+
+test('updates wait for the installation under way, and a failure leaves no row behind', async () => {
+  const updates = [update(sampleContentItem())];
+  const fail = () => {
+    throw new Error('no');
+  };
+  fakeApi.answer({ content: { updates: { apply: fail } } });
+  expect(await store.applyUpdates('a', updates)).toEqual({ applied: 0, failed: 1 });
+  expect(downloadsStore.instanceDownloads.size).toBe(0);
+  expect(store.updatingPaths.size).toBe(0);
+
+  downloadsStore.setInstanceDownloadName('a', 'Meadow');
+  expect(await store.applyUpdates('a', updates)).toEqual({ applied: 0, failed: 1 });
+  expect((await store.applyModpackUpdate('a')).success).toBe(false);
+  expect(fakeApi.calls('content.updates.apply')).toHaveLength(1);
+  expect(downloadsStore.getInstanceDownload('a')?.instanceName).toBe('Meadow');
+});
+
+test('a mod is installed with the dependencies that the user left ticked, or not at all', async () => {
+  const version = sampleProjectVersion();
+  const project = sampleProject();
+  await store.installMod('a', version, project);
+  const dependency = { dep: { type: 'required' as const }, project, version };
+  fakeApi.answer({
+    content: {
+      mods: {
+        resolveDependencies: () => ({
+          missingRequired: [dependency],
+          alreadyInstalledRequired: [],
+          incompatibleInstalled: [],
+          unresolvable: [],
+        }),
+      },
+    },
+  });
+  const cancelled = store.installMod('a', version, project);
+  await pause();
+  const confirmed = store.installMod('a', version, project);
+  await pause();
+  expect(await cancelled).toEqual({ success: false, error: 'Cancelled' });
+  dependencyProposalStore.answer([dependency]);
+  await confirmed;
+  expect(fakeApi.calls('content.mods.install').map((args) => args[3])).toEqual([
+    { preresolvedDependencies: [] },
+    { preresolvedDependencies: [dependency] },
+  ]);
+});

@@ -1,0 +1,192 @@
+import { SvelteMap, SvelteSet } from 'svelte/reactivity';
+import type {
+  ContentItem,
+  ModpackUpdate,
+  ModpackUpdatePreview,
+  ModUpdate,
+} from '../../../bridge/records/content.ts';
+import { api } from '../../base/api.ts';
+import { logFailure } from '../../base/log-failure.ts';
+import { ProjectSearch } from './project-search.svelte.ts';
+
+const MAX_AGE_MS = 300_000;
+
+interface CheckOptions {
+  /** Asks the platforms even when their last answers are still fresh. */
+  force?: boolean;
+}
+
+/**
+ * The part of the content store that knows what is newer than the content of each instance. All
+ * keys are ids of instances; times are milliseconds since 1970.
+ */
+export class ContentUpdates extends ProjectSearch {
+  /** Without an entry nobody has asked yet. */
+  readonly modUpdates = new SvelteMap<string, readonly ModUpdate[]>();
+
+  /** The newer versions of modpacks that wait for their instances. */
+  readonly modpackUpdates = new SvelteMap<string, ModpackUpdate>();
+
+  /** The instances whose last check failed. */
+  readonly updateCheckErrors = new SvelteSet<string>();
+
+  readonly #checks = new SvelteMap<string, Promise<void>>();
+  readonly #warmUps = new Map<string, Promise<void>>();
+  readonly #checkedAt = new Map<string, number>();
+  readonly #warmedAt = new Map<string, number>();
+  /** What was known when the program last ran is read once. */
+  readonly #hydrations = new Map<string, Promise<void>>();
+
+  isCheckingUpdates(instanceId: string): boolean {
+    return this.#checks.has(instanceId);
+  }
+
+  /** Joins the check that is running, if any. */
+  async checkForUpdates(instanceId: string, { force = false }: CheckOptions = {}): Promise<void> {
+    await shareRun(this.#checks, instanceId, () => this.#check(instanceId, force));
+  }
+
+  async checkForUpdatesIfStale(instanceId: string, maxAgeMs = MAX_AGE_MS): Promise<void> {
+    const isFresh = Date.now() - (this.#checkedAt.get(instanceId) ?? 0) < maxAgeMs;
+    if (this.isCheckingUpdates(instanceId) || !isFresh) await this.checkForUpdates(instanceId);
+  }
+
+  /** Looks for updates of the instance's content, however recently that was done. */
+  async invalidateAndRefresh(instanceId: string): Promise<void> {
+    this.#checkedAt.delete(instanceId);
+    this.#warmedAt.delete(instanceId);
+    await this.checkForUpdates(instanceId, { force: true });
+  }
+
+  /** Looks for a newer version of the instance's modpack, unless that was done a moment ago. */
+  async warmModpackUpdate(instanceId: string, maxAgeMs = MAX_AGE_MS): Promise<void> {
+    const running = this.#checks.get(instanceId) ?? this.#warmUps.get(instanceId);
+    if (running) return running;
+    await this.hydrateCachedUpdates(instanceId);
+    const lookedAt = Math.max(
+      this.#checkedAt.get(instanceId) ?? 0,
+      this.#warmedAt.get(instanceId) ?? 0,
+    );
+    if (Date.now() - lookedAt < maxAgeMs) return;
+    await shareRun(this.#warmUps, instanceId, async () => {
+      await this.#checkModpack(instanceId, { force: false });
+      this.#warmedAt.set(instanceId, Date.now());
+    });
+  }
+
+  /** What an update of the modpack would change; null when nobody can tell. */
+  async previewModpackUpdate(instanceId: string): Promise<ModpackUpdatePreview | null> {
+    try {
+      return await api.content.updates.previewModpack(instanceId);
+    } catch (error) {
+      logFailure('The changes of a modpack update are unknown:', error);
+      return null;
+    }
+  }
+
+  /** Takes over what the last run of the program found out. */
+  protected hydrateCachedUpdates(instanceId: string): Promise<void> {
+    const known = this.#hydrations.get(instanceId) ?? this.#hydrate(instanceId);
+    this.#hydrations.set(instanceId, known);
+    return known;
+  }
+
+  /** Forgets the updates of items that are gone, or have another version by now. */
+  protected reconcileUpdates(instanceId: string, installed: readonly ContentItem[]): void {
+    const updates = this.modUpdates.get(instanceId);
+    const waiting = updates?.filter(({ mod }) =>
+      installed.some((item) => item.filePath === mod.filePath && item.versionId === mod.versionId),
+    );
+    if (waiting && waiting.length !== updates?.length) this.modUpdates.set(instanceId, waiting);
+  }
+
+  /** Items that are switched on or off change their paths, by which their updates are known. */
+  protected remapUpdatePaths(
+    instanceId: string,
+    items: readonly ContentItem[],
+    enabled: boolean,
+  ): void {
+    const updates = this.modUpdates.get(instanceId);
+    if (!updates) return;
+    const moved = new Set(
+      items.filter((item) => item.enabled !== enabled).map(({ filePath }) => filePath),
+    );
+    this.modUpdates.set(
+      instanceId,
+      updates.map((update) => {
+        const { filePath } = update.mod;
+        if (!moved.has(filePath)) return update;
+        const newPath = filePath.replace(/\.disabled$/, '') + (enabled ? '' : '.disabled');
+        return { ...update, mod: { ...update.mod, filePath: newPath, enabled } };
+      }),
+    );
+  }
+
+  /** Resolves once no check of the instance is running. */
+  protected async runningCheck(instanceId: string): Promise<void> {
+    await this.#checks.get(instanceId);
+  }
+
+  protected forgetCheckTimes(): void {
+    this.#checkedAt.clear();
+    this.#warmedAt.clear();
+  }
+
+  async #check(instanceId: string, force: boolean): Promise<void> {
+    try {
+      const { updates, errors } = await api.content.updates.check(instanceId, force);
+      if (errors > 0 && updates.length === 0) {
+        this.updateCheckErrors.add(instanceId);
+      } else {
+        this.modUpdates.set(instanceId, updates);
+        this.updateCheckErrors.delete(instanceId);
+      }
+      await this.#checkModpack(instanceId, { force });
+    } catch (error) {
+      logFailure('Updates of content are unknown:', error);
+      this.updateCheckErrors.add(instanceId);
+    }
+    this.#checkedAt.set(instanceId, Date.now());
+  }
+
+  async #checkModpack(instanceId: string, { force }: { force: boolean }): Promise<void> {
+    try {
+      const update = await api.content.updates.checkModpack(instanceId, force);
+      if (update) this.modpackUpdates.set(instanceId, update);
+      else this.modpackUpdates.delete(instanceId);
+    } catch (error) {
+      // What was known before still holds.
+      logFailure('A newer version of a modpack is unknown:', error);
+    }
+  }
+
+  async #hydrate(instanceId: string): Promise<void> {
+    try {
+      const { mods, modpack } = await api.content.updates.getCached(instanceId);
+      if (this.#checkedAt.has(instanceId)) return;
+      if (mods && !this.modUpdates.has(instanceId)) this.modUpdates.set(instanceId, mods.updates);
+      if (modpack && !this.modpackUpdates.has(instanceId)) {
+        if (modpack.update) this.modpackUpdates.set(instanceId, modpack.update);
+        this.#warmedAt.set(instanceId, modpack.checkedAt);
+      }
+      if (mods && modpack) {
+        this.#checkedAt.set(instanceId, Math.min(mods.checkedAt, modpack.checkedAt));
+      }
+    } catch (error) {
+      logFailure('The updates of before are unknown:', error);
+    }
+  }
+}
+
+/** Starts the work unless it is under way for this key; either way, resolves when it ends. */
+function shareRun(
+  runs: Map<string, Promise<void>>,
+  key: string,
+  work: () => Promise<void>,
+): Promise<void> {
+  const running = runs.get(key);
+  if (running) return running;
+  const run = work().finally(() => runs.delete(key));
+  runs.set(key, run);
+  return run;
+}

@@ -1,0 +1,256 @@
+import { SvelteMap } from 'svelte/reactivity';
+import { errorMessage } from '../../../bridge/error-message.ts';
+import type {
+  BulkContentResult,
+  DuplicateModGroup,
+} from '../../../bridge/records/content-changes.ts';
+import type { ContentItem, ContentSource, ModpackLink } from '../../../bridge/records/content.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { api } from '../../base/api.ts';
+import { logFailure } from '../../base/log-failure.ts';
+import { bulkFailure, toContentSelector } from '../content-items.ts';
+import { ContentUpdates } from './content-updates.svelte.ts';
+
+const REFRESH_PAUSE_MS = 30_000;
+
+interface Refresh {
+  run: Promise<void>;
+  /** Somebody changed files meanwhile, and wants them seen. */
+  next?: Promise<void>;
+}
+
+/**
+ * The part of the content store that holds what lies in one instance, the one on screen, and
+ * changes it. Only `loadManifest` and `showEmptyForInstance` choose that instance: an operation that
+ * ends late must not bring back the one that the user has left.
+ */
+export class InstanceContent extends ContentUpdates {
+  #currentInstanceId = $state<string | null>(null);
+  #installedContent = $state.raw<readonly ContentItem[]>([]);
+  #duplicateMods = $state.raw<readonly DuplicateModGroup[]>([]);
+  #modpackLink = $state.raw<ModpackLink | null>(null);
+  #manifestError = $state<string | null>(null);
+  #refreshError = $state<string | null>(null);
+
+  /** Of the last request for the list: an answer that another request has overtaken is dropped. */
+  #loadNumber = 0;
+  readonly #refreshes = new SvelteMap<string, Refresh>();
+  readonly #refreshedAt = new Map<string, number>();
+
+  readonly installedProjectIds: ReadonlySet<string> = $derived(
+    new Set(this.#installedContent.map(({ projectId }) => projectId)),
+  );
+
+  get currentInstanceId(): string | null {
+    return this.#currentInstanceId;
+  }
+
+  get installedContent(): readonly ContentItem[] {
+    return this.#installedContent;
+  }
+
+  /** Mods that are installed more than once. */
+  get duplicateMods(): readonly DuplicateModGroup[] {
+    return this.#duplicateMods;
+  }
+
+  get modpackLink(): ModpackLink | null {
+    return this.#modpackLink;
+  }
+
+  /** Why the list could not be loaded; what was known before is still there. */
+  get manifestError(): string | null {
+    return this.#manifestError;
+  }
+
+  /** Why the files could not be looked through. */
+  get refreshError(): string | null {
+    return this.#refreshError;
+  }
+
+  isRefreshing(instanceId: string): boolean {
+    return this.#refreshes.has(instanceId);
+  }
+
+  /** Makes the instance the one on screen. */
+  async loadManifest(instanceId: string): Promise<void> {
+    this.#makeCurrent(instanceId);
+    await this.reloadManifest(instanceId);
+  }
+
+  /** For an instance that is only being installed. */
+  showEmptyForInstance(instanceId: string): void {
+    this.#makeCurrent(instanceId);
+  }
+
+  /** Compares the list with the files on disk, unless that was done a moment ago. */
+  async refreshInstance(
+    instanceId: string,
+    { force = false }: { force?: boolean } = {},
+  ): Promise<void> {
+    const running = this.#refreshes.get(instanceId);
+    if (running) {
+      if (!force) return;
+      running.next ??= running.run.then(() => this.#startRefresh(instanceId));
+      return running.next;
+    }
+    const pause = Date.now() - (this.#refreshedAt.get(instanceId) ?? 0);
+    if (force || pause >= REFRESH_PAUSE_MS) await this.#startRefresh(instanceId);
+  }
+
+  /** Switches an item on or off. Answers whether that worked. */
+  async toggleMod(instanceId: string, projectId: string, source: ContentSource): Promise<boolean> {
+    return this.#change(instanceId, () => api.content.mods.toggle(instanceId, projectId, source));
+  }
+
+  async removeMod(
+    instanceId: string,
+    projectId: string,
+    source: ContentSource,
+  ): Promise<SuccessResult> {
+    try {
+      const answer = await api.content.mods.remove(instanceId, projectId, source);
+      if (answer.success) await this.reloadManifest(instanceId);
+      return answer;
+    } catch (error) {
+      return { success: false, error: errorMessage(error) || 'Removal failed' };
+    }
+  }
+
+  async setContentEnabledBulk(
+    instanceId: string,
+    items: readonly ContentItem[],
+    enabled: boolean,
+  ): Promise<BulkContentResult> {
+    const result = await bulk(() =>
+      api.content.bulk.setEnabled(instanceId, items.map(toContentSelector), enabled),
+    );
+    if (result.ok > 0) {
+      this.remapUpdatePaths(instanceId, items, enabled);
+      await this.reloadManifest(instanceId);
+    }
+    return result;
+  }
+
+  async removeContentBulk(
+    instanceId: string,
+    items: readonly ContentItem[],
+  ): Promise<BulkContentResult> {
+    const result = await bulk(() =>
+      api.content.bulk.remove(instanceId, items.map(toContentSelector)),
+    );
+    if (result.ok > 0) await this.reloadManifest(instanceId);
+    return result;
+  }
+
+  async copyContentToInstance(
+    sourceId: string,
+    targetId: string,
+    items: readonly ContentItem[],
+  ): Promise<BulkContentResult> {
+    const result = await bulk(() =>
+      api.content.bulk.copyToInstance(sourceId, targetId, items.map(toContentSelector)),
+    );
+    if (result.ok > 0) {
+      this.#refreshedAt.delete(targetId);
+      await this.reloadManifest(targetId);
+    }
+    return result;
+  }
+
+  async unlinkModpack(instanceId: string): Promise<boolean> {
+    const isUnlinked = await this.#change(instanceId, () =>
+      api.content.manifest.unlinkModpack(instanceId),
+    );
+    if (isUnlinked) await this.invalidateAndRefresh(instanceId);
+    return isUnlinked;
+  }
+
+  /** Locked: the user wants no reminder of the update that is available now. */
+  async setModpackLocked(instanceId: string, locked: boolean): Promise<boolean> {
+    return this.#change(instanceId, () =>
+      api.content.manifest.setModpackLocked(instanceId, locked),
+    );
+  }
+
+  /** Does nothing for an instance that is not, or no longer, the one on screen. */
+  protected async reloadManifest(instanceId: string): Promise<void> {
+    if (this.#currentInstanceId !== instanceId) return;
+    const number = ++this.#loadNumber;
+    const isCurrent = () => this.#currentInstanceId === instanceId && this.#loadNumber === number;
+    this.#manifestError = null;
+    try {
+      const { content, modpackLink } = await api.content.manifest.get(instanceId);
+      if (!isCurrent()) return;
+      this.#installedContent = content;
+      this.#modpackLink = modpackLink ?? null;
+      await this.hydrateCachedUpdates(instanceId);
+      if (!isCurrent()) return;
+      this.reconcileUpdates(instanceId, content);
+      void this.#findDuplicates(instanceId);
+    } catch (error) {
+      if (isCurrent()) this.#manifestError = errorMessage(error) || 'Failed to load manifest';
+    }
+  }
+
+  #makeCurrent(instanceId: string): void {
+    if (this.#currentInstanceId === instanceId) return;
+    this.#currentInstanceId = instanceId;
+    this.#installedContent = [];
+    this.#duplicateMods = [];
+    this.#modpackLink = null;
+    this.#manifestError = null;
+    this.#refreshError = null;
+  }
+
+  #startRefresh(instanceId: string): Promise<void> {
+    const refresh: Refresh = { run: this.#refresh(instanceId) };
+    this.#refreshes.set(instanceId, refresh);
+    refresh.run = refresh.run.then(() => {
+      this.#refreshedAt.set(instanceId, Date.now());
+      if (this.#refreshes.get(instanceId) === refresh) this.#refreshes.delete(instanceId);
+    });
+    return refresh.run;
+  }
+
+  async #refresh(instanceId: string): Promise<void> {
+    const isCurrent = () => this.#currentInstanceId === instanceId;
+    if (isCurrent()) this.#refreshError = null;
+    try {
+      await api.content.manifest.refresh(instanceId);
+      await this.reloadManifest(instanceId);
+    } catch (error) {
+      if (isCurrent()) this.#refreshError = errorMessage(error) || 'Failed to refresh content';
+    }
+  }
+
+  async #findDuplicates(instanceId: string): Promise<void> {
+    let found: readonly DuplicateModGroup[] = [];
+    try {
+      found = await api.content.mods.findDuplicates(instanceId);
+    } catch (error) {
+      logFailure('Mods that are installed twice are unknown:', error);
+    }
+    if (this.#currentInstanceId === instanceId) this.#duplicateMods = found;
+  }
+
+  /** For requests that answer whether they worked. */
+  async #change(instanceId: string, request: () => Promise<boolean>): Promise<boolean> {
+    try {
+      const hasWorked = await request();
+      if (hasWorked) await this.reloadManifest(instanceId);
+      return hasWorked;
+    } catch (error) {
+      console.error('Content could not be changed:', error);
+      return false;
+    }
+  }
+}
+
+async function bulk(request: () => Promise<BulkContentResult>): Promise<BulkContentResult> {
+  try {
+    return await request();
+  } catch (error) {
+    return { ok: 0, ...bulkFailure(error) };
+  }
+}

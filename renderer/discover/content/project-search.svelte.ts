@@ -1,0 +1,182 @@
+import { errorMessage } from '../../../bridge/error-message.ts';
+import type {
+  ContentPlatform,
+  ContentSource,
+  ContentType,
+  Project,
+  ProjectVersion,
+  SearchQuery,
+} from '../../../bridge/records/content.ts';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
+import { api } from '../../base/api.ts';
+import { trackEvent } from '../../base/track-event.ts';
+import { isNotFoundError, normalizeProjectType } from '../content-items.ts';
+
+export const RESULTS_PER_PAGE = 21;
+
+export type SearchSort = NonNullable<SearchQuery['sortBy']>;
+
+export interface ContentSearch {
+  /** As typed. */
+  query: string;
+  category: ContentType;
+  source: ContentPlatform;
+  gameVersion?: string | undefined;
+  loaders: readonly string[];
+  /** Ids of the source. */
+  categories: readonly string[];
+  sortBy: SearchSort;
+  /** Of the first result of the page. */
+  offset: number;
+  /** Which view asked, so that it finds its results again. */
+  scope?: string | undefined;
+}
+
+/** What comes of asking a platform for one thing. */
+export type ContentLoadResult<Value> =
+  { kind: 'ok'; value: Value } | { kind: 'not-found' } | { kind: 'error'; message: string };
+
+interface SearchResults {
+  projects: readonly Project[];
+  /** Of all pages. */
+  total: number;
+}
+
+const NO_RESULTS: SearchResults = { projects: [], total: 0 };
+
+/** The part of the content store that asks the platforms: one search at a time, and single projects. */
+export class ProjectSearch {
+  #results = $state.raw(NO_RESULTS);
+  #loading = $state(false);
+  #error = $state<string | null>(null);
+  #lastSearch = $state.raw<ContentSearch>();
+
+  /** How the results were last looked at. */
+  browseViewMode = $state<'grid' | 'list'>('grid');
+
+  /** Those of the last search that worked. */
+  get searchResults(): readonly Project[] {
+    return this.#results.projects;
+  }
+
+  get totalHits(): number {
+    return this.#results.total;
+  }
+
+  get loading(): boolean {
+    return this.#loading;
+  }
+
+  /** Of the last search. */
+  get error(): string | null {
+    return this.#error;
+  }
+
+  get lastSearch(): ContentSearch | undefined {
+    return this.#lastSearch;
+  }
+
+  async search(wanted: ContentSearch): Promise<void> {
+    this.#lastSearch = wanted;
+    this.#loading = true;
+    this.#error = null;
+    reportSearch(wanted);
+    try {
+      const { hits, totalHits } = await platform(wanted.source).search(queryOf(wanted));
+      if (this.#lastSearch !== wanted) return;
+      this.#results = {
+        projects: uniqueBy(hits, ({ id }) => id).map((hit) => ({
+          ...hit,
+          source: wanted.source,
+          type: normalizeProjectType(hit.type, wanted.category),
+        })),
+        total: totalHits,
+      };
+    } catch (error) {
+      if (this.#lastSearch !== wanted) return;
+      this.#error = errorMessage(error) || 'Search failed';
+    }
+    this.#loading = false;
+  }
+
+  /** The same page again. */
+  async retrySearch(): Promise<void> {
+    if (this.#lastSearch && !this.#loading) await this.search({ ...this.#lastSearch });
+  }
+
+  /** For a search that can find nothing. */
+  clearSearch(): void {
+    this.#lastSearch = undefined;
+    this.#results = NO_RESULTS;
+    this.#loading = false;
+    this.#error = null;
+  }
+
+  getProject(idOrSlug: string, source: ContentPlatform): Promise<ContentLoadResult<Project>> {
+    return load('Failed to load project', async () => {
+      const project = await platform(source).getProject(idOrSlug);
+      return project && { ...project, source };
+    });
+  }
+
+  getVersions(
+    projectId: string,
+    source: ContentPlatform,
+    filter?: { gameVersions?: string[]; loaders?: string[] },
+  ): Promise<ContentLoadResult<ProjectVersion[]>> {
+    return load('Failed to load versions', async () =>
+      uniqueBy(await platform(source).getVersions(projectId, filter), ({ id }) => id),
+    );
+  }
+
+  /** Markdown from Modrinth, HTML from CurseForge; empty when the version has none. */
+  getChangelog(
+    source: ContentSource,
+    projectId: string,
+    versionId: string,
+  ): Promise<ContentLoadResult<string>> {
+    return load('Failed to load changelog', async () => {
+      if (source === 'modrinth') return (await api.content.modrinth.getChangelog(versionId)) ?? '';
+      if (source !== 'curseforge') return null;
+      return (await api.content.curseforge.getChangelog(projectId, versionId)) ?? '';
+    });
+  }
+}
+
+function platform(source: ContentPlatform) {
+  return source === 'modrinth' ? api.content.modrinth : api.content.curseforge;
+}
+
+function queryOf(wanted: ContentSearch): SearchQuery {
+  const { query, category, gameVersion, loaders, categories, offset, sortBy } = wanted;
+  return {
+    query,
+    type: category,
+    ...(gameVersion && { gameVersions: [gameVersion] }),
+    ...(loaders.length > 0 && { loaders: [...loaders] }),
+    ...(categories.length > 0 && { categories: [...categories] }),
+    offset,
+    limit: RESULTS_PER_PAGE,
+    sortBy,
+    sortOrder: 'desc',
+  };
+}
+
+function reportSearch({ query, category, source, offset }: ContentSearch): void {
+  const length = query.trim().length;
+  if (offset > 0 || length === 0) return;
+  trackEvent('content_search', { source, content_type: category, query_length: length });
+}
+
+async function load<Value>(
+  unknownFailure: string,
+  request: () => Promise<Value | null>,
+): Promise<ContentLoadResult<Value>> {
+  try {
+    const value = await request();
+    return value === null ? { kind: 'not-found' } : { kind: 'ok', value };
+  } catch (error) {
+    const message = errorMessage(error) || unknownFailure;
+    return isNotFoundError(message) ? { kind: 'not-found' } : { kind: 'error', message };
+  }
+}
