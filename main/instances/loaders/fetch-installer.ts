@@ -35,6 +35,7 @@ export async function fetchInstaller(
     ? new FileDownloadTask(installerUrl, file, 0, sha1, 'library')
     : new UncheckedLibraryTask(installerUrl, file);
   task.displayName = 'installer.jar';
+  task.isSuspect = force;
   task.force = force && !task.verifiable;
   if (await task.shouldDownload()) {
     log.info(`Downloading ${gameType} installer ${raw}`);
