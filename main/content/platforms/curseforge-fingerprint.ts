@@ -76,12 +76,18 @@ function fingerprintOwnBytes(bytes: Buffer): number {
   return hash.digest();
 }
 
+/** Line ends and blanks are 0, all other bytes 1. */
+const COUNTS = new Uint8Array(256).fill(1);
+for (const byte of [9, 10, 13, 32]) COUNTS[byte] = 0;
+
 /** Moves the bytes that count to the front and answers them. */
 function dropWhiteSpace(bytes: Buffer): Buffer {
   let kept = 0;
+  // Without a branch: in packed files nobody could guess which way it goes.
   for (let i = 0; i < bytes.length; i++) {
     const byte = bytes[i]!;
-    if (byte !== 9 && byte !== 10 && byte !== 13 && byte !== 32) bytes[kept++] = byte;
+    bytes[kept] = byte;
+    kept += COUNTS[byte]!;
   }
   return bytes.subarray(0, kept);
 }
@@ -93,26 +99,23 @@ const FACTOR = 0x5bd1e995;
 class MurmurHash2 {
   #hash: number;
   /** Bytes that did not fill a word yet. */
-  #rest: number[] = [];
+  #rest = Buffer.alloc(0);
 
   constructor(length: number) {
     this.#hash = SEED ^ length;
   }
 
   update(bytes: Buffer): void {
-    let at = 0;
+    let start = 0;
     if (this.#rest.length > 0) {
-      while (this.#rest.length < 4 && at < bytes.length) this.#rest.push(bytes[at++]!);
+      start = 4 - this.#rest.length;
+      this.#rest = Buffer.concat([this.#rest, bytes.subarray(0, start)]);
       if (this.#rest.length < 4) return;
-      this.#mix(Buffer.from(this.#rest).readInt32LE());
-      this.#rest = [];
+      this.#hash = mixWords(this.#hash, this.#rest);
     }
-    for (; at + 4 <= bytes.length; at += 4) {
-      this.#mix(
-        bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24),
-      );
-    }
-    this.#rest = [...bytes.subarray(at)];
+    const end = bytes.length - ((bytes.length - start) % 4);
+    this.#hash = mixWords(this.#hash, bytes.subarray(start, end));
+    this.#rest = Buffer.from(bytes.subarray(end));
   }
 
   digest(): number {
@@ -124,10 +127,14 @@ class MurmurHash2 {
     hash = Math.imul(hash ^ (hash >>> 13), FACTOR);
     return (hash ^ (hash >>> 15)) >>> 0;
   }
+}
 
-  #mix(word: number): void {
-    let mixed = Math.imul(word, FACTOR);
-    mixed = Math.imul(mixed ^ (mixed >>> 24), FACTOR);
-    this.#hash = Math.imul(this.#hash, FACTOR) ^ mixed;
+/** Kept apart from the object: only so does it run at full speed. */
+function mixWords(hash: number, bytes: Buffer): number {
+  for (let i = 0; i < bytes.length; i += 4) {
+    const word = bytes[i]! | (bytes[i + 1]! << 8) | (bytes[i + 2]! << 16) | (bytes[i + 3]! << 24);
+    const mixed = Math.imul(word, FACTOR);
+    hash = Math.imul(hash, FACTOR) ^ Math.imul(mixed ^ (mixed >>> 24), FACTOR);
   }
+  return hash;
 }
