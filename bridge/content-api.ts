@@ -57,14 +57,21 @@ import type { WorldInfo, WorldOperationResult } from './records/worlds.ts';
 
 type HashAlgorithm = 'sha1' | 'sha512';
 
+/** Takes the project's first item, unless the path still names one. */
 type RemoveContent = (
   instanceId: string,
   projectId: string,
   source: ContentSource,
+  filePath?: string,
 ) => SuccessResult;
 
 /** Answers whether the item was switched between enabled and disabled. */
-type ToggleContent = (instanceId: string, projectId: string, source: ContentSource) => boolean;
+type ToggleContent = (
+  instanceId: string,
+  projectId: string,
+  source: ContentSource,
+  filePath?: string,
+) => boolean;
 
 // Two members send this request.
 const checkModpackUpdate = 'content:check-modpack-update';
@@ -179,7 +186,12 @@ export const CONTENT_API = {
     syncWithDisk: request<(instanceId: string) => DiskSyncResult>('content:sync-with-disk'),
     refresh: request<(instanceId: string) => ReconcileResult>('content:refresh-instance'),
     reinstallMissing: request<
-      (instanceId: string, projectId: string, source: ContentSource) => InstallContentResult
+      (
+        instanceId: string,
+        projectId: string,
+        source: ContentSource,
+        filePath?: string,
+      ) => InstallContentResult
     >('content:reinstall-missing'),
     /** Takes a file of the instance folder into the manifest. */
     importUnmanaged: request<

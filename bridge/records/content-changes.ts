@@ -19,6 +19,8 @@ export interface InstallContentOptions {
   preresolvedDependencies?: ProjectWithVersion[];
   /** False: dependencies are not looked at, unless they are given above. */
   installDependencies?: boolean;
+  /** Of the installed copy that the version takes the place of; else the project's first one. */
+  filePath?: string;
 }
 
 export interface ProjectWithVersion {

@@ -1,4 +1,5 @@
 import { registerMalwareRequests } from './malware/requests.ts';
+import { registerManagerRequests } from './manager/requests.ts';
 import { registerPlatformRequests } from './platforms/requests.ts';
 import { registerServerRequests } from './servers/requests.ts';
 import { registerWorldRequests } from './worlds/requests.ts';
@@ -6,6 +7,7 @@ import { registerWorldRequests } from './worlds/requests.ts';
 /** Called once at start-up. Each subject of the content has its requests beside it. */
 export function registerContentRequests(): void {
   registerMalwareRequests();
+  registerManagerRequests();
   registerPlatformRequests();
   registerServerRequests();
   registerWorldRequests();

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -41,15 +42,25 @@ export function itemContentFolder(filePath: string, type: ContentType): string {
 }
 
 /** The absolute path of an item. Fails for a record that leads out of the instance. */
-export function itemPath(
-  { directory }: Pick<InstanceRecord, 'directory'>,
-  { filePath }: Pick<ContentItem, 'filePath'>,
-): string {
-  const file = path.resolve(directory, filePath);
-  if (file === path.resolve(directory) || !isInsidePath(file, path.resolve(directory))) {
-    throw new Error(`Refusing content outside the instance: ${filePath}`);
-  }
+export function itemPath(instance: Place, item: Pick<ContentItem, 'filePath'>): string {
+  const file = locate(instance, item);
+  if (!file) throw new Error(`Refusing content outside the instance: ${item.filePath}`);
   return file;
+}
+
+export function isPresent(instance: Place, item: Pick<ContentItem, 'filePath'>): boolean {
+  const file = locate(instance, item);
+  return file !== undefined && existsSync(file);
+}
+
+type Place = Pick<InstanceRecord, 'directory'>;
+
+function locate(
+  { directory }: Place,
+  { filePath }: Pick<ContentItem, 'filePath'>,
+): string | undefined {
+  const [root, file] = [path.resolve(directory), path.resolve(directory, filePath)];
+  return file !== root && isInsidePath(file, root) ? file : undefined;
 }
 
 /** The name itself, or with a number while the folder already has one like it. */

@@ -1,5 +1,10 @@
 import { contentLoadersFor } from '../../../bridge/game-types.ts';
-import type { ContentSource, ContentType } from '../../../bridge/records/content.ts';
+import type {
+  ContentSource,
+  ContentType,
+  Project,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
 /** The loaders whose mods an instance runs; none when it can't take mods. */
@@ -18,4 +23,23 @@ export function loadersForItem(
 ): string[] {
   if (type === 'mod') return [...instanceLoaders];
   return type === 'datapack' && source === 'modrinth' ? ['datapack'] : [];
+}
+
+const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
+
+/** The plain game needs a loader for all else. */
+export function takesContent(
+  { gameType }: Pick<InstanceRecord, 'gameType'>,
+  type: ContentType,
+): boolean {
+  return gameType !== 'vanilla' || FOR_VANILLA.has(type);
+}
+
+/** What a version of a project is: Modrinth lists data packs as mods, some beside the mod itself. */
+export function contentTypeOf(
+  { type }: Pick<Project, 'type'>,
+  { loaders }: Pick<ProjectVersion, 'loaders'>,
+): ContentType {
+  const isDataPack = loaders.length > 0 && loaders.every((loader) => loader === 'datapack');
+  return type === 'mod' && isDataPack ? 'datapack' : type;
 }

@@ -74,6 +74,8 @@ export interface ModrinthVersion {
     filename: string;
     size: number;
     primary: boolean;
+    /** Given for what comes beside the project itself, such as resource packs. */
+    file_type?: string | null;
   }[];
   dependencies: {
     project_id?: string | null;
@@ -137,12 +139,12 @@ export function mapModrinthVersion(version: ModrinthVersion): ProjectVersion {
     releaseType: oneOf(RELEASE_TYPES, version.version_type) ?? 'release',
     gameVersions: version.game_versions,
     loaders: version.loaders,
-    files: version.files.map(({ hashes: { sha1, sha512 }, url, filename, size, primary }) => ({
-      id: sha512,
+    files: mainFilesFirst(version.files).map(({ hashes, url, filename, size, primary }) => ({
+      id: hashes.sha512,
       url,
       filename,
       size,
-      hashes: { sha1, sha512 },
+      hashes: { sha1: hashes.sha1, sha512: hashes.sha512 },
       primary,
     })),
     dependencies: version.dependencies.flatMap((dependency): ProjectDependency[] => {
@@ -185,6 +187,14 @@ function commonFields(project: ModrinthProjectBase) {
     categories: project.categories,
     allowDistribution: true,
   };
+}
+
+/** Where no file is marked as the primary one, the first is taken for it. */
+function mainFilesFirst(files: ModrinthVersion['files']): ModrinthVersion['files'] {
+  const [main, besides] = [true, false].map((isMain) =>
+    files.filter(({ file_type }) => !file_type === isMain),
+  );
+  return [...main!, ...besides!];
 }
 
 function contentTypeOf(projectType: string): ContentType {

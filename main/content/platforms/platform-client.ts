@@ -1,4 +1,5 @@
 import type {
+  ContentSource,
   Project,
   ProjectVersion,
   SearchQuery,
@@ -55,6 +56,13 @@ export interface FingerprintPlatform extends PlatformClient {
 export interface ContentPlatforms {
   modrinth: HashPlatform;
   curseforge: FingerprintPlatform;
+}
+
+export function platformOf(
+  { modrinth, curseforge }: ContentPlatforms,
+  source: ContentSource,
+): PlatformClient {
+  return source === 'modrinth' ? modrinth : curseforge;
 }
 
 export interface ReadOptions {

@@ -1,4 +1,9 @@
-import type { ProjectVersion } from '../../../bridge/records/content.ts';
+import type { ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
+
+/** The file to install: others of a version are additions to it. */
+export function mainFileOf({ files }: Pick<ProjectVersion, 'files'>): ProjectFile | undefined {
+  return files.find(({ primary }) => primary) ?? files[0];
+}
 
 /** Versions that name no loader run with every one. Without loaders all versions remain. */
 export function filterVersionsByLoaders<V extends Pick<ProjectVersion, 'loaders'>>(

@@ -4,6 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { getContentManager } from '../../content/manager/content-manager.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { markVersionChainManaged } from '../../gamefiles/versions/version-folders.ts';
@@ -68,7 +69,26 @@ async function completeRepair(id: string): Promise<GameInstallResult> {
   if (!instance) return { success: true };
   await repairVersionMarks(instance);
   const isRuntimeSound = await repairRuntime(instance);
-  return { success: true, ...(!isRuntimeSound && { runtimeRepairFailed: true }) };
+  const content = await repairContent(instance);
+  return isRuntimeSound
+    ? { success: true, ...content }
+    : { success: true, ...content, error: undefined, runtimeRepairFailed: true };
+}
+
+async function repairContent({
+  id,
+}: InstanceRecord): Promise<Pick<GameInstallResult, 'error' | 'contentRepairResult'>> {
+  try {
+    const contentRepairResult = await getContentManager().verifyAndRepairContent(id);
+    const { failed } = contentRepairResult;
+    return {
+      ...(failed > 0 && { error: `Content repair: ${failed} item(s) could not be restored` }),
+      contentRepairResult,
+    };
+  } catch (error) {
+    log.warn('Content repair failed:', error);
+    return { error: 'Game files repaired, but content verification failed' };
+  }
 }
 
 /** Versions of the game's own list are the launcher's, whoever put their folders there. */

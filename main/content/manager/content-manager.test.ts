@@ -1,0 +1,548 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import type {
+  ContentPlatform,
+  ContentType,
+  ModpackLink,
+  Project,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
+import { openPage } from '../../../tests/page.ts';
+import { startServices, type Services } from '../../../tests/services/all.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import {
+  provideGames,
+  provideInstallations,
+  provideInstances,
+  type Instances,
+} from '../../core/registry.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
+import { setCurseforgeApiKey } from '../platforms/curseforge-key.ts';
+import { getModrinthClient } from '../platforms/modrinth-client.ts';
+import { getApiResponseCache } from '../platforms/response-cache.ts';
+import { getContentManager } from './content-manager.ts';
+import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import { registerManagerRequests } from './requests.ts';
+
+let services: Services;
+let content: Api['content'];
+let root: string;
+let instances: Record<string, Partial<InstanceRecord>>;
+let running: string[];
+let installing: string[];
+
+beforeAll(async () => {
+  services = await startServices();
+  replaceEndpoints(services.endpoints);
+  setCurseforgeApiKey(services.curseforge.apiKey);
+  const registry: Partial<Instances> = {
+    getInstance: (id) =>
+      instances[id]
+        ? ({ id, directory: path.join(root, id), ...instances[id] } as InstanceRecord)
+        : null,
+    getGameVersion: async (id) => instances[id]?.minecraftVersion ?? null,
+    updateInstance: (id, patch) => Object.assign(instances[id]!, patch) as InstanceRecord,
+    getManifestPath: (id) => path.join(root, `${id}.json`),
+    ensureManifestsDirectory: () => root,
+  };
+  provideInstances(() => registry as Instances);
+  provideGames(() => gamesThatRun(() => running));
+  provideInstallations(() => ({
+    isInstalling: (id) => installing.includes(id),
+    getAllJobs: () => [],
+  }));
+  content = openPage(new RecordingPlatform()).content;
+  registerManagerRequests();
+});
+afterAll(() => services.stop());
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), 'content-manager-'));
+  running = [];
+  installing = [];
+  instances = {
+    fabric: { gameType: 'fabric', minecraftVersion: '1.20.4' },
+    other: { gameType: 'fabric', minecraftVersion: '1.20.4' },
+    quilt: { gameType: 'quilt', minecraftVersion: '1.20.4' },
+    vanilla: { gameType: 'vanilla', minecraftVersion: '1.20.4' },
+  };
+  for (const service of [services.modrinth, services.curseforge]) service.recover();
+  getApiResponseCache().clear();
+  return () => rmSync(root, { recursive: true });
+});
+
+interface Found {
+  project: Project;
+  version: ProjectVersion;
+}
+
+async function find(
+  slug: string,
+  number: string,
+  platform: ContentPlatform = 'modrinth',
+): Promise<Found> {
+  const client = platform === 'modrinth' ? getModrinthClient() : getCurseforgeClient();
+  const { hits } = await client.search({ query: slug.replaceAll('-', ' '), limit: 50 });
+  const project = (await client.getProject(hits.find((hit) => hit.slug === slug)!.id))!;
+  const versions = await client.getVersions(project.id);
+  return { project, version: versions.find(({ versionNumber }) => versionNumber === number)! };
+}
+
+async function install(
+  id: string,
+  [slug, number, platform]: [slug: string, number: string, platform?: ContentPlatform],
+  options: { contentType?: ContentType; filePath?: string; installDependencies?: boolean } = {},
+) {
+  const { project, version } = await find(slug, number, platform);
+  return content.manifest.installContent(id, version, project, options);
+}
+
+/** A world that only CurseForge has, in the versions 1.0 and 1.1. */
+const WORLD = 'the-sunken-library';
+
+/** For what a test only needs to be there. */
+async function given(id: string, ...what: [slug: string, number: string, type?: ContentType]) {
+  const [slug, number, contentType = 'mod'] = what;
+  const platform = slug === WORLD ? 'curseforge' : 'modrinth';
+  const options = { contentType, installDependencies: false };
+  const result = await install(id, [slug, number, platform], options);
+  if (!result.success) throw new Error(result.error);
+  return result.item;
+}
+
+function filesOf(id: string): string[] {
+  const folder = path.join(root, id);
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.relative(folder, path.join(entry.parentPath, entry.name)))
+    .sort();
+}
+
+function entriesOf(id: string): string[] {
+  return loadContentManifest(id).content.map(({ filePath }) => filePath);
+}
+
+function put(id: string, file: string, bytes: string | Buffer = file): string {
+  const target = path.join(root, id, file);
+  mkdirSync(path.dirname(target), { recursive: true });
+  writeFileSync(target, bytes);
+  return target;
+}
+
+async function bytesOf(slug: string, number: string): Promise<Buffer> {
+  const { version } = await find(slug, number);
+  const response = await fetch(version.files[0]!.url!);
+  return Buffer.from(await response.arrayBuffer());
+}
+
+describe('installing', () => {
+  test('brings along what is needed, and what that needs', async () => {
+    const { project, version } = await find('lanterns-everywhere', '2.1.0');
+    await given('fabric', 'long-night', '1.3.0');
+    const preview = await content.mods.resolveDependencies('fabric', version, project);
+    const slugs = preview.missingRequired.map((missing) => missing.project.slug);
+    expect(slugs).toEqual(['chainwork', 'flint-api']);
+    expect(preview.incompatibleInstalled).toMatchObject([
+      { installed: { name: 'The Long Night' } },
+    ]);
+
+    const result = await content.mods.install('fabric', version, project);
+    expect(result).toMatchObject({
+      success: true,
+      item: { enabled: true, versionNumber: '2.1.0', fileHash: version.files[0]!.hashes },
+      dependenciesInstalled: [{ name: 'Chainwork' }, { name: 'Flint API' }],
+    });
+    const needed = result.success && result.item.dependencies;
+    expect(needed).toContainEqual(expect.objectContaining({ type: 'required', installed: true }));
+    expect(filesOf('fabric')).toEqual([
+      'mods/chainwork-3.1.1.jar',
+      'mods/flint-api-0.96.4.jar',
+      'mods/lanterns-everywhere-2.1.0.jar',
+      'mods/long-night-1.3.0.jar',
+    ]);
+    expect(entriesOf('fabric').sort()).toEqual(filesOf('fabric'));
+  });
+
+  test('tells which dependencies can not be had', async () => {
+    const reasons = async (slug: string, number: string) => {
+      const { project, version } = await find(slug, number);
+      const preview = await content.mods.resolveDependencies('fabric', version, project);
+      return preview.unresolvable.map(({ reason }) => reason);
+    };
+    expect(await reasons('old-signposts', '0.9.1')).toEqual(['project-not-found']);
+    expect(await reasons('glass-garden', '1.1.0')).toEqual(['no-compatible-version']);
+    const { project, version } = await find('chainwork', '3.1.1');
+    getApiResponseCache().clear();
+    services.modrinth.trouble('/v2', { status: 400 });
+    const preview = await content.mods.resolveDependencies('fabric', version, project);
+    expect(preview.unresolvable).toMatchObject([{ reason: 'fetch-failed' }]);
+  });
+
+  test('puts each kind of content into its own folder, whatever needs it', async () => {
+    const pack = ['stained-lanterns', '1.2'] as [string, string];
+    await install('fabric', pack, { contentType: 'resourcepack' });
+    expect(filesOf('fabric')).toEqual([
+      'mods/chainwork-3.1.1.jar',
+      'mods/flint-api-0.96.4.jar',
+      'mods/lanterns-everywhere-2.1.0.jar',
+      'resourcepacks/stained-lanterns-1.2.zip',
+    ]);
+    await given('fabric', 'golden-hour', 'r5.2', 'shader');
+    await given('fabric', 'fair-weather', '3.0', 'datapack');
+    expect(filesOf('fabric')).toContain('shaderpacks/golden-hour-r5.2.zip');
+    expect(filesOf('fabric')).toContain('datapacks/fair-weather-3.0.zip');
+
+    expect(await install('vanilla', pack, { contentType: 'resourcepack' })).toMatchObject({
+      dependenciesInstalled: [],
+    });
+    expect(await install('vanilla', ['golden-hour', 'r5.2'], { contentType: 'shader' })).toEqual({
+      success: false,
+      error: "Content type 'shader' is not supported on vanilla instances",
+    });
+    expect(filesOf('vanilla')).toEqual(['resourcepacks/stained-lanterns-1.2.zip']);
+  });
+
+  test('another version takes the place of the old one only when it is complete', async () => {
+    const old = await given('fabric', 'lanterns-everywhere', '2.0.0');
+    await given('fabric', 'flint-api', '0.96.4');
+    put('fabric', 'mods/extra/sorted.jar', readFileSync(path.join(root, 'fabric', old.filePath)));
+    const manifest = loadContentManifest('fabric');
+    Object.assign(manifest.content[0]!, { filePath: 'mods/extra/sorted.jar' });
+    saveContentManifest('fabric', manifest);
+    put('fabric', 'mods/extra/sorted.jar.disabled');
+    rmSync(path.join(root, 'fabric', old.filePath));
+
+    const before = filesOf('fabric');
+    const wanted = await find('lanterns-everywhere', '2.1.0');
+    const update = () =>
+      content.mods.install('fabric', wanted.version, wanted.project, {
+        installDependencies: false,
+      });
+    services.modrinth.trouble('/data', { status: 404 });
+    expect(await update()).toMatchObject({ success: false, error: expect.stringContaining('404') });
+    expect(filesOf('fabric')).toEqual(before);
+    expect(loadContentManifest('fabric')).toEqual(manifest);
+
+    services.modrinth.recover();
+    expect(await update()).toMatchObject({ success: true });
+    expect(filesOf('fabric')).toEqual([
+      'mods/extra/lanterns-everywhere-2.1.0.jar',
+      'mods/flint-api-0.96.4.jar',
+    ]);
+    expect(entriesOf('fabric')).toEqual(filesOf('fabric'));
+  });
+
+  test('a version that is there is not fetched again, unless its file is gone', async () => {
+    const { filePath } = await given('fabric', 'flint-api', '0.96.4');
+    const downloads = () => services.modrinth.requestsTo('/data').length;
+    const before = downloads();
+    await given('fabric', 'flint-api', '0.96.4');
+    expect(downloads()).toBe(before);
+    rmSync(path.join(root, 'fabric', filePath));
+    await given('fabric', 'flint-api', '0.96.4');
+    expect(filesOf('fabric')).toEqual([filePath]);
+  });
+
+  test('a file of the player that has the same name stays', async () => {
+    put('fabric', 'mods/flint-api-0.96.4.jar', 'built at home');
+    await given('fabric', 'flint-api', '0.96.4');
+    expect(entriesOf('fabric')).toEqual(['mods/flint-api-0.96.4 (2).jar']);
+    const own = path.join(root, 'fabric', 'mods/flint-api-0.96.4.jar');
+    expect(readFileSync(own, 'utf8')).toBe('built at home');
+  });
+
+  test('another version of a world lies beside the one that was played', async () => {
+    const { filePath: played } = await given('vanilla', WORLD, '1.0', 'world');
+    put('vanilla', `${played}/region/r.1.1.mca`, 'a castle');
+    const other = await given('vanilla', WORLD, '1.1', 'world');
+    expect(other).toMatchObject({ filePath: `${played} (2)`, fileHash: {} });
+    expect(entriesOf('vanilla')).toEqual([`${played} (2)`]);
+    expect(filesOf('vanilla')).toContain(`${played}/region/r.1.1.mca`);
+    expect(filesOf('vanilla').filter((file) => file.includes('download'))).toEqual([]);
+  });
+
+  test('the same file from the other platform is refused', async () => {
+    await given('fabric', 'flint-api', '0.96.4');
+    expect(await install('fabric', ['flint-api', '0.96.4', 'curseforge'])).toEqual({
+      success: false,
+      error: 'This mod is already installed from another source',
+      errorCode: 'duplicate_source',
+    });
+  });
+
+  test('what only the pages of CurseForge may hand out is refused', async () => {
+    expect(await install('fabric', ['gilded-compass', '1.0.9', 'curseforge'])).toEqual({
+      success: false,
+      error: 'Download URL not available (distribution restricted)',
+    });
+  });
+
+  test.each(['../../outside.jar', '/etc/outside.jar', 'C:outside.jar'])(
+    'a file called %j goes nowhere',
+    async (filename) => {
+      const { project, version } = await find('flint-api', '0.96.4');
+      const file = { ...version.files[0]!, filename };
+      const odd = { ...version, files: [file] };
+      expect(await content.mods.install('fabric', odd, project)).toMatchObject({ success: false });
+      expect(filesOf('fabric')).toEqual([]);
+    },
+  );
+
+  test('several at once wait for each other', async () => {
+    const wanted = [
+      ['lanterns-everywhere', '2.1.0'],
+      ['chainwork', '3.1.1'],
+      ['almanac', '9.0.0'],
+    ] as [string, string][];
+    const results = await Promise.all(wanted.map((mod) => install('fabric', mod)));
+    expect(results.every(({ success }) => success)).toBe(true);
+    expect(entriesOf('fabric').sort()).toEqual(filesOf('fabric'));
+    expect(filesOf('fabric')).toHaveLength(4);
+  });
+});
+
+describe('switching', () => {
+  test('gives the file another name, in its own folder', async () => {
+    const { projectId, source, filePath } = await given('fabric', 'flint-api', '0.96.4');
+    expect(await content.mods.toggle('fabric', projectId, source)).toBe(true);
+    expect(filesOf('fabric')).toEqual([`${filePath}.disabled`]);
+    expect(loadContentManifest('fabric').content).toMatchObject([
+      { enabled: false, filePath: `${filePath}.disabled` },
+    ]);
+    expect(await content.mods.toggle('fabric', projectId, source)).toBe(true);
+    expect(filesOf('fabric')).toEqual([filePath]);
+    expect(await content.mods.toggle('fabric', 'unknown', source)).toBe(false);
+  });
+
+  test('never writes over the other one of two copies', async () => {
+    const item = await given('fabric', 'flint-api', '0.96.4');
+    put('fabric', `${item.filePath}.disabled`, 'another build');
+    const before = loadContentManifest('fabric');
+    expect(await content.mods.toggle('fabric', item.projectId, item.source)).toBe(false);
+    expect(await content.bulk.setEnabled('fabric', [item], false)).toMatchObject({
+      ok: 0,
+      failed: [{ name: 'Flint API' }],
+    });
+    const other = path.join(root, 'fabric', `${item.filePath}.disabled`);
+    expect(readFileSync(other, 'utf8')).toBe('another build');
+    expect(loadContentManifest('fabric')).toEqual(before);
+  });
+
+  test('acts on the copy that the path names', async () => {
+    const item = await given('fabric', 'flint-api', '0.96.4');
+    const second = { ...item, filePath: 'mods/b.jar', filename: 'b.jar' };
+    put('fabric', 'mods/b.jar');
+    saveContentManifest('fabric', { schemaVersion: 1, content: [item, second] });
+    await content.mods.toggle('fabric', item.projectId, item.source, 'mods/b.jar');
+    expect(filesOf('fabric')).toEqual(['mods/b.jar.disabled', item.filePath]);
+    const { projectId, source } = item;
+    await content.mods.remove('fabric', projectId, source, 'mods/b.jar.disabled');
+    expect(filesOf('fabric')).toEqual([item.filePath]);
+  });
+});
+
+describe('many items', () => {
+  test('each succeeds or fails for itself, and none while a game runs', async () => {
+    const mods = [
+      await given('fabric', 'flint-api', '0.96.4'),
+      await given('fabric', 'chainwork', '3.1.1'),
+    ];
+    const world = await given('fabric', WORLD, '1.0', 'world');
+    const unknown = { projectId: 'unknown', source: 'modrinth' } as const;
+    running = ['fabric'];
+    const refusal = { ok: 0, failed: [], errorCode: 'instance_running' };
+    expect(await content.bulk.setEnabled('fabric', mods, false)).toEqual(refusal);
+    expect(await content.bulk.remove('fabric', mods)).toEqual(refusal);
+    running = [];
+    expect(await content.bulk.setEnabled('fabric', [...mods, world, unknown], false)).toMatchObject(
+      {
+        ok: 2,
+        failed: [{ error: 'not_found' }, { error: 'unsupported_content_type' }],
+      },
+    );
+    // By now the paths are old.
+    expect(await content.bulk.remove('fabric', [...mods, world])).toEqual({ ok: 3, failed: [] });
+    expect(filesOf('fabric')).toEqual([]);
+    expect(entriesOf('fabric')).toEqual([]);
+    expect(await content.bulk.remove('fabric', 'no list' as never)).toEqual({ ok: 0, failed: [] });
+  });
+
+  test('are copied to another instance beside what is there', async () => {
+    const items = [
+      await given('fabric', 'flint-api', '0.96.4'),
+      await given('fabric', 'chainwork', '3.1.1'),
+      await given('fabric', 'almanac', '9.0.0'),
+      await given('fabric', 'long-night', '1.3.0'),
+    ];
+    await content.bulk.setEnabled('fabric', [items[2]!], false);
+    put('other', items[0]!.filePath, 'built at home');
+    await given('other', 'long-night', '1.3.0');
+    expect(await content.bulk.copyToInstance('fabric', 'other', items)).toEqual({
+      ok: 3,
+      failed: [],
+      skipped: [expect.objectContaining({ error: 'already_installed' })],
+    });
+    expect(filesOf('other')).toEqual([
+      'mods/almanac-9.0.0.jar.disabled',
+      'mods/chainwork-3.1.1.jar',
+      'mods/flint-api-0.96.4 (2).jar',
+      'mods/flint-api-0.96.4.jar',
+      'mods/long-night-1.3.0.jar',
+    ]);
+    const { content: copies } = loadContentManifest('other');
+    const chainwork = copies.find(({ name }) => name === 'Chainwork');
+    expect(chainwork).toMatchObject({ origin: 'user', dependencies: [{ installed: true }] });
+    expect(await content.bulk.copyToInstance('fabric', 'fabric', items)).toMatchObject({
+      errorCode: 'instance_not_found',
+    });
+  });
+});
+
+test('two mods with the same id are a pair that the game refuses', async () => {
+  const item = await given('fabric', 'flint-api', '0.96.4');
+  put('fabric', 'mods/old.jar', await bytesOf('flint-api', '0.92.0'));
+  await given('fabric', 'chainwork', '3.1.1');
+  const old = { ...item, filePath: 'mods/old.jar', filename: 'old.jar' };
+  const manifest = loadContentManifest('fabric');
+  saveContentManifest('fabric', { ...manifest, content: [...manifest.content, old] });
+  const [group, ...others] = await content.mods.findDuplicates('fabric');
+  expect(others).toEqual([]);
+  expect(group).toMatchObject({
+    modId: 'flint_api',
+    name: 'Flint API',
+    files: [{ filename: item.filename }, { filename: 'old.jar' }],
+  });
+  await content.bulk.setEnabled('fabric', [old], false);
+  expect(await content.mods.findDuplicates('fabric')).toEqual([]);
+});
+
+describe('a repair', () => {
+  test('fetches what is broken and forgets what nobody knows', async () => {
+    const whole = await given('fabric', 'long-night', '1.3.0');
+    const damaged = await given('fabric', 'flint-api', '0.96.4');
+    const missing = await given('fabric', 'chainwork', '3.1.1');
+    await content.bulk.setEnabled('fabric', [damaged], false);
+    const right = filesOf('fabric');
+    put('fabric', `${damaged.filePath}.disabled`, 'half a jar');
+    rmSync(path.join(root, 'fabric', missing.filePath));
+    const manifest = loadContentManifest('fabric');
+    const local = { ...whole, filePath: 'mods/gone.jar', versionId: '', source: 'local' as const };
+    saveContentManifest('fabric', { ...manifest, content: [...manifest.content, local] });
+
+    const report = await content.manifest.verifyAndRepair('fabric');
+    expect(report).toMatchObject({
+      success: true,
+      verified: 4,
+      healthy: 1,
+      repaired: 2,
+      removed: 1,
+    });
+    expect(report.details).toMatchObject([
+      { status: 'healthy' },
+      { status: 'repaired', reason: 'hash-mismatch' },
+      { status: 'repaired', reason: 'missing' },
+      { status: 'removed', reason: 'no-source-info' },
+    ]);
+    expect(filesOf('fabric')).toEqual(right);
+    services.modrinth.requests.length = 0;
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ healthy: 3 });
+    expect(services.modrinth.requests).toEqual([]);
+  });
+
+  test('without a network leaves everything as it is', async () => {
+    const item = await given('fabric', 'flint-api', '0.96.4');
+    rmSync(path.join(root, 'fabric', item.filePath));
+    const manifest = loadContentManifest('fabric');
+    getApiResponseCache().clear();
+    services.modrinth.trouble('/', { status: 400 });
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({
+      success: false,
+      details: [{ status: 'failed', reason: 'download-failed' }],
+    });
+    const { projectId, source } = item;
+    const reinstall = () => content.manifest.reinstallMissing('fabric', projectId, source);
+    await expect(reinstall()).rejects.toThrow('Modrinth API error');
+    expect(loadContentManifest('fabric')).toEqual(manifest);
+    services.modrinth.recover();
+    expect(await reinstall()).toMatchObject({ success: true });
+  });
+});
+
+describe('files that the player put there', () => {
+  beforeEach(async () => {
+    put('fabric', 'mods/renamed.jar', await bytesOf('flint-api', '0.96.4'));
+    put('fabric', 'mods/a/b/c/copy.jar', await bytesOf('flint-api', '0.96.4'));
+    put('fabric', 'mods/own.jar.disabled');
+    put('fabric', 'resourcepacks/deep/ignored.zip');
+    put('fabric', 'mods/notes.txt');
+  });
+
+  test('are recognised and offered', async () => {
+    const { missingContent, unmanagedContent } = await content.manifest.syncWithDisk('fabric');
+    expect(missingContent).toEqual([]);
+    expect(
+      unmanagedContent.map(({ filePath, identified }) => [filePath, identified?.name]),
+    ).toEqual([
+      ['mods/own.jar.disabled', undefined],
+      ['mods/renamed.jar', 'Flint API'],
+      ['mods/a/b/c/copy.jar', 'Flint API'],
+    ]);
+    const identity = unmanagedContent[1]!.identified!;
+    const adopt = (file: string) => content.manifest.importUnmanaged('fabric', file, identity);
+    expect(await adopt('../other/mods/a.jar')).toBe(false);
+    expect(await adopt('mods/renamed.jar')).toBe(true);
+    expect(entriesOf('fabric')).toEqual(['mods/renamed.jar']);
+    expect(await content.updates.scanAndIdentify('fabric')).toMatchObject({
+      identified: [{ source: 'modrinth' }, { source: 'modrinth' }],
+      unidentified: [{ filePath: 'mods/own.jar.disabled' }],
+    });
+  });
+
+  test('enter the manifest, and gain a name when a platform learns of them', async () => {
+    services.modrinth.trouble('/', { status: 400 });
+    services.curseforge.trouble('/', { status: 400 });
+    expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 0, addedLocal: 3 });
+    services.modrinth.recover();
+    rmSync(path.join(root, 'fabric', 'mods/own.jar.disabled'));
+    installing = ['fabric'];
+    expect(await content.manifest.refresh('fabric')).toMatchObject({ upgraded: 0, removed: 0 });
+    expect(await getContentManager().reconcileImported('fabric')).toMatchObject({
+      upgraded: 2,
+      removed: 1,
+      manifest: { content: [{ name: 'Flint API', source: 'modrinth' }] },
+    });
+    installing = [];
+    expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 0, addedLocal: 0 });
+  });
+});
+
+test('an instance that was cut from its modpack is the own one of the player', async () => {
+  const modpackLink = { status: 'linked', name: 'Pack' } as ModpackLink;
+  saveContentManifest('fabric', { schemaVersion: 1, content: [], modpackLink });
+  instances.fabric!.modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' };
+  expect(await content.manifest.setModpackLocked('fabric', true)).toBe(true);
+  expect(await content.manifest.unlinkModpack('fabric')).toBe(true);
+  expect(await content.manifest.getModpackLink('fabric')).toMatchObject({
+    status: 'unlinked',
+    locked: true,
+    unlinkedAt: expect.any(String),
+  });
+  expect(instances.fabric!.modpackInfo).toBeUndefined();
+  expect(await content.manifest.unlinkModpack('other')).toBe(false);
+  expect(await content.manifest.getModpackLink('other')).toBeNull();
+});

@@ -1,0 +1,187 @@
+import type {
+  ContentItem,
+  ContentManifest,
+  ContentType,
+  ModpackLink,
+  Project,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import type {
+  BulkContentResult,
+  ContentRepairReport,
+  ContentScanResult,
+  ContentSelector,
+  DependencyResolution,
+  DiskSyncResult,
+  DuplicateModGroup,
+  FileIdentity,
+  InstallContentResult,
+  ReconcileResult,
+} from '../../../bridge/records/content-changes.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { service } from '../../base/service.ts';
+import { getInstances } from '../../core/registry.ts';
+import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
+import { getModrinthClient } from '../platforms/modrinth-client.ts';
+import type { ContentPlatforms } from '../platforms/platform-client.ts';
+import { emptyContentManifest, loadContentManifest } from './content-manifest.ts';
+import type { ContentTools } from './content-tools.ts';
+import { copyContentToInstance } from './copy-content.ts';
+import { resolveDependencies } from './dependencies.ts';
+import { findDuplicateMods } from './duplicate-mods.ts';
+import { installContent, type ContentInstallOptions } from './install-content.ts';
+import { setModpackLocked, setModpackVersionDatePublished, unlinkModpack } from './modpack-link.ts';
+import { reconcileImported, refreshAndReconcile } from './reconcile-content.ts';
+import { removeContent, removeContentBulk, removeFromManifestOnly } from './remove-content.ts';
+import { setContentEnabledBulk, toggleContent } from './switch-content.ts';
+import {
+  addUnmanagedToManifest,
+  reinstallMissingContent,
+  scanAndIdentifyContent,
+  syncWithDisk,
+} from './sync-with-disk.ts';
+import { verifyAndRepairContent } from './verify-content.ts';
+
+/** The one owner of what lies in the instances besides the game. Each job has its own file. */
+export class ContentManager {
+  readonly #tools: ContentTools;
+
+  constructor({ platforms, clock = systemClock }: { platforms: ContentPlatforms; clock?: Clock }) {
+    this.#tools = { platforms, now: () => new Date(clock.now()) };
+  }
+
+  /** Empty for an instance that doesn't exist. */
+  getManifest(instanceId: string): ContentManifest {
+    const instance = getInstances().getInstance(instanceId);
+    return instance ? loadContentManifest(instanceId) : emptyContentManifest();
+  }
+
+  getContent(instanceId: string, type?: ContentType): ContentItem[] {
+    const { content } = this.getManifest(instanceId);
+    return type ? content.filter(({ contentType }) => contentType === type) : content;
+  }
+
+  getModpackLink(instanceId: string): ModpackLink | undefined {
+    return this.getManifest(instanceId).modpackLink;
+  }
+
+  installContent(
+    instanceId: string,
+    version: ProjectVersion,
+    project: Project,
+    options: ContentInstallOptions = {},
+  ): Promise<InstallContentResult> {
+    return installContent(instanceId, { version, project }, options, this.#tools);
+  }
+
+  resolveDependencies(
+    instanceId: string,
+    version: ProjectVersion,
+    project: Project,
+  ): Promise<DependencyResolution> {
+    return resolveDependencies(instanceId, { version, project }, this.#tools);
+  }
+
+  /** Answers whether the item was switched between on and off. */
+  toggleContent(instanceId: string, selector: ContentSelector): Promise<boolean> {
+    return toggleContent(instanceId, selector, this.#tools);
+  }
+
+  removeContent(instanceId: string, selector: ContentSelector): Promise<SuccessResult> {
+    return removeContent(instanceId, selector);
+  }
+
+  /** Leaves the file alone. */
+  removeFromManifestOnly(instanceId: string, selector: ContentSelector): Promise<SuccessResult> {
+    return removeFromManifestOnly(instanceId, selector);
+  }
+
+  setContentEnabledBulk(
+    instanceId: string,
+    selectors: readonly ContentSelector[],
+    { enabled }: { enabled: boolean },
+  ): Promise<BulkContentResult> {
+    return setContentEnabledBulk(instanceId, selectors, enabled, this.#tools);
+  }
+
+  removeContentBulk(
+    instanceId: string,
+    selectors: readonly ContentSelector[],
+  ): Promise<BulkContentResult> {
+    return removeContentBulk(instanceId, selectors);
+  }
+
+  copyContentToInstance(
+    sourceId: string,
+    targetId: string,
+    selectors: readonly ContentSelector[],
+  ): Promise<BulkContentResult> {
+    return copyContentToInstance(sourceId, targetId, selectors, this.#tools);
+  }
+
+  /** Switched-on mods of which the game would find two. */
+  findDuplicateMods(instanceId: string): Promise<DuplicateModGroup[]> {
+    return findDuplicateMods(instanceId);
+  }
+
+  /** Answers whether there was a link to cut. */
+  unlinkModpack(instanceId: string): Promise<boolean> {
+    return unlinkModpack(instanceId, this.#tools);
+  }
+
+  /** Answers whether the instance has a modpack. */
+  setModpackLocked(instanceId: string, { locked }: { locked: boolean }): Promise<boolean> {
+    return setModpackLocked(instanceId, locked, this.#tools);
+  }
+
+  /** Answers whether the instance has a modpack. */
+  setModpackVersionDatePublished(instanceId: string, published: string): Promise<boolean> {
+    return setModpackVersionDatePublished(instanceId, published);
+  }
+
+  verifyAndRepairContent(instanceId: string): Promise<ContentRepairReport> {
+    return verifyAndRepairContent(instanceId, this.#tools);
+  }
+
+  /** How the manifest and the files differ. Changes neither. */
+  syncWithDisk(instanceId: string): Promise<DiskSyncResult> {
+    return syncWithDisk(instanceId, this.#tools);
+  }
+
+  reinstallMissingContent(
+    instanceId: string,
+    selector: ContentSelector,
+  ): Promise<InstallContentResult> {
+    return reinstallMissingContent(instanceId, selector, this.#tools);
+  }
+
+  addUnmanagedToManifest(
+    instanceId: string,
+    filePath: string,
+    identity: FileIdentity,
+  ): Promise<boolean> {
+    return addUnmanagedToManifest(instanceId, filePath, identity, this.#tools);
+  }
+
+  /** Makes the manifest say what lies on disk, unless a game or an installation is busy there. */
+  refreshAndReconcile(instanceId: string): Promise<ReconcileResult> {
+    return refreshAndReconcile(instanceId, this.#tools);
+  }
+
+  /** The same for files that were just copied into a new instance whose game still installs. */
+  reconcileImported(instanceId: string): Promise<ReconcileResult> {
+    return reconcileImported(instanceId, this.#tools);
+  }
+
+  scanAndIdentifyContent(instanceId: string): Promise<ContentScanResult> {
+    return scanAndIdentifyContent(instanceId, this.#tools);
+  }
+}
+
+export const getContentManager = service(
+  () =>
+    new ContentManager({
+      platforms: { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() },
+    }),
+);

@@ -1,0 +1,26 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { createLogger } from '../../base/log.ts';
+import { getGames } from '../../core/registry.ts';
+import type { ContentPlatforms } from '../platforms/platform-client.ts';
+
+/** All jobs of the content manager log as one. */
+export const log = createLogger('Content');
+
+/** What the jobs of the content manager work with. */
+export interface ContentTools {
+  platforms: ContentPlatforms;
+  now: () => Date;
+}
+
+export const INSTANCE_NOT_FOUND = 'Instance not found';
+export const NOT_IN_MANIFEST = 'Content not found in manifest';
+
+/** A game has its files open, and reads them again at any time. */
+export function isInstanceRunning({ id }: Pick<InstanceRecord, 'id'>): boolean {
+  try {
+    return getGames().isLaunchingOrRunning(id);
+  } catch (error) {
+    log.debug(`Can't tell whether ${id} runs:`, error);
+    return false;
+  }
+}

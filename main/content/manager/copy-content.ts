@@ -1,0 +1,96 @@
+import { existsSync } from 'node:fs';
+import { copyFile, mkdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import type {
+  BulkContentError,
+  BulkContentResult,
+  ContentSelector,
+} from '../../../bridge/records/content-changes.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { getInstances } from '../../core/registry.ts';
+import { failureOf, refused, selectItems } from './bulk-change.ts';
+import { freeCopyName, itemContentFolder, itemPath } from './content-folders.ts';
+import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import { isFromProject } from './content-selectors.ts';
+import { isInstanceRunning, type ContentTools } from './content-tools.ts';
+import { withInstanceLock } from './instance-lock.ts';
+
+/** Copies items into another instance. The source may be running. */
+export async function copyContentToInstance(
+  sourceId: string,
+  targetId: string,
+  selectors: readonly ContentSelector[],
+  { now }: ContentTools,
+): Promise<BulkContentResult> {
+  const source = getInstances().getInstance(sourceId);
+  const target = getInstances().getInstance(targetId);
+  if (!source || !target || sourceId === targetId) return refused('instance_not_found');
+  if (isInstanceRunning(target)) return refused('instance_running');
+
+  return withInstanceLock(targetId, async () => {
+    const { entries, failed } = selectItems(loadContentManifest(sourceId), selectors);
+    const manifest = loadContentManifest(targetId);
+    const skipped: typeof failed = [];
+    const copies: ContentItem[] = [];
+    for (const item of entries) {
+      const reason = reasonToSkip(item, manifest);
+      if (reason) {
+        skipped.push(failureOf(item, reason));
+        continue;
+      }
+      try {
+        const copy = await copyItem(item, { source, target, now: now() });
+        copies.push(copy);
+        // So that the same file isn't copied twice.
+        manifest.content.push(copy);
+      } catch (error) {
+        failed.push(failureOf(item, errorMessage(error)));
+      }
+    }
+    if (copies.length > 0) {
+      const present = new Set(manifest.content.map(({ projectId }) => projectId));
+      for (const ref of copies.flatMap(({ dependencies }) => dependencies)) {
+        ref.installed = present.has(ref.projectId);
+      }
+      saveContentManifest(targetId, manifest);
+    }
+    return { ok: copies.length, failed, skipped };
+  });
+}
+
+function reasonToSkip(
+  item: ContentItem,
+  { content }: ContentManifest,
+): BulkContentError | undefined {
+  if (item.contentType === 'world') return 'unsupported_content_type';
+  if (content.some((other) => isFromProject(other, item))) return 'already_installed';
+  const { sha1 } = item.fileHash;
+  const isSameFile = sha1 && content.some((other) => other.fileHash.sha1 === sha1);
+  return isSameFile ? 'duplicate_source' : undefined;
+}
+
+async function copyItem(
+  item: ContentItem,
+  { source, target, now }: { source: InstanceRecord; target: InstanceRecord; now: Date },
+): Promise<ContentItem> {
+  const file = itemPath(source, item);
+  if (!existsSync(file)) throw new Error('source_file_missing' satisfies BulkContentError);
+  const folder = itemContentFolder(item.filePath, item.contentType);
+  const { dir, base } = path.parse(safeJoinInside(target.directory, folder, item.filename));
+  await mkdir(dir, { recursive: true });
+  const filename = freeCopyName(dir, base);
+  await replaceFile(path.join(dir, filename), (temporary) => copyFile(file, temporary));
+  const time = now.toISOString();
+  return {
+    ...structuredClone(item),
+    filePath: `${folder}/${filename}`,
+    filename,
+    origin: 'user',
+    installedAt: time,
+    updatedAt: time,
+  };
+}

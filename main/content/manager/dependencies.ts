@@ -1,0 +1,171 @@
+import type {
+  ContentItem,
+  ContentSource,
+  Project,
+  ProjectDependency,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import type {
+  DependencyFailure,
+  DependencyResolution,
+  ProjectWithVersion,
+} from '../../../bridge/records/content-changes.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { getInstances } from '../../core/registry.ts';
+import {
+  contentTypeOf,
+  instanceContentLoaders,
+  loadersForItem,
+  takesContent,
+} from '../platforms/instance-loaders.ts';
+import { platformOf, type PlatformClient } from '../platforms/platform-client.ts';
+import { pickInstanceVersion } from '../platforms/version-choice.ts';
+import { isPresent } from './content-folders.ts';
+import { loadContentManifest } from './content-manifest.ts';
+import { log, type ContentTools } from './content-tools.ts';
+
+/** Fabric API on both platforms. Quilt brings its own. */
+const FABRIC_API_PROJECT_IDS: ReadonlySet<string> = new Set(['P7dR8mSH', '306612']);
+
+/** What a version needs, and what that needs in turn, the nearest first. Changes nothing. */
+export async function resolveDependencies(
+  instanceId: string,
+  { project, version }: ProjectWithVersion,
+  tools: ContentTools,
+): Promise<DependencyResolution> {
+  const resolution: DependencyResolution = {
+    missingRequired: [],
+    alreadyInstalledRequired: [],
+    incompatibleInstalled: [],
+    unresolvable: [],
+  };
+  const instance = getInstances().getInstance(instanceId);
+  if (!instance) return resolution;
+
+  const installed = installedProjects(instance);
+  const finder = new DependencyFinder(instance, project.source, tools);
+  const handled = new Set<string>();
+  const queue = [...version.dependencies];
+  for (const dep of queue) {
+    const key = dep.projectId ?? dep.versionId;
+    if (!key || handled.has(key)) continue;
+    const known = installed.get(key);
+    if (dep.type === 'incompatible' && known) {
+      handled.add(key);
+      resolution.incompatibleInstalled.push({ dep, installed: known });
+    }
+    if (dep.type !== 'required') continue;
+
+    handled.add(key);
+    if (known) {
+      resolution.alreadyInstalledRequired.push({ dep });
+      continue;
+    }
+    const found = await finder.find(dep);
+    if (found.state === 'failed') resolution.unresolvable.push({ dep, reason: found.reason });
+    if (found.state !== 'found') continue;
+    if (installed.has(found.project.id)) {
+      resolution.alreadyInstalledRequired.push({ dep });
+      continue;
+    }
+    resolution.missingRequired.push({ dep, project: found.project, version: found.version });
+    queue.push(...found.version.dependencies);
+  }
+  return resolution;
+}
+
+/** By project; an item whose file is gone doesn't count. */
+function installedProjects(instance: InstanceRecord): Map<string, ContentItem> {
+  const present = loadContentManifest(instance.id).content.filter((item) =>
+    isPresent(instance, item),
+  );
+  return new Map(present.map((item) => [item.projectId, item]));
+}
+
+type FoundDependency =
+  | ({ state: 'found' } & ProjectWithVersion)
+  /** The instance has it already in another form, or can't take it. */
+  | { state: 'unneeded' }
+  | { state: 'failed'; reason: DependencyFailure };
+
+/** Looks up dependencies on the platform that the wanted project is from. */
+class DependencyFinder {
+  readonly #instance: InstanceRecord;
+  readonly #loaders: string[];
+  readonly #source: ContentSource;
+  readonly #client: PlatformClient;
+
+  constructor(instance: InstanceRecord, source: ContentSource, { platforms }: ContentTools) {
+    this.#instance = instance;
+    this.#loaders = instanceContentLoaders(instance);
+    this.#source = source;
+    this.#client = platformOf(platforms, source);
+  }
+
+  async find(dependency: ProjectDependency): Promise<FoundDependency> {
+    if (this.#isProvided(dependency.projectId)) return { state: 'unneeded' };
+    try {
+      return await this.#find(dependency);
+    } catch (error) {
+      log.warn('Failed to look up a dependency:', dependency, error);
+      return { state: 'failed', reason: 'fetch-failed' };
+    }
+  }
+
+  async #find({ projectId, versionId }: ProjectDependency): Promise<FoundDependency> {
+    const pinned = versionId ? await this.#client.findVersion(versionId) : null;
+    const id = projectId ?? pinned?.projectId;
+    const project = id ? await this.#client.findProject(id) : null;
+    if (!project) return { state: 'failed', reason: 'project-not-found' };
+    if (this.#isProvided(project.id)) return { state: 'unneeded' };
+
+    const loaders = this.#loadersFor(project);
+    if (!loaders) return { state: 'unneeded' };
+    const gameVersion = await this.#gameVersion();
+    if (pinned) {
+      if (!takesContent(this.#instance, contentTypeOf(project, pinned))) {
+        return { state: 'unneeded' };
+      }
+      if (!pickInstanceVersion([pinned], gameVersion, loaders)) {
+        log.warn(
+          `Dependency ${project.id} pins version ${pinned.id}, tagged for neither ` +
+            `${gameVersion} nor ${loaders.join('|')}; installing it anyway`,
+        );
+      }
+      return { state: 'found', project, version: pinned };
+    }
+    const version = await this.#chooseVersion(project, { gameVersion, loaders });
+    return version
+      ? { state: 'found', project, version }
+      : { state: 'failed', reason: 'no-compatible-version' };
+  }
+
+  async #chooseVersion(
+    { id }: Project,
+    { gameVersion, loaders }: { gameVersion: string; loaders: string[] },
+  ): Promise<ProjectVersion | undefined> {
+    const filter = { gameVersions: [gameVersion], loaders };
+    return pickInstanceVersion(await this.#client.getVersions(id, filter), gameVersion, loaders);
+  }
+
+  #isProvided(projectId: string | undefined): boolean {
+    return (
+      FABRIC_API_PROJECT_IDS.has(projectId ?? '') &&
+      this.#loaders.some((loader) => loader.toLowerCase() === 'quilt')
+    );
+  }
+
+  /** Undefined for what the instance can't take. Some mods can also be had as a data pack. */
+  #loadersFor({ type, loaders }: Project): string[] | undefined {
+    if (takesContent(this.#instance, type))
+      return loadersForItem(type, this.#loaders, this.#source);
+    return type === 'mod' && loaders.includes('datapack') ? ['datapack'] : undefined;
+  }
+
+  /** Fails when it is unknown, as without a network. */
+  async #gameVersion(): Promise<string> {
+    const version = await getInstances().getGameVersion(this.#instance.id);
+    if (!version) throw new Error(`The game version of ${this.#instance.id} is unknown`);
+    return version;
+  }
+}

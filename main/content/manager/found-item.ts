@@ -1,0 +1,63 @@
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import type { FileIdentity, UnmanagedFile } from '../../../bridge/records/content-changes.ts';
+import type { FileIdentity as FoundHashes } from '../platforms/curseforge-fingerprint.ts';
+import { DISABLED_SUFFIX } from './content-folders.ts';
+
+/** The entry of a file that somebody else put into a content folder. */
+export function newFoundItem(
+  { filePath, filename, size, contentType }: Omit<UnmanagedFile, 'identified'>,
+  {
+    hashes,
+    identity,
+    now,
+  }: {
+    /** Absent for a file that can't be read. */
+    hashes: Partial<FoundHashes> | undefined;
+    /** Absent for a file that no platform knows. */
+    identity: FileIdentity | undefined;
+    now: Date;
+  },
+): ContentItem {
+  const time = now.toISOString();
+  return {
+    // First: a page may have made it.
+    ...(identity ?? localIdentity(filePath, filename)),
+    filePath,
+    filename,
+    contentType,
+    ...hashFields(hashes),
+    size,
+    enabled: !filename.endsWith(DISABLED_SUFFIX),
+    origin: 'user',
+    installedAt: time,
+    updatedAt: time,
+    gameVersions: [],
+    loaders: [],
+    releaseType: 'release',
+    dependencies: [],
+  };
+}
+
+export function localProjectId(filePath: string): string {
+  return `local:${filePath}`;
+}
+
+/** As a manifest holds them. */
+export function hashFields(
+  hashes: Partial<FoundHashes> = {},
+): Pick<ContentItem, 'fileHash' | 'fingerprint'> {
+  const { sha1, sha512, fingerprint } = hashes;
+  return {
+    fileHash: sha1 && sha512 ? { sha1, sha512 } : {},
+    ...(fingerprint !== undefined && { fingerprint }),
+  };
+}
+
+function localIdentity(filePath: string, filename: string) {
+  return {
+    projectId: localProjectId(filePath),
+    versionId: '',
+    name: filename.replace(/\.(?:jar|zip)(?:\.disabled)?$/i, ''),
+    source: 'local' as const,
+  };
+}

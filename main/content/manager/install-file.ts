@@ -1,0 +1,290 @@
+import { existsSync } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type {
+  ContentItem,
+  ContentManifest,
+  ContentOrigin,
+  ContentType,
+  ProjectFile,
+} from '../../../bridge/records/content.ts';
+import type {
+  InstallContentResult,
+  ProjectWithVersion,
+} from '../../../bridge/records/content-changes.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { hashFileSha1Sha512 } from '../../base/files/hash.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
+import { getInstances } from '../../core/registry.ts';
+import { DownloadJob } from '../../gamefiles/downloads/job.ts';
+import { ContentDownloadTask } from '../../gamefiles/downloads/task-kinds.ts';
+import { mainFileOf } from '../platforms/version-choice.ts';
+import { installWorldArchive } from '../worlds/world-archive.ts';
+import {
+  contentFolderFor,
+  DISABLED_SUFFIX,
+  freeCopyName,
+  itemContentFolder,
+  itemPath,
+  isPresent,
+} from './content-folders.ts';
+import {
+  loadContentManifest,
+  saveContentManifest,
+  toContentDependencyRefs,
+} from './content-manifest.ts';
+import { isFromProject } from './content-selectors.ts';
+import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
+
+export const DISTRIBUTION_RESTRICTED = 'Download URL not available (distribution restricted)';
+
+export interface FileInstall extends ProjectWithVersion {
+  contentType: ContentType;
+  origin: ContentOrigin;
+  /** Of the installed copy to replace; else it is the project's first one. */
+  filePath?: string | undefined;
+  /** Installs the version again although the manifest says that it is there. */
+  isRepair?: boolean;
+  /** Leaves an item switched off that is so; otherwise what was just installed is on. */
+  staysDisabled?: boolean;
+  abortSignal?: AbortSignal | undefined;
+}
+
+/** Where the new content lies, and what is known of it. */
+type PlacedContent = Pick<ContentItem, 'filePath' | 'size' | 'fileHash'>;
+
+/**
+ * Brings one version of a project into an instance, in place of the version that is there. Until
+ * the new file is complete nothing changes. The caller holds the instance's lock. Fails only when
+ * the manifest can't be written.
+ */
+export async function installFile(
+  instance: InstanceRecord,
+  wanted: FileInstall,
+  tools: ContentTools,
+): Promise<InstallContentResult> {
+  const file = mainFileOf(wanted.version);
+  if (!file) return failed('No file available for this version');
+  const url = file.url ?? (await askForUrl(wanted, file, tools));
+  if (!url) return failed(DISTRIBUTION_RESTRICTED);
+
+  const manifest = loadContentManifest(instance.id);
+  if (isInstalledFromElsewhere(instance, manifest, wanted, file)) {
+    return {
+      success: false,
+      error: 'This mod is already installed from another source',
+      errorCode: 'duplicate_source',
+    };
+  }
+  const old = findInstalled(manifest, wanted);
+  if (old && !wanted.isRepair && isCurrent(instance, old, wanted)) {
+    return { success: true, item: old };
+  }
+
+  let placed: PlacedContent;
+  try {
+    const download = { ...file, url, abortSignal: wanted.abortSignal };
+    placed =
+      wanted.contentType === 'world'
+        ? await placeWorld(instance, download, wanted)
+        : await placeFile(instance, download, { ...wanted, old, manifest });
+  } catch (error) {
+    return failed(errorMessage(error) || 'Installation failed');
+  }
+  // It may have been deleted during the download.
+  if (!getInstances().getInstance(instance.id)) return failed(INSTANCE_NOT_FOUND);
+  const item = newItem(wanted, placed, tools.now());
+  record(instance.id, item, old);
+  return { success: true, item };
+}
+
+export function failed(error: string): InstallContentResult {
+  return { success: false, error };
+}
+
+/** CurseForge leaves some addresses out of its lists and tells them only when it is asked. */
+async function askForUrl(
+  { project, version }: ProjectWithVersion,
+  file: ProjectFile,
+  { platforms }: ContentTools,
+): Promise<string | null> {
+  if (project.source !== 'curseforge') return null;
+  return platforms.curseforge.getDownloadUrl(version.projectId, file.id);
+}
+
+/** The same file, known under another project or platform. */
+function isInstalledFromElsewhere(
+  instance: InstanceRecord,
+  { content }: ContentManifest,
+  { project, origin, contentType }: FileInstall,
+  { hashes: { sha1 } }: ProjectFile,
+): boolean {
+  if (origin !== 'user' || contentType === 'world' || !sha1) return false;
+  return content.some(
+    (item) =>
+      item.fileHash.sha1 === sha1.toLowerCase() &&
+      !isFromProject(item, { projectId: project.id, source: project.source }) &&
+      isPresent(instance, item),
+  );
+}
+
+function findInstalled(
+  { content }: ContentManifest,
+  { project: { id: projectId, source }, filePath }: FileInstall,
+): ContentItem | undefined {
+  const copies = content.filter((item) => isFromProject(item, { projectId, source }));
+  return copies.find((item) => item.filePath === filePath) ?? copies[0];
+}
+
+function isCurrent(instance: InstanceRecord, item: ContentItem, { version }: FileInstall): boolean {
+  return item.versionId === version.id && isPresent(instance, item);
+}
+
+interface Download extends ProjectFile {
+  url: string;
+  abortSignal: AbortSignal | undefined;
+}
+
+async function placeFile(
+  instance: InstanceRecord,
+  file: Download,
+  {
+    old,
+    manifest,
+    contentType,
+    staysDisabled,
+  }: FileInstall & { old: ContentItem | undefined; manifest: ContentManifest },
+): Promise<PlacedContent> {
+  const { directory } = instance;
+  const folder = old ? itemContentFolder(old.filePath, contentType) : contentFolderFor(contentType);
+  const suffix = staysDisabled && old?.enabled === false ? DISABLED_SUFFIX : '';
+  const oldPath = old && itemPath(instance, old);
+
+  let task = downloadTask(file, safeJoinInside(directory, folder, file.filename + suffix));
+  const isFree = !existsSync(task.path) || (oldPath && isSamePath(task.path, oldPath));
+  const isThere = !isFree && (await task.existingFileMatchesHash({ sizeGate: true }));
+  if (!isFree && !isThere) {
+    // Whoever put another file of this name there wants to keep it.
+    const { dir, base } = path.parse(task.path);
+    task = downloadTask(file, path.join(dir, freeCopyName(dir, base)));
+  }
+  await download(task, file.abortSignal);
+  if (old && oldPath && !isSamePath(task.path, oldPath)) {
+    try {
+      await removeAll(oldPath);
+    } catch (error) {
+      // The running game holds it. Two versions beside each other would keep it from starting.
+      if (!isThere) await removeAll(task.path);
+      throw error;
+    }
+  }
+  if (old) await removeTwin(instance, old, { manifest, newPath: task.path });
+
+  const { sha1, sha512, md5 } = file.hashes;
+  const computed = sha1 && sha512 ? undefined : await hashFileSha1Sha512(task.path);
+  return {
+    filePath: toForwardSlashes(path.relative(directory, task.path)),
+    size: (await stat(task.path)).size,
+    fileHash: {
+      sha1: (sha1 || computed?.sha1)?.toLowerCase(),
+      sha512: (sha512 || computed?.sha512)?.toLowerCase(),
+      ...(md5 && { md5: md5.toLowerCase() }),
+    },
+  };
+}
+
+/** A switched-off copy of the old version, which nothing would ever clear away. */
+async function removeTwin(
+  instance: InstanceRecord,
+  old: ContentItem,
+  { manifest, newPath }: { manifest: ContentManifest; newPath: string },
+): Promise<void> {
+  const filePath = old.filePath + DISABLED_SUFFIX;
+  const twin = itemPath(instance, { filePath });
+  const isOther = manifest.content.some((item) => item.filePath === filePath);
+  if (isOther || isSamePath(twin, newPath)) return;
+  await removeAll(twin).catch((error: unknown) => log.warn(`Failed to remove ${twin}:`, error));
+}
+
+/** Other versions of the world stay as they are: what the player built lies in them. */
+async function placeWorld(
+  { directory }: InstanceRecord,
+  file: Download,
+  { project }: FileInstall,
+): Promise<PlacedContent> {
+  const saves = contentFolderFor('world');
+  const archive = `${safeJoinInside(directory, saves, file.filename)}.download`;
+  try {
+    await download(downloadTask(file, archive), file.abortSignal);
+    const { folderName, totalSize } = await installWorldArchive(
+      archive,
+      path.join(directory, saves),
+      project.slug || project.name || file.filename,
+    );
+    return { filePath: `${saves}/${folderName}`, size: totalSize, fileHash: {} };
+  } finally {
+    await rm(archive, { force: true }).catch(() => {
+      // It only takes space, and the next download of it starts anew.
+    });
+  }
+}
+
+function downloadTask({ url, size, hashes }: Download, target: string): ContentDownloadTask {
+  const task = new ContentDownloadTask(url, target, size, hashes);
+  // Nothing could tell whether a file that is there is the right one.
+  task.force = !task.verifiable;
+  return task;
+}
+
+async function download(task: ContentDownloadTask, abortSignal?: AbortSignal): Promise<void> {
+  const job = new DownloadJob(1);
+  job.addFiles([task]);
+  const result = await job.downloadAll({ ...(abortSignal && { abortSignal }) });
+  if (result.cancelled) throw new Error('Installation cancelled');
+  if (result.success) return;
+  throw new Error(result.failedFiles[0]?.raw || `Failed to download ${result.failed} file(s)`);
+}
+
+function newItem(
+  { project, version, contentType, origin }: FileInstall,
+  placed: PlacedContent,
+  now: Date,
+): ContentItem {
+  const time = now.toISOString();
+  return {
+    ...placed,
+    filename: path.posix.basename(placed.filePath),
+    contentType,
+    name: project.name,
+    ...(project.summary && { description: project.summary }),
+    ...(project.author && { author: project.author }),
+    ...(project.iconUrl && { iconUrl: project.iconUrl }),
+    projectId: project.id,
+    versionId: version.id,
+    ...(version.versionNumber && { versionNumber: version.versionNumber }),
+    source: project.source,
+    enabled: !placed.filePath.endsWith(DISABLED_SUFFIX),
+    origin,
+    installedAt: time,
+    updatedAt: time,
+    gameVersions: version.gameVersions,
+    loaders: version.loaders,
+    releaseType: version.releaseType,
+    dependencies: toContentDependencyRefs(version.dependencies),
+  };
+}
+
+/** Reads the manifest again: others may have changed it during the download. */
+function record(instanceId: string, item: ContentItem, old: ContentItem | undefined): void {
+  const manifest = loadContentManifest(instanceId);
+  const place = manifest.content.findIndex(({ filePath }) => filePath === old?.filePath);
+  if (place === -1) manifest.content.push(item);
+  else manifest.content[place] = item;
+  // What was known of another file of this name is over.
+  manifest.content = manifest.content.filter(
+    (other) => other === item || other.filePath !== item.filePath,
+  );
+  saveContentManifest(instanceId, manifest);
+}

@@ -1,0 +1,45 @@
+import type { ModpackLink } from '../../../bridge/records/content.ts';
+import { getInstances } from '../../core/registry.ts';
+import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import type { ContentTools } from './content-tools.ts';
+import { withInstanceLock } from './instance-lock.ts';
+
+/** From now on the instance is the player's own; all that the pack brought stays. */
+export async function unlinkModpack(instanceId: string, { now }: ContentTools): Promise<boolean> {
+  const time = now().toISOString();
+  const isDone = await changeLink(instanceId, {
+    status: 'unlinked',
+    unlinkedAt: time,
+    updatedAt: time,
+  });
+  if (isDone) getInstances().updateInstance(instanceId, { modpackInfo: undefined });
+  return isDone;
+}
+
+/** Whether the player wants no reminder of the update that is there. */
+export function setModpackLocked(
+  instanceId: string,
+  locked: boolean,
+  { now }: ContentTools,
+): Promise<boolean> {
+  return changeLink(instanceId, { locked, updatedAt: now().toISOString() });
+}
+
+export function setModpackVersionDatePublished(
+  instanceId: string,
+  versionDatePublished: string,
+): Promise<boolean> {
+  return changeLink(instanceId, { versionDatePublished });
+}
+
+/** Answers whether there is a link to change. */
+function changeLink(instanceId: string, change: Partial<ModpackLink>): Promise<boolean> {
+  return withInstanceLock(instanceId, () => {
+    if (!getInstances().getInstance(instanceId)) return false;
+    const manifest = loadContentManifest(instanceId);
+    if (!manifest.modpackLink) return false;
+    Object.assign(manifest.modpackLink, change);
+    saveContentManifest(instanceId, manifest);
+    return true;
+  });
+}

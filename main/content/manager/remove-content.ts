@@ -1,0 +1,80 @@
+import { existsSync } from 'node:fs';
+import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import type {
+  BulkContentResult,
+  ContentSelector,
+} from '../../../bridge/records/content-changes.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { getInstances } from '../../core/registry.ts';
+import { deleteWorldFolder } from '../worlds/world-folders.ts';
+import { changeMany } from './bulk-change.ts';
+import { DISABLED_SUFFIX, itemPath } from './content-folders.ts';
+import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import { findItem } from './content-selectors.ts';
+import { INSTANCE_NOT_FOUND, NOT_IN_MANIFEST } from './content-tools.ts';
+import { withInstanceLock } from './instance-lock.ts';
+
+/** Deletes an item's file, or the world that it is. */
+export function removeContent(
+  instanceId: string,
+  selector: ContentSelector,
+): Promise<SuccessResult> {
+  return dropItem(instanceId, selector, deleteItem);
+}
+
+/** For an item whose file is gone already, or is to stay. */
+export function removeFromManifestOnly(
+  instanceId: string,
+  selector: ContentSelector,
+): Promise<SuccessResult> {
+  return dropItem(instanceId, selector, async () => {});
+}
+
+export function removeContentBulk(
+  instanceId: string,
+  selectors: readonly ContentSelector[],
+): Promise<BulkContentResult> {
+  return changeMany(instanceId, selectors, async (item, { instance, manifest }) => {
+    await deleteItem(instance, item, manifest);
+    return 'removed';
+  });
+}
+
+function dropItem(
+  instanceId: string,
+  selector: ContentSelector,
+  prepare: typeof deleteItem,
+): Promise<SuccessResult> {
+  return withInstanceLock(instanceId, async () => {
+    const instance = getInstances().getInstance(instanceId);
+    if (!instance) return { success: false, error: INSTANCE_NOT_FOUND };
+    const manifest = loadContentManifest(instanceId);
+    const item = findItem(manifest, selector);
+    if (!item) return { success: false, error: NOT_IN_MANIFEST };
+    try {
+      await prepare(instance, item, manifest);
+    } catch (error) {
+      return { success: false, error: errorMessage(error) || 'Failed to remove content' };
+    }
+    manifest.content = manifest.content.filter((other) => other !== item);
+    saveContentManifest(instanceId, manifest);
+    return { success: true };
+  });
+}
+
+async function deleteItem(
+  instance: InstanceRecord,
+  item: ContentItem,
+  { content }: ContentManifest,
+): Promise<void> {
+  const file = itemPath(instance, item);
+  if (item.contentType === 'world') return deleteWorldFolder(file);
+  if (existsSync(file)) return removeAll(file);
+  // Somebody may have switched it off by hand.
+  const filePath = item.filePath + DISABLED_SUFFIX;
+  if (content.some((other) => other.filePath === filePath)) return;
+  await removeAll(itemPath(instance, { filePath }));
+}

@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import type {
+  BulkContentResult,
+  ContentSelector,
+} from '../../../bridge/records/content-changes.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { renameFile } from '../../base/files/held-files.ts';
+import { getInstances } from '../../core/registry.ts';
+import { changeMany } from './bulk-change.ts';
+import { DISABLED_SUFFIX, itemPath } from './content-folders.ts';
+import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import { findItem } from './content-selectors.ts';
+import { log, type ContentTools } from './content-tools.ts';
+import { withInstanceLock } from './instance-lock.ts';
+
+/** Switches one item on or off. Answers whether that worked. */
+export function toggleContent(
+  instanceId: string,
+  selector: ContentSelector,
+  { now }: ContentTools,
+): Promise<boolean> {
+  return withInstanceLock(instanceId, async () => {
+    const instance = getInstances().getInstance(instanceId);
+    if (!instance) return false;
+    const manifest = loadContentManifest(instanceId);
+    const item = findItem(manifest, selector);
+    if (!item || item.contentType === 'world') return false;
+    try {
+      await switchItem(instance, item, { manifest, enabled: !item.enabled, now: now() });
+      saveContentManifest(instanceId, manifest);
+      return true;
+    } catch (error) {
+      log.warn(`Failed to switch ${item.filePath}:`, error);
+      return false;
+    }
+  });
+}
+
+export function setContentEnabledBulk(
+  instanceId: string,
+  selectors: readonly ContentSelector[],
+  enabled: boolean,
+  { now }: ContentTools,
+): Promise<BulkContentResult> {
+  return changeMany(instanceId, selectors, async (item, { instance, manifest }) => {
+    if (item.contentType === 'world') throw new Error('unsupported_content_type');
+    if (item.enabled === enabled) return 'unchanged';
+    await switchItem(instance, item, { manifest, enabled, now: now() });
+    return 'changed';
+  });
+}
+
+/** A file that is gone doesn't keep its entry from being switched. */
+async function switchItem(
+  instance: InstanceRecord,
+  item: ContentItem,
+  { manifest, enabled, now }: { manifest: ContentManifest; enabled: boolean; now: Date },
+): Promise<void> {
+  const filePath = pathWhen(enabled, item.filePath);
+  if (filePath !== item.filePath) {
+    const [from, to] = [itemPath(instance, item), itemPath(instance, { filePath })];
+    const isThere = existsSync(from);
+    const isTaken = manifest.content.some((other) => other.filePath === filePath);
+    // A rename would destroy the other copy.
+    if (isTaken || (isThere && existsSync(to))) throw new Error(`${filePath} exists already`);
+    if (isThere) await renameFile(from, to);
+  }
+  const filename = path.posix.basename(filePath);
+  Object.assign(item, { enabled, filePath, filename, updatedAt: now.toISOString() });
+}
+
+function pathWhen(enabled: boolean, filePath: string): string {
+  const isMarked = filePath.endsWith(DISABLED_SUFFIX);
+  if (isMarked !== enabled) return filePath;
+  return enabled ? filePath.slice(0, -DISABLED_SUFFIX.length) : filePath + DISABLED_SUFFIX;
+}

@@ -1,0 +1,194 @@
+import { stat } from 'node:fs/promises';
+import type {
+  ContentItem,
+  ContentPlatform,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import type {
+  ContentRepairDetail,
+  ContentRepairReport,
+  ProjectWithVersion,
+} from '../../../bridge/records/content-changes.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { hashFile } from '../../base/files/hash.ts';
+import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
+import { createLimiter } from '../../base/limiter.ts';
+import { getInstances } from '../../core/registry.ts';
+import type { ContentPlatforms } from '../platforms/platform-client.ts';
+import { lookUpProjects } from '../platforms/project-lookup.ts';
+import { loadContentHashCache, type ContentHashEntries } from './content-caches.ts';
+import { itemPath } from './content-folders.ts';
+import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import { isInstanceRunning, log, type ContentTools } from './content-tools.ts';
+import { FILES_AT_ONCE } from './identify-files.ts';
+import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
+import { withInstanceLock } from './instance-lock.ts';
+
+type Damage = 'missing' | 'hash-mismatch';
+
+interface BrokenItem {
+  item: ContentItem;
+  damage: Damage;
+}
+
+/**
+ * Compares every recorded file with its hash and downloads again what is broken. What nobody can
+ * download loses its entry.
+ */
+export async function verifyAndRepairContent(
+  instanceId: string,
+  tools: ContentTools,
+): Promise<ContentRepairReport> {
+  const instance = getInstances().getInstance(instanceId);
+  if (!instance || isInstanceRunning(instance)) return { ...reportOf([]), success: false };
+  return withInstanceLock(instanceId, async () => {
+    const { content } = loadContentManifest(instanceId);
+    const damages = await findDamages(instance, content);
+    const healthy = content.filter((item) => !damages.has(item));
+    const broken = [...damages].map(([item, damage]) => ({ item, damage }));
+    const isKnown = ({ item }: BrokenItem): boolean => Boolean(item.versionId && item.source);
+    const lost = broken.filter((each) => !isKnown(each)).map(({ item }) => item);
+    return reportOf([
+      ...healthy.map((item) => ({ ...namesOf(item), status: 'healthy' as const })),
+      ...(await repairItems(instance, broken.filter(isKnown), tools)),
+      ...dropItems(instanceId, lost),
+    ]);
+  });
+}
+
+async function findDamages(
+  instance: InstanceRecord,
+  content: readonly ContentItem[],
+): Promise<Map<ContentItem, Damage>> {
+  const hashes = loadContentHashCache(instance.id);
+  const limit = createLimiter(FILES_AT_ONCE);
+  const damages = await Promise.all(
+    content.map((item) => limit(() => findDamage(instance, item, hashes))),
+  );
+  return new Map(content.flatMap((item, i) => (damages[i] ? [[item, damages[i]] as const] : [])));
+}
+
+/** Worlds and some files of packs have no hash; they only have to be there. */
+async function findDamage(
+  instance: InstanceRecord,
+  item: ContentItem,
+  hashes: ContentHashEntries,
+): Promise<Damage | undefined> {
+  let facts;
+  try {
+    facts = await stat(itemPath(instance, item));
+  } catch {
+    return 'missing';
+  }
+  const expected = item.fileHash.sha512;
+  if (!expected) return undefined;
+  const known = hashes[item.filePath];
+  try {
+    const sha512 =
+      known && sameSizeAndMtime(known, facts)
+        ? known.sha512
+        : (await hashFile(itemPath(instance, item), ['sha512'])).sha512;
+    return sha512 === expected.toLowerCase() ? undefined : 'hash-mismatch';
+  } catch (error) {
+    log.warn(`Failed to hash ${item.filePath}:`, error);
+    return 'hash-mismatch';
+  }
+}
+
+/** One after the other. */
+async function repairItems(
+  instance: InstanceRecord,
+  broken: readonly BrokenItem[],
+  tools: ContentTools,
+): Promise<ContentRepairDetail[]> {
+  const items = broken.map(({ item }) => item);
+  const [versionOf, projectOf] = await Promise.all([
+    lookUpVersions(items, tools.platforms),
+    lookUpProjects(items, tools.platforms),
+  ]);
+  const details: ContentRepairDetail[] = [];
+  for (const { item, damage } of broken) {
+    const [version, project] = [versionOf(item), projectOf(item)];
+    const error =
+      version && project
+        ? await reinstall(instance, item, { version, project }, tools)
+        : 'Not found on its platform';
+    if (!error) {
+      details.push({ ...namesOf(item), status: 'repaired', reason: damage });
+      continue;
+    }
+    log.warn(`Failed to repair ${item.filePath}:`, error);
+    const isRestricted = error === DISTRIBUTION_RESTRICTED;
+    const reason = isRestricted ? 'distribution-restricted' : 'download-failed';
+    details.push({ ...namesOf(item), status: 'failed', reason });
+  }
+  return details;
+}
+
+/** Answers what went wrong, if anything. */
+async function reinstall(
+  instance: InstanceRecord,
+  { contentType, origin, filePath }: ContentItem,
+  found: ProjectWithVersion,
+  tools: ContentTools,
+): Promise<string | undefined> {
+  const place = { contentType, origin, filePath };
+  const wanted = { ...found, ...place, isRepair: true, staysDisabled: true };
+  try {
+    const result = await installFile(instance, wanted, tools);
+    return result.success ? undefined : result.error;
+  } catch (error) {
+    return errorMessage(error);
+  }
+}
+
+/** Each platform is asked once. */
+async function lookUpVersions(
+  items: readonly ContentItem[],
+  platforms: ContentPlatforms,
+): Promise<(item: ContentItem) => ProjectVersion | undefined> {
+  const lookUp = async (platform: ContentPlatform): Promise<Map<string, ProjectVersion>> => {
+    const ofPlatform = items.filter(({ source }) => source === platform);
+    const ids = [...new Set(ofPlatform.map(({ versionId }) => versionId))];
+    return ids.length > 0 ? platforms[platform].getVersionsByIds(ids) : new Map();
+  };
+  const [modrinth, curseforge] = await Promise.all([lookUp('modrinth'), lookUp('curseforge')]);
+  return ({ source, versionId }) => {
+    if (source === 'modrinth') return modrinth.get(versionId);
+    return source === 'curseforge' ? curseforge.get(versionId) : undefined;
+  };
+}
+
+/** Takes exactly these out of the manifest, and leaves their files alone. */
+function dropItems(instanceId: string, items: readonly ContentItem[]): ContentRepairDetail[] {
+  if (items.length === 0) return [];
+  const paths = new Set(items.map(({ filePath }) => filePath));
+  const manifest = loadContentManifest(instanceId);
+  manifest.content = manifest.content.filter(({ filePath }) => !paths.has(filePath));
+  saveContentManifest(instanceId, manifest);
+  return items.map((item) => ({
+    ...namesOf(item),
+    status: 'removed',
+    reason: 'no-source-info',
+  }));
+}
+
+function reportOf(details: ContentRepairDetail[]): ContentRepairReport {
+  const count = (wanted: ContentRepairDetail['status']): number =>
+    details.filter(({ status }) => status === wanted).length;
+  const failed = count('failed');
+  return {
+    success: failed === 0,
+    verified: details.length,
+    healthy: count('healthy'),
+    repaired: count('repaired'),
+    removed: count('removed'),
+    failed,
+    details,
+  };
+}
+
+function namesOf({ filePath, name }: ContentItem): Pick<ContentItem, 'filePath' | 'name'> {
+  return { filePath, name };
+}

@@ -1,0 +1,44 @@
+import type { ContentPlatform, ContentSource, Project } from '../../../bridge/records/content.ts';
+import { createLogger } from '../../base/log.ts';
+import type { ContentPlatforms } from './platform-client.ts';
+
+const log = createLogger('Content');
+
+/** Names a project of a platform, as manifests do. */
+export interface ProjectRef {
+  source: ContentSource;
+  projectId: string;
+}
+
+const PLATFORMS: readonly ContentPlatform[] = ['modrinth', 'curseforge'];
+
+/**
+ * Asks each platform once for all of its projects. What can't be had is only missing: the lookup
+ * serves names and pictures.
+ */
+export async function lookUpProjects(
+  wanted: readonly ProjectRef[],
+  platforms: ContentPlatforms,
+): Promise<(ref: ProjectRef) => Project | undefined> {
+  const lists = await Promise.all(
+    PLATFORMS.map(async (platform): Promise<Project[]> => {
+      const ofPlatform = wanted.filter(({ source }) => source === platform);
+      const ids = [...new Set(ofPlatform.map(({ projectId }) => projectId))];
+      if (ids.length === 0) return [];
+      try {
+        return await platforms[platform].getProjects(ids);
+      } catch (error) {
+        log.warn(`Failed to fetch projects of ${platform}:`, error);
+        return [];
+      }
+    }),
+  );
+  const projects = new Map(
+    lists.flat().map((project) => [keyOf(project.source, project.id), project]),
+  );
+  return ({ source, projectId }) => projects.get(keyOf(source, projectId));
+}
+
+function keyOf(source: ContentSource, id: string): string {
+  return `${source}:${id}`;
+}
