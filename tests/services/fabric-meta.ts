@@ -1,5 +1,5 @@
 import type { VersionJson } from '../../bridge/records/version-json.ts';
-import { StandIn } from './server.ts';
+import { StandIn, type StandInAnswer } from './server.ts';
 
 interface Loader {
   /** Below the service's address. */
@@ -10,6 +10,8 @@ interface Loader {
   mappings: string;
   gameVersions: string[];
   idSuffix?: string;
+  /** How the service says that it has nothing for a game version; an empty list when absent. */
+  unknown?: StandInAnswer;
   /** Added to a game version's id where the loader builds on changed descriptions. */
   parentSuffix?: string;
 }
@@ -21,6 +23,7 @@ const LOADERS = {
     library: 'net.fabricmc:fabric-loader',
     mappings: 'net.fabricmc:intermediary',
     gameVersions: ['23w51b', '1.20.4', '1.20.1'],
+    unknown: { status: 400, body: [] },
   },
   legacyFabric: {
     base: '/legacy-fabric/v2/versions',
@@ -42,6 +45,7 @@ const LOADERS = {
     library: 'org.quiltmc:quilt-loader',
     mappings: 'net.fabricmc:intermediary',
     gameVersions: ['1.20.4', '1.20.1'],
+    unknown: { status: 404 },
   },
   ornithe: {
     base: '/ornithe/v3/versions/gen2',
@@ -89,13 +93,14 @@ function addLoader(service: StandIn, loader: Loader, repository: string): void {
   service.get(`${base}/${route}`, loaderVersions);
   service.on('GET', `${base}/${route}/:game`, ({ params }) => {
     const game = params.game!;
-    if (!gameVersions.includes(game)) return { status: 400, body: [] };
+    if (!gameVersions.includes(game)) return loader.unknown ?? { body: [] };
     const intermediary = { maven: `${mappings}:${game}`, version: game, stable: true };
     return { body: loaderVersions.map((version) => ({ loader: version, intermediary })) };
   });
   service.on('GET', `${base}/${route}/:game/:version/profile/json`, ({ params }) => {
     const { game, version } = params as { game: string; version: string };
-    if (!gameVersions.includes(game)) return { status: 400, body: 'no mappings' };
+    if (!gameVersions.includes(game))
+      return { status: loader.unknown?.status ?? 400, body: 'none' };
     return { body: profileOf(loader, game, version, repository) };
   });
 }

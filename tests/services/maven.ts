@@ -22,20 +22,15 @@ export async function checkedLibrary(repository: string, coordinate: string) {
   return { name: coordinate, downloads: { artifact } };
 }
 
-/** Answers every path below the prefix with its library, or the ".sha1" beside it. */
-export function addRepository(service: StandIn, prefix: string): void {
-  service.on('GET', `${prefix}/*`, async ({ path }) => {
-    const library = await libraryAt(path.slice(prefix.length + 1).replace(/\.sha1$/, ''));
-    return answerFile(path, library);
-  });
-}
-
 /** Maven Central and the loaders' own repositories in one: nearly every library exists. */
 export async function startMaven(): Promise<StandIn> {
   const maven = await new StandIn('maven').start();
-  addRepository(maven, '');
-  // Only their installers carry these.
-  for (const path of ['/net/minecraftforge/*', '/net/neoforged/*']) {
+  maven.on('GET', '/*', async ({ path }) =>
+    answerFile(path, await libraryAt(path.slice(1).replace(/\.sha1$/, ''))),
+  );
+  // Only their installers carry the first two, and only the game's own repository has the last.
+  const elsewhere = ['/net/minecraftforge/*', '/net/neoforged/*', '/com/mojang/*'];
+  for (const path of elsewhere) {
     maven.on('GET', path, () => ({ status: 404 }));
   }
   maven.endpoints = { MAVEN_CENTRAL_URL: `${maven.url}/`, MAKER_MAVEN_URL: `${maven.url}/` };

@@ -5,9 +5,10 @@ import type {
   VersionJson,
 } from '../../bridge/records/version-json.ts';
 import type { VersionEntry, VersionManifest } from '../../bridge/records/versions.ts';
-import { fileRecord, hashOf, jar, type FileRecord } from './archives.ts';
+import { mavenPath } from '../../main/gamefiles/libraries/maven.ts';
+import { answerFile, fileRecord, hashOf, jar, type FileRecord } from './archives.ts';
 import { addJavaRuntimes } from './java-runtimes.ts';
-import { addRepository, checkedLibrary } from './maven.ts';
+import { checkedLibrary, libraryAt } from './maven.ts';
 import { REAL_GAME_CLASS, REAL_GAME_FILE } from './real-game.ts';
 import { StandIn } from './server.ts';
 
@@ -70,7 +71,6 @@ export async function startMojang(): Promise<StandIn> {
     versions,
   };
   mojang.get('/mc/game/version_manifest_v2.json', manifest);
-  addRepository(mojang, '/libraries');
   mojang.endpoints = {
     VANILLA_MANIFEST_URL: `${mojang.url}/mc/game/version_manifest_v2.json`,
     MINECRAFT_LIBRARIES_URL: `${mojang.url}/libraries/`,
@@ -128,8 +128,14 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
   };
 }
 
+/** Its repository has what its versions list, and nothing else. */
 async function library(mojang: StandIn, coordinate: string, rules?: Rule[]): Promise<LibraryEntry> {
   const entry = await checkedLibrary(`${mojang.url}/libraries`, coordinate);
+  const path = mavenPath(coordinate);
+  const file = await libraryAt(path);
+  for (const name of [path, `${path}.sha1`]) {
+    mojang.get(`/libraries/${name}`, answerFile(name, file).body);
+  }
   return rules ? { ...entry, rules } : entry;
 }
 

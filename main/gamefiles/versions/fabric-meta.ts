@@ -3,6 +3,7 @@ import type {
   ModdedVersionList,
   VersionManifest,
 } from '../../../bridge/records/versions.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable, ORNITHE_INTERMEDIARY_GENERATION } from '../../core/endpoints.ts';
 import { noVersionSource } from '../version-manager-error.ts';
@@ -29,6 +30,8 @@ export interface ParentManifest {
 
 /** So many of the newest, for every game version. */
 const OFFERED_LOADERS = 15;
+
+const NO_LOADER: ReadonlySet<number | undefined> = new Set([400, 404]);
 
 const ORNITHE_GENERATION = `gen${ORNITHE_INTERMEDIARY_GENERATION}`;
 
@@ -84,8 +87,14 @@ export async function latestFabricMetaLoader(
 ): Promise<string | undefined> {
   const config = fabricMetaConfig(gameType);
   const address = `${loaderUrl(config)}/${encodeURIComponent(gameVersion)}`;
-  const builds = await fetchJson<{ loader: { version: string } }[]>(address);
-  return builds[0]?.loader.version;
+  try {
+    const builds = await fetchJson<{ loader: { version: string } }[]>(address);
+    return builds[0]?.loader.version;
+  } catch (error) {
+    // So some services say that they have none for this version.
+    if (error instanceof FetchError && NO_LOADER.has(error.status)) return undefined;
+    throw error;
+  }
 }
 
 /** Every game version with the newest loaders. The times come from the list of parent versions. */

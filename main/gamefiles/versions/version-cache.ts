@@ -98,6 +98,12 @@ export class VersionCache {
     );
   }
 
+  /** Where a version of the game, or a changed one on which a loader builds, can be had. */
+  async findGameVersion(id: string): Promise<VersionSource | undefined> {
+    const { versions } = await this.getVanillaManifest();
+    return versions.find((version) => version.id === id) ?? this.findSyntheticParent(id);
+  }
+
   /** The changed game version that an id such as "1.12.2-vanilla" stands for. */
   async findSyntheticParent(id: string): Promise<VersionSource | undefined> {
     for (const config of configsWithParentManifest()) {

@@ -6,6 +6,7 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import type { Platform } from '../libraries/platform.ts';
+import { latestFabricMetaLoader } from './fabric-meta.ts';
 import { mergeVersions } from './merge-versions.ts';
 import { VersionCache, type VersionSource } from './version-cache.ts';
 import { VersionResolver, type ResolverOptions } from './version-resolver.ts';
@@ -89,6 +90,13 @@ test.each([
     expect(version.arguments.jvm.at(-1)).toMatch(/^-DFabricMcEmu/);
     expect(version.libraries[0]!.name).toBe('org.ow2.asm:asm:9.6');
   }
+});
+
+test('that a loader has nothing for a game version is no failure, however it is said', async () => {
+  const answers = ['fabric', 'quilt', 'ornithe'].map((loader) =>
+    latestFabricMetaLoader(loader, 'b1.7.3'),
+  );
+  expect(await Promise.all(answers)).toEqual([undefined, undefined, undefined]);
 });
 
 test('Ornithe gets its newer libraries, in place of the old ones and besides them', async () => {

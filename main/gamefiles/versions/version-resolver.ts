@@ -91,9 +91,7 @@ async function findParent(id: string, cache: VersionCache): Promise<VersionJson>
   // A stored description wins over the network anyway. Asked first, it needs no version list.
   const stored = await cache.readStoredVersion(id);
   if (stored) return stored;
-  const { versions } = await cache.getVanillaManifest();
-  const source =
-    versions.find((version) => version.id === id) ?? (await cache.findSyntheticParent(id));
+  const source = await cache.findGameVersion(id);
   if (!source) {
     throw new VersionManagerError('VERSION_NOT_FOUND', `Parent version not found: ${id}`);
   }

@@ -92,6 +92,16 @@ describe('a repair of version data', () => {
     expect(version).toMatchObject({ id: versionId, gameType: 'fabric' });
   });
 
+  it.each([
+    ['one', 'fabric'],
+    ['latest-release', 'vanilla'],
+  ] as const)('replaces what %s builds on where that is damaged', async (id, gameType) => {
+    if (id === 'one') add({ gameType, versionId: 'fabric', loaderVersion: '0.15.3' });
+    storeVersion({ id: '1.20.4' });
+    expect(await instances.repairVersionManifest(id)).toEqual({ repaired: true });
+    expect(await instances.resolveInstanceVersion(id)).toMatchObject({ gameType });
+  });
+
   it('runs the installer of a loader that has one', async () => {
     add({ gameType: 'forge', loaderVersion: '49.0.14' });
     expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });

@@ -1,11 +1,13 @@
 import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import {
   fabricMetaProfileUrl,
   latestFabricMetaLoader,
 } from '../../gamefiles/versions/fabric-meta.ts';
+import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { isDefaultInstance } from './default-instances.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { newestVersion } from './instance-version.ts';
@@ -48,12 +50,14 @@ async function repair(record: InstanceRecord, tools: InstanceTools): Promise<voi
   throw new Error(`unsupported game type: ${gameType}`);
 }
 
-/** A description that is stored serves: it names the same version. */
-async function fetchNewest(record: InstanceRecord, { versions }: InstanceTools): Promise<void> {
+/** A description that is stored serves where it can be used: it names the same version. */
+async function fetchNewest(record: InstanceRecord, tools: InstanceTools): Promise<void> {
+  const { versions } = tools;
   const manifest = await versions.getVanillaManifest({ refresh: true });
   const { versionId, entry } = newestVersion(record, manifest);
   if (!entry) throw notListed(versionId);
-  await versions.getVersionJson(entry);
+  const isSound = await canBeUsed(await versions.getVersionJson(entry), tools);
+  if (!isSound) await versions.getVersionJson(entry, { refresh: true });
 }
 
 async function fetchAgain({ versionId }: InstanceRecord, { versions }: InstanceTools) {
@@ -64,7 +68,8 @@ async function fetchAgain({ versionId }: InstanceRecord, { versions }: InstanceT
 }
 
 /** The loader version may be gone from its service; then the newest one takes its place. */
-async function fetchLoaderProfile(record: InstanceRecord, { list, versions }: InstanceTools) {
+async function fetchLoaderProfile(record: InstanceRecord, tools: InstanceTools) {
+  const { list, versions } = tools;
   const { id, gameType, versionId, minecraftVersion } = record;
   const fetchProfile = (loader: string) =>
     versions.getVersionJson(
@@ -79,16 +84,35 @@ async function fetchLoaderProfile(record: InstanceRecord, { list, versions }: In
 
   let loaderVersion = record.loaderVersion ?? (await newestLoader());
   if (!loaderVersion) throw new Error('could not resolve a loader version');
+  let profile: VersionJson;
   try {
-    await fetchProfile(loaderVersion);
+    profile = await fetchProfile(loaderVersion);
   } catch (error) {
     const newest = await newestLoader();
     if (!newest || newest === loaderVersion) throw error;
-    await fetchProfile(newest);
+    profile = await fetchProfile(newest);
     loaderVersion = newest;
   }
+  if (!(await canBeUsed(profile, tools))) await fetchParentAgain(profile, versions);
   list.rewriteEach((each) =>
     each.id === id && each.loaderVersion !== loaderVersion ? { ...each, loaderVersion } : each,
+  );
+}
+
+/** The game's own description, which a loader builds on, is stored as well, and may be damaged. */
+async function fetchParentAgain({ inheritsFrom = '' }: VersionJson, versions: VersionCache) {
+  const source = await versions.findGameVersion(inheritsFrom);
+  if (!source) throw notListed(inheritsFrom);
+  await versions.getVersionJson(source, { refresh: true });
+}
+
+function canBeUsed(
+  version: VersionJson,
+  { resolver, versions }: Pick<InstanceTools, 'resolver' | 'versions'>,
+): Promise<boolean> {
+  return resolver.resolve(version, versions).then(
+    () => true,
+    () => false,
   );
 }
 
