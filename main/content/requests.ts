@@ -2,6 +2,7 @@ import { registerMalwareRequests } from './malware/requests.ts';
 import { registerManagerRequests } from './manager/requests.ts';
 import { registerPlatformRequests } from './platforms/requests.ts';
 import { registerServerRequests } from './servers/requests.ts';
+import { registerUpdateRequests } from './updates/requests.ts';
 import { registerWorldRequests } from './worlds/requests.ts';
 
 /** Called once at start-up. Each subject of the content has its requests beside it. */
@@ -10,5 +11,6 @@ export function registerContentRequests(): void {
   registerManagerRequests();
   registerPlatformRequests();
   registerServerRequests();
+  registerUpdateRequests();
   registerWorldRequests();
 }

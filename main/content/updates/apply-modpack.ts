@@ -1,0 +1,49 @@
+import type { ModpackUpdate } from '../../../bridge/records/content.ts';
+import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { mainFileOf } from '../platforms/version-choice.ts';
+import { findModpackUpdate } from './check-modpack.ts';
+import { log, type UpdateTools } from './update-tools.ts';
+
+/** Installs the newest version of an instance's modpack over the one that is there. */
+export async function applyModpackUpdate(
+  instanceId: string,
+  install: (request: ModpackInstallRequest) => Promise<InstallResult>,
+  tools: UpdateTools,
+): Promise<SuccessResult> {
+  let update: ModpackUpdate | null;
+  try {
+    update = await findModpackUpdate(instanceId, {}, tools);
+  } catch (error) {
+    return { success: false, error: errorMessage(error) };
+  }
+  if (!update) return { success: false, error: 'No update available' };
+  const { latestVersion, projectId, modpackName: projectName } = update;
+  const source = update.source === 'modrinth' ? 'modrinth' : 'curseforge';
+  const file = mainFileOf(latestVersion);
+  if (!file?.url) return { success: false, error: 'New modpack version has no downloadable file' };
+
+  const result = await install({
+    instanceId,
+    projectId,
+    versionId: latestVersion.id,
+    source,
+    contentType: 'modpack',
+    projectName,
+    downloadUrl: file.url,
+    filename: file.filename,
+    mode: 'update',
+    versionDatePublished: latestVersion.datePublished,
+  });
+  if (!result.success) return { success: false, error: result.error };
+  try {
+    await tools.content.setModpackLocked(instanceId, { locked: false });
+  } catch (error) {
+    log.warn(`Failed to unlock the modpack of ${instanceId}:`, errorMessage(error));
+  }
+  const [versions, version] = source === 'modrinth' ? ['versions', 'version'] : ['files', 'file'];
+  tools.cache.invalidatePrefix(`${source}:${versions}:${projectId}:`);
+  tools.cache.invalidate(`${source}:${version}:${latestVersion.id}`);
+  return { success: true };
+}

@@ -1,0 +1,85 @@
+import type {
+  ContentItem,
+  ContentPlatform,
+  ModUpdate,
+  ModUpdateCheckResult,
+} from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { getInstances } from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import type { UpdateCheckOptions } from '../platforms/platform-client.ts';
+import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
+import { updateCandidates } from './update-candidates.ts';
+import { gameVersionOf, log, type CheckOptions, type UpdateTools } from './update-tools.ts';
+
+const PLATFORMS: readonly ContentPlatform[] = ['modrinth', 'curseforge'];
+
+/** Asks the platforms for newer versions of what is installed, and remembers the answer. */
+export async function checkContentUpdates(
+  instanceId: string,
+  { forceRefresh = false }: CheckOptions,
+  tools: UpdateTools,
+): Promise<ModUpdateCheckResult> {
+  const instance = getInstances().getInstance(instanceId);
+  const items = instance ? itemsToCheck(instance, tools) : [];
+  if (!instance || items.length === 0) return { instanceId, updates: [], checked: 0, errors: 0 };
+
+  const includePrereleases = appSettings.allowUnstableModUpdates;
+  const options = { includePrereleases, bypassCache: forceRefresh };
+  const checks = await Promise.all(
+    PLATFORMS.map((platform) => checkPlatform(platform, instance, items, options, tools)),
+  );
+  const updates = checks.flatMap((check) => check.updates);
+  const errors = checks.reduce((sum, check) => sum + check.errors, 0);
+  if (updates.length > 0 || errors === 0) {
+    const silent = PLATFORMS.filter((_platform, index) => checks[index]!.errors > 0);
+    const known = loadUpdateCheckCache(instanceId).mods;
+    // What a platform that can't be asked now told before is still true.
+    const stillKnown =
+      known?.includePrereleases === includePrereleases
+        ? known.updates.filter(({ source }) => silent.some((platform) => platform === source))
+        : [];
+    const all = [...updates, ...stillKnown.filter(({ mod }) => isInstalled(mod, items))];
+    const checkedAt = tools.clock.now();
+    saveUpdateCheckCache(instanceId, { mods: { checkedAt, includePrereleases, updates: all } });
+  }
+  return { instanceId, updates, checked: items.length, errors };
+}
+
+/** What a linked modpack brought is updated with the pack, unless the player wants it otherwise. */
+function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): ContentItem[] {
+  const { content: items, modpackLink } = content.getManifest(instance.id);
+  const isPackLed = modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
+  return isPackLed ? items.filter(({ origin }) => origin !== 'modpack') : items;
+}
+
+async function checkPlatform(
+  platform: ContentPlatform,
+  instance: InstanceRecord,
+  items: readonly ContentItem[],
+  options: UpdateCheckOptions,
+  { platforms }: UpdateTools,
+): Promise<{ updates: ModUpdate[]; errors: number }> {
+  const candidates = await updateCandidates(instance, items, platform);
+  if (candidates.length === 0) return { updates: [], errors: 0 };
+  try {
+    const gameVersion = await gameVersionOf(instance);
+    const newest = await platforms[platform].checkUpdates(candidates, gameVersion, options);
+    const updates = [...newest].flatMap(([key, latestVersion]): ModUpdate[] => {
+      const mod = items.find(({ filePath }) => filePath === key);
+      return mod ? [{ mod, latestVersion, source: platform, contentType: mod.contentType }] : [];
+    });
+    return { updates, errors: 0 };
+  } catch (error) {
+    log.warn(`Failed to check ${instance.id} on ${platform}:`, errorMessage(error));
+    return { updates: [], errors: candidates.length };
+  }
+}
+
+/** In the same version as then. */
+function isInstalled(mod: ContentItem, items: readonly ContentItem[]): boolean {
+  return items.some(
+    ({ filePath, versionId }) => filePath === mod.filePath && versionId === mod.versionId,
+  );
+}

@@ -1,0 +1,96 @@
+import type {
+  ModpackLink,
+  ModpackUpdate,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { getInstances } from '../../core/registry.ts';
+import { instanceContentLoaders } from '../platforms/instance-loaders.ts';
+import { platformOf, type ReadOptions } from '../platforms/platform-client.ts';
+import { filterVersionsByLoaders, isNewer, sortNewestFirst } from '../platforms/version-choice.ts';
+import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
+import { gameVersionOf, log, type CheckOptions, type UpdateTools } from './update-tools.ts';
+
+/** Null only when there is no newer version of the instance's modpack. Remembers the answer. */
+export async function findModpackUpdate(
+  instanceId: string,
+  { forceRefresh: bypassCache = false }: CheckOptions,
+  tools: UpdateTools,
+): Promise<ModpackUpdate | null> {
+  const instance = getInstances().getInstance(instanceId);
+  if (!instance) return null;
+  const { modpackLink: link } = tools.content.getManifest(instanceId);
+  const isLinked = link?.status === 'linked';
+  const update = isLinked ? await findNewerVersion(instance, link, { bypassCache }, tools) : null;
+  if (isLinked && link.locked && update && isNews(instanceId, update)) {
+    await attempt('Failed to remind of the modpack again:', () =>
+      tools.content.setModpackLocked(instanceId, { locked: false }),
+    );
+  }
+  saveUpdateCheckCache(instanceId, { modpack: { checkedAt: tools.clock.now(), update } });
+  return update;
+}
+
+/** For the same game version and loader. Betas count like releases. */
+async function findNewerVersion(
+  instance: InstanceRecord,
+  link: ModpackLink,
+  options: ReadOptions,
+  { platforms, content }: UpdateTools,
+): Promise<ModpackUpdate | null> {
+  const client = platformOf(platforms, link.source);
+  const gameVersion = await gameVersionOf(instance);
+  const installed = await client.findVersion(link.versionId, options);
+  const projectId = installed?.projectId ?? link.projectId;
+  const versions = await client.getVersions(projectId, { gameVersions: [gameVersion] }, options);
+  const loaders = instanceContentLoaders(instance);
+  const [newest] = sortNewestFirst(
+    versions.filter(
+      (version) => version.gameVersions.includes(gameVersion) && runsWith(version, loaders),
+    ),
+  );
+  if (!newest || newest.id === link.versionId) return null;
+
+  const { versionDatePublished: stored, source, name: modpackName } = link;
+  const live = versions.find(({ id }) => id === link.versionId) ?? installed;
+  const datePublished = stored ?? live?.datePublished;
+  if (!datePublished) {
+    log.info(`checkModpackUpdate(${instance.id}): no baseline date available, skipping`);
+    return null;
+  }
+  if (!stored) {
+    await attempt(`Failed to backfill versionDatePublished for ${instance.id}:`, () =>
+      content.setModpackVersionDatePublished(instance.id, datePublished),
+    );
+  }
+  if (!isNewer(newest, { datePublished })) return null;
+  return {
+    currentVersionId: link.versionId,
+    latestVersion: newest,
+    source,
+    projectId,
+    modpackName,
+  };
+}
+
+/** On Modrinth the format of a pack counts as one of its loaders. */
+function runsWith(version: ProjectVersion, instanceLoaders: readonly string[]): boolean {
+  const loaders = version.loaders.filter((loader) => loader.toLowerCase() !== 'mrpack');
+  return filterVersionsByLoaders([{ loaders }], instanceLoaders).length > 0;
+}
+
+/** Whoever wants no reminder of a version gets one of the next. */
+function isNews(instanceId: string, { latestVersion }: ModpackUpdate): boolean {
+  const known = loadUpdateCheckCache(instanceId).modpack;
+  return known !== null && known.update?.latestVersion.id !== latestVersion.id;
+}
+
+/** What the check found is told even when the manifest can't be written. */
+async function attempt(failure: string, change: () => Promise<unknown>): Promise<void> {
+  try {
+    await change();
+  } catch (error) {
+    log.warn(failure, errorMessage(error));
+  }
+}

@@ -1,0 +1,62 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { ContentPlatform } from '../../../bridge/records/content.ts';
+import { readZipEntry } from '../../base/files/zip-read.ts';
+import { streamToFileWithRetry } from '../../base/network/stream-to-file.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import type { ModpackFileRef } from './modpack-diff.ts';
+
+/** Downloads a modpack to read what it brings, and keeps nothing of it. */
+export async function fetchModpackFiles(
+  address: string,
+  platform: ContentPlatform,
+): Promise<ModpackFileRef[]> {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tarnwick-pack-'));
+  try {
+    const file = path.join(folder, 'pack.zip');
+    await streamToFileWithRetry(address, file);
+    return platform === 'modrinth' ? await readMrpackFiles(file) : await readCurseforgeFiles(file);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function readMrpackFiles(file: string): Promise<ModpackFileRef[]> {
+  type Index = { files: { path: string; hashes: { sha1: string }; downloads: string[] }[] };
+  const { files } = await readDocument<Index>(file, 'modrinth.index.json');
+  return files.map(({ path: target, hashes, downloads }) => ({
+    sha1: hashes.sha1,
+    filename: path.posix.basename(target),
+    ...idsIn(downloads),
+  }));
+}
+
+async function readCurseforgeFiles(file: string): Promise<ModpackFileRef[]> {
+  type Manifest = { manifestType: string; files: { projectID: number; fileID: number }[] };
+  const { manifestType, files } = await readDocument<Manifest>(file, 'manifest.json');
+  if (manifestType !== 'minecraftModpack') {
+    throw new Error(`Unsupported manifest type: ${manifestType}`);
+  }
+  return files.map(({ projectID, fileID }) => ({
+    projectId: String(projectID),
+    versionId: String(fileID),
+  }));
+}
+
+async function readDocument<T>(archive: string, name: string): Promise<T> {
+  const bytes = await readZipEntry(archive, name);
+  if (!bytes) throw new Error(`The modpack has no ${name}`);
+  return JSON.parse(bytes.toString()) as T;
+}
+
+/** Modrinth's addresses of files hold the ids of their project and version. */
+function idsIn(addresses: readonly string[]): Pick<ModpackFileRef, 'projectId' | 'versionId'> {
+  const { host } = new URL(endpointTable.MODRINTH_CDN_BASE);
+  for (const address of addresses) {
+    const url = URL.parse(address);
+    const ids = url?.host === host && /^\/data\/([^/]+)\/versions\/([^/]+)\//.exec(url.pathname);
+    if (ids) return { projectId: ids[1]!, versionId: ids[2]! };
+  }
+  return {};
+}

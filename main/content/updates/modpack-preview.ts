@@ -1,0 +1,56 @@
+import type {
+  ContentItem,
+  ModpackUpdate,
+  ModpackUpdateDiff,
+} from '../../../bridge/records/content.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import type { PlatformClient } from '../platforms/platform-client.ts';
+import { mainFileOf } from '../platforms/version-choice.ts';
+import { diffModpackFiles, type ModpackFileRef } from './modpack-diff.ts';
+import { fetchModpackFiles } from './modpack-files.ts';
+
+const log = createLogger('Content/UpdateChecker');
+
+/** What an update would change, with names to show. Nothing when the new pack can't be read. */
+export async function previewModpackDiff(
+  { latestVersion, source }: ModpackUpdate,
+  current: readonly ContentItem[],
+  client: PlatformClient,
+): Promise<ModpackUpdateDiff> {
+  const address = mainFileOf(latestVersion)?.url;
+  if (!address) return { added: [], updated: [], removed: [] };
+  let files: ModpackFileRef[];
+  try {
+    files = await fetchModpackFiles(address, source === 'modrinth' ? 'modrinth' : 'curseforge');
+  } catch (error) {
+    log.warn(`Failed to read the modpack ${address}:`, errorMessage(error));
+    return { added: [], updated: [], removed: [] };
+  }
+  const { added, updated, removed } = diffModpackFiles(current, files);
+  const changed = [...added, ...updated.map(({ file }) => file)];
+  const [projects, versions] = await Promise.all([
+    client.getProjects(added.flatMap(({ projectId }) => projectId ?? [])).catch(() => []),
+    client.getVersionsByIds(changed.flatMap(({ versionId }) => versionId ?? [])),
+  ]);
+  const projectById = new Map(projects.map((project) => [project.id, project]));
+  const labelOf = ({ versionId = '', filename }: ModpackFileRef): string | undefined =>
+    versions.get(versionId)?.versionNumber ?? filename;
+  return {
+    added: added.map((file) => {
+      const project = projectById.get(file.projectId ?? '');
+      return {
+        projectId: file.projectId ?? '',
+        name: project?.name ?? file.filename ?? 'Unknown file',
+        iconUrl: project?.iconUrl,
+        newVersion: labelOf(file),
+      };
+    }),
+    updated: updated.map(({ item, file }) => ({ ...describe(item), newVersion: labelOf(file) })),
+    removed: removed.map(describe),
+  };
+}
+
+function describe({ projectId, name, iconUrl, versionNumber: oldVersion }: ContentItem) {
+  return { projectId, name, iconUrl, oldVersion };
+}

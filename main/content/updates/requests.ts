@@ -1,0 +1,23 @@
+import { API } from '../../../bridge/api.ts';
+import { serve } from '../../core/bridge.ts';
+import { appSettings } from '../../core/settings.ts';
+import { loadUpdateCheckCache } from './update-cache.ts';
+import { getUpdateChecker } from './update-checker.ts';
+
+/** What the windows ask of updates. Installing them is up to the installations. */
+export function registerUpdateRequests(): void {
+  const checker = getUpdateChecker();
+  serve(API.content.updates, {
+    check: (instanceId, forceRefresh = false) =>
+      checker.checkModUpdates(instanceId, { forceRefresh }),
+    getCached(instanceId) {
+      const { mods, modpack } = loadUpdateCheckCache(instanceId);
+      // Found under the other rule for betas, they may not be wanted now.
+      const isCurrent = mods?.includePrereleases === appSettings.allowUnstableModUpdates;
+      return { mods: isCurrent ? mods : null, modpack };
+    },
+    checkModpack: (instanceId, forceRefresh = false) =>
+      checker.checkModpackUpdate(instanceId, { forceRefresh }),
+    previewModpack: (instanceId) => checker.previewModpackUpdate(instanceId),
+  });
+}

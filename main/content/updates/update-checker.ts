@@ -1,0 +1,73 @@
+import type {
+  ModpackUpdate,
+  ModpackUpdatePreview,
+  ModUpdateCheckResult,
+} from '../../../bridge/records/content.ts';
+import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { systemClock } from '../../base/clock.ts';
+import { service } from '../../base/service.ts';
+import { getContentManager } from '../manager/content-manager.ts';
+import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
+import { getModrinthClient } from '../platforms/modrinth-client.ts';
+import { platformOf } from '../platforms/platform-client.ts';
+import { getApiResponseCache } from '../platforms/response-cache.ts';
+import { applyModpackUpdate } from './apply-modpack.ts';
+import { checkContentUpdates } from './check-content.ts';
+import { findModpackUpdate } from './check-modpack.ts';
+import { previewModpackDiff } from './modpack-preview.ts';
+import type { CheckOptions, UpdateTools } from './update-tools.ts';
+
+/** Finds newer versions of what is installed. Each job has its own file. */
+export class UpdateChecker {
+  readonly #tools: UpdateTools;
+
+  constructor(tools: UpdateTools) {
+    this.#tools = tools;
+  }
+
+  checkModUpdates(instanceId: string, options: CheckOptions = {}): Promise<ModUpdateCheckResult> {
+    return checkContentUpdates(instanceId, options, this.#tools);
+  }
+
+  /** Null only when there is none. */
+  checkModpackUpdate(
+    instanceId: string,
+    options: CheckOptions = {},
+  ): Promise<ModpackUpdate | null> {
+    return findModpackUpdate(instanceId, options, this.#tools);
+  }
+
+  /** Null when there is no update. */
+  async previewModpackUpdate(instanceId: string): Promise<ModpackUpdatePreview | null> {
+    const update = await this.checkModpackUpdate(instanceId);
+    if (!update) return null;
+    const { platforms, content } = this.#tools;
+    const current = content.getManifest(instanceId).content;
+    const { currentVersionId, latestVersion, modpackName } = update;
+    const diff = await previewModpackDiff(
+      update,
+      current.filter(({ origin }) => origin === 'modpack'),
+      platformOf(platforms, update.source),
+    );
+    return { currentVersionId, latestVersion, modpackName, diff };
+  }
+
+  /** The installation manager hands over how it installs a modpack. */
+  applyModpackUpdate(
+    instanceId: string,
+    install: (request: ModpackInstallRequest) => Promise<InstallResult>,
+  ): Promise<SuccessResult> {
+    return applyModpackUpdate(instanceId, install, this.#tools);
+  }
+}
+
+export const getUpdateChecker = service(
+  () =>
+    new UpdateChecker({
+      platforms: { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() },
+      cache: getApiResponseCache(),
+      content: getContentManager(),
+      clock: systemClock,
+    }),
+);

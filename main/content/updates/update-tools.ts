@@ -1,0 +1,34 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { Clock } from '../../base/clock.ts';
+import { createLogger } from '../../base/log.ts';
+import { getInstances } from '../../core/registry.ts';
+import type { ContentManager } from '../manager/content-manager.ts';
+import type { ContentPlatforms } from '../platforms/platform-client.ts';
+import type { TtlCache } from '../platforms/response-cache.ts';
+
+/** All jobs of the update checker log as one. */
+export const log = createLogger('Content/UpdateChecker');
+
+/** What the jobs of the update checker work with. */
+export interface UpdateTools {
+  platforms: ContentPlatforms;
+  /** Of the platforms' answers. */
+  cache: TtlCache;
+  content: Pick<
+    ContentManager,
+    'getManifest' | 'setModpackLocked' | 'setModpackVersionDatePublished'
+  >;
+  clock: Clock;
+}
+
+export interface CheckOptions {
+  /** Asks the platforms even when their last answers are still good. */
+  forceRefresh?: boolean;
+}
+
+/** Fails for a built-in instance as long as nobody can tell the newest version of the game. */
+export async function gameVersionOf({ id }: Pick<InstanceRecord, 'id'>): Promise<string> {
+  const version = await getInstances().getGameVersion(id);
+  if (!version) throw new Error('offline: The newest game version is unknown');
+  return version;
+}

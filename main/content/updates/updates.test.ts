@@ -1,0 +1,312 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
+import type {
+  ContentItem,
+  ContentManifest,
+  ContentPlatform,
+  ModpackLink,
+} from '../../../bridge/records/content.ts';
+import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { openPage } from '../../../tests/page.ts';
+import {
+  Catalogue,
+  curseforgeId,
+  modrinthId,
+} from '../../../tests/services/catalogue/catalogue.ts';
+import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
+import { replaceEndpoints } from '../../core/endpoints.ts';
+import { provideInstances, type Instances } from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
+import { setCurseforgeApiKey } from '../platforms/curseforge-key.ts';
+import { getApiResponseCache } from '../platforms/response-cache.ts';
+import { diffModpackFiles } from './modpack-diff.ts';
+import { registerUpdateRequests } from './requests.ts';
+import { getUpdateChecker } from './update-checker.ts';
+
+const catalogue = new Catalogue();
+
+let services: Awaited<ReturnType<typeof startContentPlatforms>>;
+let updates: Api['content']['updates'];
+let root: string;
+let instance: InstanceRecord;
+
+beforeAll(async () => {
+  services = await startContentPlatforms(catalogue);
+  replaceEndpoints({ ...services.modrinth.endpoints, ...services.curseforge.endpoints });
+  setCurseforgeApiKey(services.curseforge.apiKey);
+  const instances: Partial<Instances> = {
+    getInstance: (id) => (id === instance.id ? instance : null),
+    getGameVersion: async () => instance.minecraftVersion,
+    getManifestPath: (id) => path.join(root, `${id}.json`),
+    ensureManifestsDirectory: () => root,
+  };
+  provideInstances(() => instances as Instances);
+  updates = openPage(new RecordingPlatform()).content.updates;
+  registerUpdateRequests();
+});
+afterAll(() => Promise.all(Object.values(services).map((service) => service.stop())));
+
+let count = 0;
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), 'updates-'));
+  // What earlier checks found lies by the instance's id.
+  const id = `instance-${++count}`;
+  const directory = path.join(root, id);
+  instance = { id, directory, gameType: 'fabric', minecraftVersion: '1.20.4' } as InstanceRecord;
+  appSettings.allowUnstableModUpdates = false;
+  for (const service of [services.modrinth, services.curseforge]) service.recover();
+  getApiResponseCache().clear();
+  return () => rmSync(root, { recursive: true });
+});
+
+/** Puts a version's file into the instance and tells what its manifest says of it. */
+async function given(
+  slug: string,
+  number: string,
+  source: ContentPlatform,
+  more: Partial<ContentItem> = {},
+): Promise<ContentItem> {
+  const release = catalogue.release(slug, number);
+  const { filename, bytes, sha1, sha512 } = await catalogue.file(release);
+  const filePath = `mods/${filename}`;
+  mkdirSync(path.join(instance.directory, 'mods'), { recursive: true });
+  writeFileSync(path.join(instance.directory, filePath), bytes);
+  const idOf = source === 'modrinth' ? modrinthId : curseforgeId;
+  return {
+    filePath,
+    filename,
+    contentType: 'mod',
+    name: release.project.name,
+    projectId: String(idOf(slug)),
+    versionId: String(idOf(slug, number)),
+    versionNumber: number,
+    source,
+    fileHash: { sha1, sha512 },
+    size: bytes.length,
+    enabled: true,
+    origin: 'user',
+    installedAt: '',
+    updatedAt: '',
+    gameVersions: [],
+    loaders: release.version.loaders,
+    releaseType: 'release',
+    dependencies: [],
+    ...more,
+  };
+}
+
+function save(content: ContentItem[], modpackLink?: ModpackLink): void {
+  const manifest: ContentManifest = { schemaVersion: 1, content };
+  saveContentManifest(instance.id, { ...manifest, ...(modpackLink && { modpackLink }) });
+}
+
+describe('updates of content', () => {
+  const check = async () => {
+    const { updates: found, ...counts } = await updates.check(instance.id, true);
+    return {
+      ...counts,
+      found: found.map(({ mod, latestVersion }) => [mod.name, latestVersion.versionNumber]),
+    };
+  };
+  const cached = async () =>
+    (await updates.getCached(instance.id)).mods?.updates.map(({ mod }) => mod.name);
+
+  it('come from the platform of each item, and are remembered', async () => {
+    save([
+      await given('lanterns-everywhere', '2.0.0', 'modrinth'),
+      await given('almanac', '9.0.0', 'modrinth'),
+      await given('chainwork', '3.0.0', 'curseforge'),
+      await given('flint-api', '0.92.0', 'modrinth', { source: 'local' }),
+    ]);
+    expect(await cached()).toBeUndefined();
+    expect(await check()).toEqual({
+      instanceId: instance.id,
+      checked: 4,
+      errors: 0,
+      found: [
+        ['Lanterns Everywhere', '2.1.0'],
+        ['Chainwork', '3.1.1'],
+      ],
+    });
+    expect(await cached()).toEqual(['Lanterns Everywhere', 'Chainwork']);
+
+    appSettings.allowUnstableModUpdates = true;
+    expect(await cached()).toBeUndefined();
+    expect((await check()).found[0]).toEqual(['Lanterns Everywhere', '2.2.0-beta.1']);
+  });
+
+  it('stay known while a platform can not be asked', async () => {
+    const lanterns = await given('lanterns-everywhere', '2.0.0', 'modrinth');
+    const chainwork = await given('chainwork', '3.0.0', 'curseforge');
+    save([lanterns, chainwork]);
+    await check();
+    services.modrinth.trouble('/', { status: 404 });
+    expect(await check()).toMatchObject({ errors: 1, found: [['Chainwork', '3.1.1']] });
+    expect(await cached()).toEqual(['Chainwork', 'Lanterns Everywhere']);
+    services.curseforge.trouble('/', { status: 404 });
+    expect(await check()).toMatchObject({ errors: 2, found: [] });
+    expect(await cached()).toHaveLength(2);
+
+    // Meanwhile one of them was updated.
+    services.curseforge.recover();
+    save([{ ...lanterns, versionId: 'another' }, chainwork]);
+    await check();
+    expect(await cached()).toEqual(['Chainwork']);
+  });
+});
+
+describe('updates of a modpack', () => {
+  const link = (more: Partial<ModpackLink> = {}): ModpackLink => ({
+    status: 'linked',
+    source: 'modrinth',
+    projectId: modrinthId('lantern-road'),
+    versionId: modrinthId('lantern-road', '1.1.0'),
+    name: 'Lantern Road',
+    versionNumber: '1.1.0',
+    author: '',
+    summary: '',
+    installedAt: '',
+    updatedAt: '',
+    overrideFiles: [],
+    ...more,
+  });
+
+  it('leave what the pack brought to the pack, as long as it is linked', async () => {
+    const item = await given('lanterns-everywhere', '2.0.0', 'modrinth', { origin: 'modpack' });
+    save([item], link());
+    expect(await updates.check(instance.id)).toMatchObject({ checked: 0 });
+    instance.allowModpackModUpdates = true;
+    expect(await updates.check(instance.id)).toMatchObject({ checked: 1, updates: [{}] });
+    delete instance.allowModpackModUpdates;
+    save([item], link({ status: 'unlinked' }));
+    expect(await updates.check(instance.id)).toMatchObject({ checked: 1 });
+    expect(await updates.checkModpack(instance.id)).toBeNull();
+  });
+
+  it('are newer than what is installed, and fail where nobody can be asked', async () => {
+    save([], link());
+    expect(await updates.checkModpack(instance.id)).toMatchObject({
+      modpackName: 'Lantern Road',
+      latestVersion: { versionNumber: '1.2.0' },
+    });
+    const { modpackLink } = loadContentManifest(instance.id);
+    expect(modpackLink?.versionDatePublished).toBe('2023-12-22T12:00:00Z');
+
+    services.modrinth.trouble('/', { status: 404 });
+    await expect(updates.checkModpack(instance.id, true)).rejects.toThrow('http-4xx');
+    expect((await updates.getCached(instance.id)).modpack?.update).toBeTruthy();
+    services.modrinth.recover();
+    save([], link({ versionDatePublished: '2024-02-01T12:00:00.000Z' }));
+    expect(await updates.checkModpack(instance.id, true)).toBeNull();
+  });
+
+  it('are reminded of again once there is another one', async () => {
+    const isLocked = () => loadContentManifest(instance.id).modpackLink?.locked;
+    save([], link());
+    await updates.checkModpack(instance.id);
+    save([], link({ locked: true }));
+    await updates.checkModpack(instance.id);
+    expect(isLocked()).toBe(true);
+    // The one that was known then is not the newest any more.
+    save([], link({ versionId: modrinthId('lantern-road', '1.2.0'), locked: true }));
+    await updates.checkModpack(instance.id);
+    save([], link({ locked: true }));
+    await updates.checkModpack(instance.id);
+    expect(isLocked()).toBe(false);
+  });
+
+  it('can be looked at before they are installed', async () => {
+    save(
+      [
+        await given('lanterns-everywhere', '2.0.0', 'modrinth', { origin: 'modpack' }),
+        await given('long-night', '1.3.0', 'modrinth', { origin: 'modpack' }),
+        await given('railwright', '5.0.3', 'modrinth'),
+      ],
+      link(),
+    );
+    const preview = await updates.previewModpack(instance.id);
+    expect(preview?.diff).toMatchObject({
+      added: [
+        { name: 'Chainwork', newVersion: '3.1.1' },
+        { name: 'Flint API' },
+        { name: 'Almanac' },
+        { name: 'Quiet Steps' },
+        { name: 'Paper Blocks' },
+      ],
+      updated: [{ name: 'Lanterns Everywhere', oldVersion: '2.0.0', newVersion: '2.1.0' }],
+      removed: [{ name: 'The Long Night' }],
+    });
+
+    const source = 'curseforge';
+    const ids = {
+      projectId: String(curseforgeId('lantern-road')),
+      versionId: String(curseforgeId('lantern-road', '1.1.0')),
+    };
+    save(
+      [await given('chainwork', '3.0.0', source, { origin: 'modpack' })],
+      link({ source, ...ids }),
+    );
+    const other = await updates.previewModpack(instance.id);
+    expect(other?.diff).toMatchObject({ added: { length: 5 }, updated: [{ name: 'Chainwork' }] });
+    services.curseforge.trouble('/files', { status: 404 });
+    expect((await updates.previewModpack(instance.id))?.diff.added).toEqual([]);
+  });
+
+  it('are installed over the old version', async () => {
+    const requests: ModpackInstallRequest[] = [];
+    const apply = (result: Partial<InstallResult>) =>
+      getUpdateChecker().applyModpackUpdate(instance.id, async (request) => {
+        requests.push(request);
+        return result as InstallResult;
+      });
+    save([], link({ locked: true }));
+    expect(await apply({ success: false, error: 'No room' })).toEqual({
+      success: false,
+      error: 'No room',
+    });
+    expect(loadContentManifest(instance.id).modpackLink?.locked).toBe(true);
+    expect(await apply({ success: true })).toEqual({ success: true });
+    expect(loadContentManifest(instance.id).modpackLink?.locked).toBe(false);
+    expect(requests[1]).toMatchObject({
+      mode: 'update',
+      filename: 'Lantern Road 1.2.0.mrpack',
+      versionId: modrinthId('lantern-road', '1.2.0'),
+    });
+    save([]);
+    expect(await apply({ success: true })).toEqual({
+      success: false,
+      error: 'No update available',
+    });
+  });
+});
+
+it('compares the files of a pack by hash, project and name, in this order', () => {
+  const item = (filename: string, projectId: string, sha1: string) =>
+    ({ filename, projectId, versionId: 'old', fileHash: { sha1 } }) as ContentItem;
+  const current = [
+    item('same.jar', 'a', 'AA'),
+    item('kept.jar', 'b', 'bb'),
+    item('newer.jar', 'c', 'cc'),
+    item('own.jar.disabled', '', 'dd'),
+    item('gone.jar', 'e', 'ee'),
+  ];
+  const diff = diffModpackFiles(current, [
+    { sha1: 'aa', projectId: 'x', versionId: 'y' },
+    { projectId: 'b', versionId: 'old' },
+    { projectId: 'c', versionId: 'new' },
+    { filename: 'OWN.jar' },
+    { filename: 'new.jar' },
+  ]);
+  expect(diff.added).toEqual([{ filename: 'new.jar' }]);
+  expect(diff.updated.map(({ item: { filename } }) => filename)).toEqual([
+    'newer.jar',
+    'own.jar.disabled',
+  ]);
+  expect(diff.removed.map(({ filename }) => filename)).toEqual(['gone.jar']);
+});
