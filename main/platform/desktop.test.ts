@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BrowserHost } from './browser/host.ts';
 import type { PageReport } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';
+import { DesktopDialogs } from './dialogs.ts';
 import { PageServer } from './page-server.ts';
 import type { PlatformWindow } from './platform.ts';
 import { DesktopScreens } from './screens.ts';
@@ -168,3 +169,18 @@ test('only the own page fills the window and is heard; it learns where a picked 
   await run('pathOfFile(new File([], "made")).then((path) => transport.post(`made "${path}"`))');
   expect(await inbox.next()).toBe('made ""');
 }, 60_000);
+
+test('a file is saved where it was proposed when no dialog can ask, and replaces none', async () => {
+  const dialogs = new DesktopDialogs({
+    isHeadless: false,
+    showFileDialog: () => Promise.reject(new Error('No dialogs here')),
+    host,
+    server,
+  });
+  const save = () =>
+    dialogs.save({ title: 'Save File', defaultPath: path.join(folder, 'log.txt') });
+  expect(await save()).toBe(path.join(folder, 'log.txt'));
+  writeFileSync(path.join(folder, 'log.txt'), '');
+  expect(await save()).toBe(path.join(folder, 'log (2).txt'));
+  expect(await dialogs.open({ title: 'Open', select: 'files' })).toEqual([]);
+});

@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import path from 'node:path';
 import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
+import { findFreeName } from '../base/files/free-name.ts';
 import { createLogger } from '../base/log.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Page } from './browser/page.ts';
@@ -40,13 +44,20 @@ export class DesktopDialogs implements Dialogs {
     });
   }
 
+  /** Where nobody can be asked, the file goes to the proposed place, and the user is told. */
   async save(options: Parameters<Dialogs['save']>[0]): Promise<string | undefined> {
-    const [chosen] = await this.#askForFiles({
+    const { title, defaultPath } = options;
+    const request: FileDialogRequest = {
       kind: 'save',
-      title: options.title,
+      title,
       filters: options.filters ?? [],
       multiple: false,
-      ...splitDefaultPath(options.defaultPath),
+      ...splitDefaultPath(defaultPath),
+    };
+    const [chosen] = await this.#askForFiles(request, () => {
+      const place = proposedPlace(request);
+      this.#tellPlace(title, place);
+      return [place];
     });
     return chosen;
   }
@@ -61,13 +72,13 @@ export class DesktopDialogs implements Dialogs {
       log.info(`Nobody can see the message "${options.message}"`);
       return last;
     }
-    const path = `/@message/${randomUUID()}.html`;
-    this.#server.addPage(path, messagePage(options));
+    const address = `/@message/${randomUUID()}.html`;
+    this.#server.addPage(address, messagePage(options));
     const answered = Promise.withResolvers<number>();
     const page = await Page.open(
       this.#host,
       {
-        address: PAGE_ORIGIN + path,
+        address: PAGE_ORIGIN + address,
         place: { bounds: { ...MESSAGE_SIZE, ...centreOf(parent) }, isMaximized: false },
         colorScheme: 'dark',
         backgroundColor: '#18181b',
@@ -87,12 +98,22 @@ export class DesktopDialogs implements Dialogs {
       },
     );
     const button = await answered.promise;
-    this.#server.removePage(path);
+    this.#server.removePage(address);
     page.close();
     return button;
   }
 
-  async #askForFiles(request: FileDialogRequest): Promise<string[]> {
+  #tellPlace(title: string, place: string): void {
+    const message = 'No dialog for files can be shown on this system. The file is saved as:';
+    this.message({ type: 'info', title, message, detail: place, buttons: ['OK'] }).catch(
+      (error: unknown) => log.warn(`Nobody was told of ${place}:`, error),
+    );
+  }
+
+  async #askForFiles(
+    request: FileDialogRequest,
+    answerUnasked: () => string[] = () => [],
+  ): Promise<string[]> {
     if (this.#isHeadless) {
       log.info(`Nobody can see the dialog "${request.title}": it counts as cancelled`);
       return [];
@@ -101,10 +122,18 @@ export class DesktopDialogs implements Dialogs {
       const show = await this.#showFileDialog();
       return await show(request);
     } catch (error) {
-      log.error(`The dialog "${request.title}" can't be shown and counts as cancelled:`, error);
-      return [];
+      log.error(`The dialog "${request.title}" can't be shown:`, error);
+      return answerUnasked();
     }
   }
+}
+
+/** Replaces no file that is there, unless there are hundreds of that name. */
+function proposedPlace({ folder, name = 'File' }: FileDialogRequest): string {
+  const target = folder ?? path.join(homedir(), 'Downloads');
+  mkdirSync(target, { recursive: true });
+  const { name: stem, ext } = path.parse(name);
+  return path.join(target, findFreeName(target, name, (copy) => `${stem} (${copy})${ext}`) ?? name);
 }
 
 /** Where a message lies in the middle of its window. */

@@ -1,5 +1,7 @@
 import { StandIn } from './server.ts';
 
+const MAX_BODY_BYTES = 20 * 1024 * 1024;
+
 /** The public paste service for logs. */
 export class PasteService extends StandIn {
   /** The shared texts by their id. */
@@ -8,13 +10,17 @@ export class PasteService extends StandIn {
   constructor() {
     super('paste');
     this.on('POST', '/1/log', ({ headers, body }) => {
-      if (headers['content-type'] !== 'application/x-www-form-urlencoded') return { status: 415 };
-      const content = new URLSearchParams(body.toString()).get('content');
-      if (!content) return { body: { success: false, error: 'Required POST argument is empty.' } };
+      if (headers['content-type'] !== 'application/json') return { status: 415 };
+      if (body.length > MAX_BODY_BYTES) return { status: 413 };
+      const { content } = JSON.parse(body.toString()) as { content?: unknown };
+      if (typeof content !== 'string' || content === '') {
+        return { status: 400, body: { success: false, error: 'Required field is empty.' } };
+      }
       const id = `log${this.pastes.size + 1}`;
       this.pastes.set(id, content);
       const [url, raw] = [`${this.url}/${id}`, `${this.url}/1/raw/${id}`];
-      return { body: { success: true, id, url, raw } };
+      // Whoever has the token can delete the log.
+      return { body: { success: true, id, url, raw, token: 'secret' } };
     });
     this.on('GET', '/1/raw/:id', ({ params }) => this.#textAnswer(params.id));
     this.on('GET', '/:id', ({ params }) => this.#textAnswer(params.id));

@@ -1,3 +1,4 @@
+import { LOG_PASTE_HOST } from '../../../bridge/public-hosts.ts';
 import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { buildSettings } from '../build-settings.ts';
 import { endpointTable } from '../endpoints.ts';
@@ -19,7 +20,7 @@ const DOMAINS = [
   'glass-launcher.net',
   'minecraftforge.net',
   'neoforged.net',
-  'mclo.gs',
+  LOG_PASTE_HOST,
 ];
 
 /** Whether the launcher or the game needs a host. Whoever blocks analytics means to. */

@@ -17,6 +17,7 @@ afterEach(() => service.stop());
 it('shares a text with the links and what the service found', async () => {
   const text = 'a=b&c=d %20 ü\njava.lang.OutOfMemoryError: Java heap space';
   const result = await shareLogText(text, 'test');
+  expect(result).not.toHaveProperty('token');
   expect(result).toMatchObject({
     success: true,
     id: 'log1',
@@ -35,6 +36,7 @@ it('shares a text with the links and what the service found', async () => {
 
 it.each<[Trouble, string]>([
   [{ status: 429 }, 'rate_limited'],
+  [{ status: 413 }, 'too_large'],
   [{ status: 500 }, 'unknown'],
   [{ body: { success: false, error: 'too_large' } }, 'too_large'],
   [{ body: { success: true, id: 'x' } }, 'unknown'],

@@ -63,9 +63,10 @@ async function upload(text: string): Promise<Paste | ShareLogError> {
         method: 'POST',
         headers: {
           ...JSON_ANSWER,
-          'Content-Type': 'application/x-www-form-urlencoded',
+          'Content-Type': 'application/json',
         },
-        body: new URLSearchParams({ content: text }),
+        // A form would make up to three times as much of a log that isn't Latin.
+        body: JSON.stringify({ content: text }),
       },
       UPLOAD_TIMEOUT_MS,
     );
@@ -74,6 +75,7 @@ async function upload(text: string): Promise<Paste | ShareLogError> {
     return 'offline';
   }
   if (answer.status === 429) return 'rate_limited';
+  if (answer.status === 413) return 'too_large';
   if (!isSuccess(answer)) return 'unknown';
   try {
     return readPaste(JSON.parse(answer.body));
