@@ -22,6 +22,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
+import { until } from '../../../tests/until.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import {
   provideGames,
@@ -193,6 +194,15 @@ describe('installing', () => {
     expect(preview.unresolvable).toMatchObject([{ reason: 'fetch-failed' }]);
   });
 
+  test('Quilt needs no Fabric API', async () => {
+    const { project, version } = await find('flint-api', '0.96.4');
+    const dependencies = [{ projectId: 'P7dR8mSH', type: 'required' as const }];
+    const unresolvable = async (id: string) =>
+      (await content.mods.resolveDependencies(id, { ...version, dependencies }, project))
+        .unresolvable.length;
+    expect([await unresolvable('quilt'), await unresolvable('fabric')]).toEqual([0, 1]);
+  });
+
   test('puts each kind of content into its own folder, whatever needs it', async () => {
     const pack = ['stained-lanterns', '1.2'] as [string, string];
     await install('fabric', pack, { contentType: 'resourcepack' });
@@ -314,6 +324,19 @@ describe('installing', () => {
     expect(entriesOf('fabric').sort()).toEqual(filesOf('fabric'));
     expect(filesOf('fabric')).toHaveLength(4);
   });
+});
+
+test('an instance that is deleted meanwhile gets no manifest again', async () => {
+  const { project, version } = await find('flint-api', '0.96.4');
+  const deleted = Promise.withResolvers<void>();
+  services.modrinth.trouble('/data', { until: deleted.promise });
+  services.modrinth.requests.length = 0;
+  const installing = content.mods.install('quilt', version, project);
+  await until(() => services.modrinth.requestsTo('/data').length > 0);
+  delete instances.quilt;
+  deleted.resolve();
+  expect(await installing).toEqual({ success: false, error: 'Instance not found' });
+  expect(existsSync(path.join(root, 'quilt.json'))).toBe(false);
 });
 
 describe('switching', () => {

@@ -244,7 +244,10 @@ async function download(task: ContentDownloadTask, abortSignal?: AbortSignal): P
   const result = await job.downloadAll({ ...(abortSignal && { abortSignal }) });
   if (result.cancelled) throw new Error('Installation cancelled');
   if (result.success) return;
-  throw new Error(result.failedFiles[0]?.raw || `Failed to download ${result.failed} file(s)`);
+  const [file] = result.failedFiles;
+  // Pages know by the first word that there is no connection.
+  if (file?.reason === 'network') throw new Error(`offline: The download failed (${file.raw})`);
+  throw new Error(file?.raw || `Failed to download ${result.failed} file(s)`);
 }
 
 function newItem(

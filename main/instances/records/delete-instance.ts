@@ -9,6 +9,7 @@ import {
   emptyContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
+import { withInstanceLock } from '../../content/manager/instance-lock.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { assertNotInstalling, assertNotPlaying } from './busy.ts';
 import {
@@ -36,7 +37,7 @@ export async function deleteInstance(
   await getInstaller().cancelAndWait(id);
   assertNotPlaying(id);
 
-  await list.whileUnusable(id, async () => {
+  const remove = async (): Promise<void> => {
     if (deleteData) await removeFolder(storage.getInstanceDirectory(id));
     try {
       await rm(storage.getManifestPath(id), { force: true });
@@ -45,7 +46,9 @@ export async function deleteInstance(
       log.warn(`Failed to remove instance manifest for ${id}: ${errorMessage(error)}`);
     }
     list.remove(id);
-  });
+  };
+  // A mod that is being downloaded would bring the folder back.
+  await list.whileUnusable(id, () => withInstanceLock(id, remove));
 }
 
 /** Empties a built-in instance and starts its record anew. */
@@ -59,7 +62,8 @@ export async function purgeInstanceData(
   assertNotPlaying(id);
   assertNotInstalling(id);
 
-  await list.whileUnusable(id, () => emptyFolder(storage.getInstanceDirectory(id)));
+  const empty = (): Promise<void> => emptyFolder(storage.getInstanceDirectory(id));
+  await list.whileUnusable(id, () => withInstanceLock(id, empty));
   try {
     saveContentManifest(id, emptyContentManifest());
     removeContentCaches(id);

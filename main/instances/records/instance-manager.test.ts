@@ -123,6 +123,7 @@ it('has the two built-in instances from the first start on', async () => {
   ]);
   expect(readdirSync(INSTANCES_DIR)).toEqual(['latest-release', 'latest-snapshot']);
   expect(await api.instances.getDefaultVersionId('latest-snapshot')).toBe('23w51b');
+  expect(await instances.getGameVersion('latest-snapshot')).toBe('23w51b');
   expect(await api.instances.resolveVersion('latest-release')).toMatchObject({ id: '1.20.4' });
 });
 
