@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Api } from '../../bridge/api.ts';
@@ -100,6 +100,10 @@ test('content is found, installed, kept up to date, switched, repaired and copie
   writeFileSync(damaged, 'half a jar');
   const repair = (api: Api, id: string) => api.content.manifest.verifyAndRepair(id);
   expect(await program.api(repair, id)).toMatchObject({ success: true, healthy: 2, repaired: 1 });
+
+  rmSync(damaged);
+  const repairAll = await program.api((api, id: string) => api.game.repair(id), id);
+  expect(repairAll).toMatchObject({ success: true, contentRepairResult: { repaired: 1 } });
 
   const other = await createInstance('Copy');
   const copied = await program.api(
