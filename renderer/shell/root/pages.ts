@@ -21,6 +21,11 @@ export const PAGE_SCREENS: readonly PageScreen[] = [
     page: 'contentbrowser',
     screen: lazy(() => import('../../discover/ContentBrowserPage.svelte')),
   },
+  {
+    page: 'detail',
+    detailTypes: ['instance'],
+    screen: lazy(() => import('../../instance/page/InstanceDetailsPage.svelte')),
+  },
 ];
 
 export function screenOf(

@@ -1,0 +1,15 @@
+import { getContext, setContext } from 'svelte';
+
+const KEY = 'detailScroll';
+
+interface DetailScroll {
+  /** What scrolls the page's content; null where the main content area does, and until it is there. */
+  readonly element: HTMLElement | null;
+}
+
+/** Hands the scroll container of a detail page to the tabs inside. */
+export const detailScrollContext = {
+  set: (scroll: DetailScroll): DetailScroll => setContext(KEY, scroll),
+  /** Outside of a detail page there is no container. */
+  get: (): DetailScroll => getContext<DetailScroll | undefined>(KEY) ?? { element: null },
+};

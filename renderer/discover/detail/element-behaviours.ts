@@ -1,0 +1,52 @@
+import { untrack } from 'svelte';
+
+type Behaviour = (element: HTMLElement) => (() => void) | void;
+
+/** What scrolls the element: a detail page that scrolls itself, or the main content area. */
+export function scrollContainerOf(element: Element): Element | null {
+  return element.closest('.detail-scroll, .page-scroll');
+}
+
+/** Tells whether the element lies wholly above what its scroll container shows. */
+export function trackScrolledPast(callback: (isPast: boolean) => void): Behaviour {
+  return (element) =>
+    observeIntersection(
+      element,
+      { root: scrollContainerOf(element), threshold: 0 },
+      ({ isIntersecting, boundingClientRect, rootBounds }) =>
+        callback(!isIntersecting && boundingClientRect.bottom <= (rootBounds?.top ?? 0)),
+    );
+}
+
+/** Tells whether a sticky element is at its own place in `root`, not stuck at the top. */
+export function trackStuck(root: Element | null, callback: (isAtRest: boolean) => void): Behaviour {
+  return (element) => {
+    if (!root) return undefined;
+    // Stuck, its first line of pixels is outside.
+    const options = { root, rootMargin: '-1px 0px 0px 0px', threshold: 1 };
+    return observeIntersection(element, options, ({ intersectionRatio }) =>
+      callback(intersectionRatio === 1),
+    );
+  };
+}
+
+/** Calls back at once, and whenever the element's size has changed. */
+export function observeResize(callback: () => void): Behaviour {
+  return (element) => {
+    const observer = new ResizeObserver(callback);
+    observer.observe(element);
+    // What the callback reads must not begin all this anew.
+    untrack(callback);
+    return () => observer.disconnect();
+  };
+}
+
+function observeIntersection(
+  element: Element,
+  options: IntersectionObserverInit,
+  report: (entry: IntersectionObserverEntry) => void,
+): () => void {
+  const observer = new IntersectionObserver((entries) => report(entries.at(-1)!), options);
+  observer.observe(element);
+  return () => observer.disconnect();
+}

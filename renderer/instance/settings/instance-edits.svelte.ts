@@ -1,0 +1,135 @@
+import type { GameType } from '../../../bridge/game-types.ts';
+import type {
+  InstancePatch,
+  InstanceRecord,
+  InstanceResolution,
+} from '../../../bridge/records/instances.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+
+/** An instance's answer to a setting of the launcher; empty: the launcher's own holds. */
+export type Override = '' | 'enabled' | 'disabled';
+
+/**
+ * The values that the settings dialog of an instance shows and changes. Its sections write here,
+ * and nothing is stored before the user saves.
+ */
+export class InstanceEdits {
+  name = $state('');
+  icon = $state<string | null>(null);
+  allowModpackModUpdates = $state(false);
+
+  /** The id of a game version, or of a version that lies on disk only. */
+  minecraftVersion = $state('');
+  loader = $state<GameType>('vanilla');
+  /** The id of the version with its loader. */
+  loaderVersionId = $state('');
+  /** What would be installed; null until the user chooses. */
+  versionEntry = $state.raw<VersionEntry | ModdedVersionEntry | null>(null);
+
+  fullscreen = $state(false);
+  /** In pixels; null: the game decides. */
+  width = $state<number | null>(null);
+  height = $state<number | null>(null);
+  launcherVisibility = $state<InstanceRecord['launcherVisibility']>();
+  discordRpc = $state<Override>('');
+
+  /** From a binding's id to its new key; only bindings that differ from the game's file. */
+  keybindChanges = $state.raw<Readonly<Record<string, string>>>({});
+
+  /** MiB; null: the launcher decides. */
+  memoryMax = $state<number | null>(null);
+  javaPath = $state('');
+  javaComponent = $state<string>();
+  /** One on each line; empty: the version's own. */
+  jvmArgs = $state('');
+  envVars = $state('');
+  dedicatedGpu = $state<Override>('');
+
+  customLaunchHooks = $state(false);
+  preLaunchCommand = $state('');
+  wrapperCommand = $state('');
+  postExitCommand = $state('');
+
+  compatibilityMode = $state(false);
+  dns = $state(false);
+  lan = $state(false);
+
+  constructor(instance: InstanceRecord) {
+    const { gameType, versionId, disableDiscordRpc, resolution } = instance;
+    // Their game versions are on disk only, where the picker finds them by their own ids.
+    const isLocal = gameType === 'custom' || gameType === 'optifine';
+
+    this.name = instance.name;
+    this.icon = instance.icon ?? null;
+    this.allowModpackModUpdates = instance.allowModpackModUpdates ?? false;
+
+    this.minecraftVersion = isLocal ? versionId : instance.minecraftVersion;
+    this.loader = isLocal ? 'vanilla' : gameType;
+    this.loaderVersionId = versionId;
+
+    this.fullscreen = resolution?.fullscreen ?? false;
+    this.width = resolution?.width ?? null;
+    this.height = resolution?.height ?? null;
+    this.launcherVisibility = instance.launcherVisibility;
+    this.discordRpc = overrideOf(disableDiscordRpc === undefined ? undefined : !disableDiscordRpc);
+
+    this.memoryMax = instance.memoryMax ?? null;
+    this.javaPath = instance.javaPath ?? '';
+    this.javaComponent = instance.javaComponent;
+    this.jvmArgs = instance.jvmArgs?.join('\n') ?? '';
+    this.envVars = instance.envVars ?? '';
+    this.dedicatedGpu = overrideOf(instance.useDedicatedGpu);
+
+    this.customLaunchHooks = instance.customLaunchHooks ?? false;
+    this.preLaunchCommand = instance.preLaunchCommand ?? '';
+    this.wrapperCommand = instance.wrapperCommand ?? '';
+    this.postExitCommand = instance.postExitCommand ?? '';
+
+    this.compatibilityMode = instance.compatibilityMode ?? false;
+    this.dns = instance.dns ?? false;
+    this.lan = instance.lan ?? false;
+  }
+
+  /** Names every setting, since one without a value removes the stored one. */
+  toPatch(storedName: string): InstancePatch {
+    const command = (text: string) => (this.customLaunchHooks && text.trim()) || undefined;
+    const rpc = flagOf(this.discordRpc);
+    return {
+      name: this.name.trim() || storedName,
+      icon: this.icon ?? undefined,
+      memoryMax: this.memoryMax || undefined,
+      resolution: this.#resolution(),
+      launcherVisibility: this.launcherVisibility,
+      javaPath: this.javaPath.trim() || undefined,
+      javaComponent: this.javaComponent,
+      jvmArgs: this.jvmArgs.trim() ? this.jvmArgs.split('\n').filter(Boolean) : undefined,
+      envVars: this.envVars.trim() || undefined,
+      disableDiscordRpc: rpc === undefined ? undefined : !rpc,
+      useDedicatedGpu: flagOf(this.dedicatedGpu),
+      customLaunchHooks: this.customLaunchHooks,
+      preLaunchCommand: command(this.preLaunchCommand),
+      wrapperCommand: command(this.wrapperCommand),
+      postExitCommand: command(this.postExitCommand),
+      allowModpackModUpdates: this.allowModpackModUpdates || undefined,
+      compatibilityMode: this.compatibilityMode || undefined,
+      dns: this.dns || undefined,
+      lan: this.lan || undefined,
+    };
+  }
+
+  /** A width without a height, or the other way round, says nothing. */
+  #resolution(): InstanceResolution | undefined {
+    const { width, height, fullscreen } = this;
+    if (width && height) return { width, height, fullscreen };
+    return fullscreen ? { fullscreen } : undefined;
+  }
+}
+
+function overrideOf(flag: boolean | undefined): Override {
+  if (flag === undefined) return '';
+  return flag ? 'enabled' : 'disabled';
+}
+
+function flagOf(override: Override): boolean | undefined {
+  return override === '' ? undefined : override === 'enabled';
+}
