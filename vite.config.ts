@@ -19,6 +19,12 @@ export default defineConfig({
     outDir: '../dist/renderer',
     emptyOutDir: true,
     target: 'chrome120',
-    rolldownOptions: { input: { main: page('main.html'), console: page('console.html') } },
+    rolldownOptions: {
+      input: {
+        main: page('main.html'),
+        console: page('console.html'),
+        unseen: page('unseen.html'),
+      },
+    },
   },
 });

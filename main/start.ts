@@ -1,3 +1,4 @@
+import { getFriendsService } from './accounts/friends/friends-service.ts';
 import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
 import { openNetwork } from './base/network/net-fetch.ts';
@@ -19,6 +20,7 @@ import { startUpdater } from './core/updater/updater-service.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import { createMainWindow, showMainWindow } from './core/windows/main-window.ts';
 import { TrayManager } from './core/windows/tray.ts';
+import { tellWhileHidden } from './core/windows/unseen-page.ts';
 import { markVersionManaged, versionJsonPath } from './gamefiles/versions/version-folders.ts';
 import { getCrashWatcher } from './instances/crash/crash-reports.ts';
 import { getDiscordPresence } from './instances/discord/discord-presence.ts';
@@ -53,6 +55,7 @@ const readySteps: Step[] = [
     onFailure: 'Data directory migration failed unexpectedly:',
   },
   // A desktop may take its time for it.
+  { name: 'notices of a hidden window', run: () => tellWhileHidden(hasFriends) },
   { name: 'tray', run: () => void new TrayManager({ show: showMainWindow, quit }).create() },
   { name: 'Discord presence', run: () => getDiscordPresence().start() },
   {
@@ -106,6 +109,12 @@ export function receiveSecondCopy(args: string[]): void {
 function launchNamed(args: string[], source: LaunchSource): void {
   const instanceId = parseLaunchInstanceArg(args);
   if (instanceId) void autoLaunchInstance(instanceId, source);
+}
+
+function hasFriends(): boolean {
+  if (appSettings.disableFriendsList) return false;
+  const list = getFriendsService().getCachedFriends();
+  return list !== null && Object.values(list).some((entries: unknown[]) => entries.length > 0);
 }
 
 function initializeAccounts(): void {

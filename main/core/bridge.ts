@@ -66,7 +66,10 @@ export function broadcastToWindows<K extends keyof Events>(channel: K, payload: 
   const windows = getPlatform().windows.list();
   if (windows.length === 0) return;
   const text = encode({ type: 'event', channel, payload } satisfies BackMessage);
-  for (const window of windows) window.post(text);
+  for (const window of windows) {
+    // What a game prints is for eyes alone, and much of it.
+    if (window.isVisible || channel !== 'game:output') window.post(text);
+  }
 }
 
 /** Connects the pages' requests with their handlers. */

@@ -4,7 +4,7 @@ import type { NotificationEvent, NotificationRequest } from '../../bridge/record
 import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
 import { getPlatform } from '../platform/current.ts';
-import { serve } from './bridge.ts';
+import { serve, serveWindow } from './bridge.ts';
 import { APP_ICON_FILE } from './paths.ts';
 import { appSettings } from './settings.ts';
 import { focusMainWindow, isMainWindowFocused } from './windows/main-window.ts';
@@ -22,9 +22,17 @@ const NOTIFICATION_SETTING_KEYS: Record<NotificationEvent, keyof AppSettings> = 
 };
 
 export function registerNotificationRequests(): void {
-  serve(API.notifications, {
-    show: showNotification,
-    isSupported: () => getPlatform().shell.canNotify,
+  const toldUnseen = new Set<string>();
+  serve(API.notifications, { isSupported: () => getPlatform().shell.canNotify });
+  serveWindow(API.notifications, {
+    show: (window, notice) => {
+      // A window that comes back shows the crashes of meanwhile, of which the player knows already.
+      if (notice.event === 'game-crashed') {
+        if (window.isVisible && toldUnseen.delete(notice.title)) return;
+        if (!window.isVisible) toldUnseen.add(notice.title);
+      }
+      showNotification(notice);
+    },
   });
 }
 

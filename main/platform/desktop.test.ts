@@ -101,6 +101,17 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
   window.show();
   expect(await inbox.next()).toBe('1 hello #/modsä!');
 
+  // Another page goes on for the hidden window, and doesn't change its route.
+  window.hide();
+  window.runUnseen('main.html');
+  window.runUnseen('main.html');
+  expect(await inbox.next()).toBe('1 hello ä!');
+  window.post('news');
+  expect(await inbox.next()).toBe('1 echo news');
+  expect(window.isVisible).toBe(false);
+  window.show();
+  expect(await inbox.next()).toBe('1 hello #/modsä!');
+
   host.kill();
   expect(await inbox.next()).toBe('1 hello #/modsä!');
 

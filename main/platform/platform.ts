@@ -101,6 +101,12 @@ export interface PlatformWindow {
    */
   show(options?: { focus: boolean }): void;
   hide(): void;
+  /**
+   * While the window is hidden, this page runs in its place where nobody sees it, and is heard like
+   * its own; none when nothing is named. To be called again and again: it ends when any window shows,
+   * and by itself only with a crash.
+   */
+  runUnseen(page: string | undefined): void;
   focus(): void;
   /** Asks to close, as the user's close button does. */
   close(): void;

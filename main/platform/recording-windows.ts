@@ -24,6 +24,7 @@ export class RecordingWindow implements PlatformWindow {
   isFocused = false;
   isDestroyed = false;
   progress = -1;
+  unseenPage: string | undefined;
   /** Texts that the back end handed to the page. */
   readonly received: string[] = [];
 
@@ -46,6 +47,10 @@ export class RecordingWindow implements PlatformWindow {
   hide(): void {
     this.isVisible = false;
     this.isFocused = false;
+  }
+
+  runUnseen(page: string | undefined): void {
+    this.unseenPage = page;
   }
 
   focus(): void {

@@ -61,6 +61,7 @@ export class DesktopWindow implements PlatformWindow {
   #isMaximized = false;
   #isFocused = false;
   #isDestroyed = false;
+  #isOpeningUnseen = false;
   #wasReady = false;
   #lastCrash = -Infinity;
   #growing: NodeJS.Timeout | undefined;
@@ -99,6 +100,7 @@ export class DesktopWindow implements PlatformWindow {
       if (options.focus) this.focus();
       return;
     }
+    this.runUnseen(undefined);
     this.#isVisible = true;
     this.#events.emit('shown');
     void this.#open();
@@ -106,11 +108,13 @@ export class DesktopWindow implements PlatformWindow {
 
   hide(): void {
     this.#leave();
-    const page = this.#page;
-    // First, so that its end isn't taken for the user's wish.
-    this.#page = undefined;
-    this.#browserWindowId = undefined;
-    page?.close();
+    this.#closePage();
+  }
+
+  runUnseen(page: string | undefined): void {
+    if (this.#isVisible || this.#isDestroyed) return;
+    if (page === undefined) this.#closePage();
+    else if (!this.#page && !this.#isOpeningUnseen) void this.#openUnseen(page);
   }
 
   focus(): void {
@@ -220,6 +224,48 @@ export class DesktopWindow implements PlatformWindow {
     if (page.isGone) this.#losePage('closed');
     else
       this.#takePlace(page).catch((error: unknown) => log.debug('No place:', errorMessage(error)));
+  }
+
+  async #openUnseen(name: string): Promise<void> {
+    const { host, server, colorScheme, onPost, onPostSync } = this.#surroundings;
+    this.#isOpeningUnseen = true;
+    let page: Page | undefined;
+    try {
+      page = await Page.open(
+        host,
+        {
+          address: `${PAGE_ORIGIN}/${name}`,
+          place: { bounds: this.#bounds, isMaximized: false },
+          isUnseen: true,
+          colorScheme: colorScheme(),
+          backgroundColor: this.#options.backgroundColor,
+          server,
+        },
+        {
+          onReport: () => undefined,
+          onPost: (text) => onPost(this, text),
+          onPostSync: (text) => onPostSync(this, text),
+          onAddress: () => undefined,
+          onGone: () => {
+            if (page && page === this.#page) this.#page = undefined;
+          },
+        },
+      );
+      if (this.#isVisible || this.#isDestroyed) page.close();
+      else if (!page.isGone) this.#page = page;
+    } catch (error) {
+      log.debug('No page runs unseen:', errorMessage(error));
+    } finally {
+      this.#isOpeningUnseen = false;
+    }
+  }
+
+  #closePage(): void {
+    const page = this.#page;
+    // First, so that its end isn't taken for the user's wish.
+    this.#page = undefined;
+    this.#browserWindowId = undefined;
+    page?.close();
   }
 
   /** The user has closed the window, or the browser has ended without being asked. */

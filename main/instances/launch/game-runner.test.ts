@@ -360,9 +360,13 @@ describe('stopping', () => {
 
 test('a crash that no window was there to see is told to the next one, once', async () => {
   plan({ errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 });
-  platform.windows.list()[0]!.hide();
+  const [window] = platform.windows.list();
+  window!.hide();
   await api.game.launch('one');
   await untilState('crashed');
+  // The page of a hidden window can't show it.
+  expect(await api.game.takeUnseenCrashes()).toEqual([]);
+  window!.show();
   expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
   expect(await api.game.takeUnseenCrashes()).toEqual([]);
 });

@@ -3,7 +3,7 @@ import type { LaunchResult } from '../../../bridge/records/game.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { serve } from '../../core/bridge.ts';
+import { serve, serveWindow } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
@@ -34,7 +34,6 @@ export function registerGameRequests(): void {
     stopAll: () => runner.stopAll(),
     getState: (id) => runner.getState(id),
     getRunning: () => runner.getRunningInstances(),
-    takeUnseenCrashes: () => runner.takeUnseenCrashes(),
     getLog: (id) => runner.getLogBuffer(id),
     getSession: (id) => runner.getSession(id),
     isRunning: (id) => runner.isRunning(id),
@@ -48,6 +47,10 @@ export function registerGameRequests(): void {
         getInstance: (instanceId) => instances.getInstance(instanceId),
         enableDedicatedGpu,
       }),
+  });
+  serveWindow(API.game, {
+    // A page that nobody sees can't show them.
+    takeUnseenCrashes: (window) => (window.isVisible ? runner.takeUnseenCrashes() : []),
   });
 }
 

@@ -54,7 +54,7 @@ export function browserCandidates(platform: PlatformName, env: NodeJS.ProcessEnv
   }
 }
 
-function isExecutable(file: string): boolean {
+export function isExecutable(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
     return true;

@@ -42,6 +42,8 @@ export class BrowserHost {
   #file: string | undefined;
   #browser: BrowserProcess | undefined;
   #isEnding = false;
+  /** The browser that runs has no windows that anybody could see. */
+  #isUnseenRun = false;
   #isClosed = false;
   readonly #started = Promise.withResolvers<void>();
   /** Pages open one after another, so that a new window is known to be the awaited one. */
@@ -72,7 +74,7 @@ export class BrowserHost {
    */
   startEarly(): void {
     if (this.#browser || this.#first) return;
-    this.#first = this.#start(undefined);
+    this.#first = this.#start(undefined, { isUnseen: false });
     // Whoever opens the first page hears of a failure.
     this.#first.catch(() => undefined);
   }
@@ -94,7 +96,7 @@ export class BrowserHost {
     if (this.#browser && !this.#isEnding) return this.#browser.connection.send<T>(method);
     if (this.#isClosed) throw new BrowserGoneError(`${method}: the program is ending`);
     // One for this question alone, with a profile of its own: windows may still open.
-    const browser = this.#spawn(undefined);
+    const browser = this.#spawn(undefined, { isUnseen: true });
     try {
       return await browser.connection.send<T>(method);
     } finally {
@@ -128,9 +130,12 @@ export class BrowserHost {
   }
 
   async #open(options: PageOptions): Promise<PageSession> {
+    const isUnseen = options.isUnseen ?? false;
     const opener = [...this.#pages.values()].findLast((page) => !page.isClosing);
-    if (!opener || !this.isRunning) {
-      const first = this.#first ?? this.#start(options.place);
+    if (isUnseen && (opener || this.#first))
+      throw new Error('A page can only run unseen while no window is open');
+    if (!opener || !this.isRunning || this.#isUnseenRun) {
+      const first = this.#first ?? this.#start(options.place, { isUnseen });
       this.#first = undefined;
       const target = await first;
       // The empty window was closed before its time.
@@ -178,7 +183,7 @@ export class BrowserHost {
   }
 
   /** Starts the browser with an empty window. */
-  async #start(place: Place | undefined): Promise<PageTarget> {
+  async #start(place: Place | undefined, { isUnseen }: { isUnseen: boolean }): Promise<PageTarget> {
     // One whose last window is closing can't open another.
     this.#end();
     for (let attempt = 1; ; attempt++) {
@@ -189,9 +194,10 @@ export class BrowserHost {
         first: { address: FIRST_ADDRESS, place },
       });
       const opened = this.#awaitTarget({ isFirst: true });
-      const browser = this.#spawn(FIRST_ADDRESS);
+      const browser = this.#spawn(FIRST_ADDRESS, { isUnseen });
       this.#browser = browser;
       this.#isEnding = false;
+      this.#isUnseenRun = isUnseen;
       const ended = browser.ended.then((end) => {
         this.#forget(browser, end);
         return end;
@@ -210,12 +216,12 @@ export class BrowserHost {
     }
   }
 
-  #spawn(address: string | undefined): BrowserProcess {
+  #spawn(address: string | undefined, { isUnseen }: { isUnseen: boolean }): BrowserProcess {
     const { profileDir, isHeadless, debuggingPort } = this.#options;
     const browser = new BrowserProcess({
       file: this.file,
       profileDir: address ? profileDir : path.join(profileDir, 'facts'),
-      isHeadless: isHeadless || !address,
+      isHeadless: isHeadless || isUnseen,
       hasHardwareAcceleration: this.hasHardwareAcceleration,
       debuggingPort: address ? debuggingPort : undefined,
       address,

@@ -16,6 +16,7 @@ const FORBIDDEN = 403;
 export interface PageOptions {
   address: string;
   place: Place;
+  isUnseen?: boolean;
   colorScheme: string;
   /** As "#18181b". */
   backgroundColor: string;
@@ -72,6 +73,7 @@ export class Page {
     await host.open({
       address: options.address,
       place: options.place,
+      isUnseen: options.isUnseen ?? false,
       prepare: (session) => {
         page = new Page(session, options, events);
         page.#prepare(options);

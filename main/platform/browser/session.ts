@@ -11,6 +11,8 @@ export const OWN_WORLD = 'tarnwick';
 export interface PageOptions {
   address: string;
   place: Place;
+  /** Runs without a window. It needs a browser of its own, so no window may be open. */
+  isUnseen?: boolean;
   /** Sends what must be in force before the page loads. */
   prepare: (session: PageSession) => void;
   onEvent: (method: string, params: BrowserEvent['params']) => void;

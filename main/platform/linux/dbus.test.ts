@@ -1,10 +1,7 @@
-import { spawn, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
-import { accessSync, constants } from 'node:fs';
-import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { hasMessageBus, MessageBus } from '../../../tests/message-bus.ts';
 import { until } from '../../../tests/until.ts';
-import { DBus } from './dbus.ts';
+import type { DBus } from './dbus.ts';
 import { Variant, WireReader, WireWriter } from './dbus-wire.ts';
 import { linuxFileDialogs } from './file-dialogs.ts';
 import { LinuxNotifier } from './notifications.ts';
@@ -41,40 +38,14 @@ test('what was written is read, in types of every kind', () => {
   expect(read).toEqual(cases.map(([, written, expected = written]) => expected));
 });
 
-const daemon = (process.env.PATH ?? '')
-  .split(':')
-  .map((folder) => path.join(folder, 'dbus-daemon'))
-  .find((file) => {
-    try {
-      accessSync(file, constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
-
-describe.skipIf(!daemon)('on a message bus', () => {
-  let bus: ChildProcess;
-  let env: NodeJS.ProcessEnv;
-  const open: DBus[] = [];
-
-  /** A connection that owns a well-known name, as the desktop's services do. */
-  async function connect(name?: string): Promise<DBus> {
-    const connection = await DBus.connect(env);
-    open.push(connection);
-    if (name) await connection.callBus('RequestName', 'su', [name, 0]);
-    return connection;
-  }
+describe.skipIf(!hasMessageBus)('on a message bus', () => {
+  let bus: MessageBus;
+  const connect = (name?: string): Promise<DBus> => bus.connect(name);
 
   beforeAll(async () => {
-    bus = spawn(daemon!, ['--session', '--nofork', '--print-address']);
-    const [address] = (await once(bus.stdout!, 'data')) as [Buffer];
-    env = { DBUS_SESSION_BUS_ADDRESS: String(address).trim() };
+    bus = await MessageBus.start();
   });
-  afterAll(() => {
-    for (const connection of open) connection.close();
-    bus.kill();
-  });
+  afterAll(() => bus.stop());
 
   test('a notice is shown as plain text, and its click comes back', async () => {
     const server = await connect('org.freedesktop.Notifications');

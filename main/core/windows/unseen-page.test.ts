@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { ManualClock } from '../../../tests/manual-clock.ts';
+import { openPage } from '../../../tests/page.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { provideGames, provideInstallations } from '../registry.ts';
+import type { Games, Installations } from '../registry.ts';
+import { appSettings } from '../settings.ts';
+import { tellWhileHidden } from './unseen-page.ts';
+
+test('a page runs unseen only while it could tell something', () => {
+  const platform = new RecordingPlatform();
+  openPage(platform);
+  let isPlaying = false;
+  let hasFriends = false;
+  const games: Partial<Games> = { isAnyLaunchingOrRunning: () => isPlaying };
+  const installations: Partial<Installations> = { getAllJobs: () => [] };
+  provideGames(() => games as Games);
+  provideInstallations(() => installations as Installations);
+  const clock = new ManualClock();
+  tellWhileHidden(() => hasFriends, clock);
+  const [window] = platform.windows.made;
+  const page = (): string | undefined => {
+    clock.advance(5000);
+    return window!.unseenPage;
+  };
+
+  expect(page()).toBeUndefined();
+  hasFriends = true;
+  expect(page()).toBe('unseen.html');
+  appSettings.notifyFriendActivity = false;
+  expect(page()).toBeUndefined();
+  isPlaying = true;
+  expect(page()).toBe('unseen.html');
+  appSettings.notificationsEnabled = false;
+  expect(page()).toBeUndefined();
+  appSettings.notificationsEnabled = true;
+  window!.show();
+  expect(page()).toBeUndefined();
+});

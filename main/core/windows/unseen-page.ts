@@ -1,0 +1,25 @@
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { getPlatform } from '../../platform/current.ts';
+import { isWorkGoingOn } from '../registry.ts';
+import { appSettings } from '../settings.ts';
+import { isAnyWindowVisible } from './main-window.ts';
+
+/** Follows what the player wants to hear of, and shows nothing. */
+const PAGE = 'unseen.html';
+
+const LOOK_MS = 3000;
+
+/**
+ * Notices of the desktop come from the pages. While all windows are hidden, one runs unseen, but
+ * only as long as there is something to tell: a launcher that idles in the tray stays small.
+ */
+export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = systemClock): void {
+  clock.every(LOOK_MS, () => {
+    const { shell, windows } = getPlatform();
+    const [window] = windows.list();
+    if (!window || isAnyWindowVisible()) return;
+    const canTell = shell.canNotify && appSettings.notificationsEnabled;
+    const hasNews = isWorkGoingOn() || (appSettings.notifyFriendActivity && hasFriends());
+    window.runUnseen(canTell && hasNews ? PAGE : undefined);
+  });
+}

@@ -1,0 +1,85 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { DBus } from '../../main/platform/linux/dbus.ts';
+import { Variant } from '../../main/platform/linux/dbus-wire.ts';
+import { hasMessageBus, MessageBus } from '../message-bus.ts';
+import { findOnPath } from '../on-path.ts';
+import { startServices, type Services } from '../services/all.ts';
+import { Program, waitFor } from './program.ts';
+
+const screenProgram = findOnPath('Xvfb');
+const NOTICES = '/org/freedesktop/Notifications';
+
+describe.skipIf(!hasMessageBus || !screenProgram)('on a desktop with a tray', () => {
+  let services: Services;
+  let bus: MessageBus;
+  let desktop: DBus;
+  let program: Program;
+  let screen: ChildProcess;
+  const notices: string[] = [];
+
+  beforeAll(async () => {
+    services = await startServices();
+    bus = await MessageBus.start();
+    desktop = await bus.connect('org.freedesktop.Notifications');
+    desktop.serve(NOTICES, ({ member, args }) => {
+      if (member === 'GetCapabilities') return ['as', [[]]];
+      return ['u', [notices.push(String(args[3]))]];
+    });
+    const panel = await bus.connect();
+    panel.serve('/StatusNotifierWatcher', ({ member }) =>
+      member === 'Get' ? ['v', [new Variant('b', true)]] : undefined,
+    );
+    await panel.callBus('RequestName', 'su', ['org.kde.StatusNotifierWatcher', 0]);
+    screen = spawn(screenProgram!, ['-displayfd', '1', '-nolisten', 'tcp']);
+    const [number] = (await once(screen.stdout!, 'data')) as [Buffer];
+    const env = { ...bus.env, DISPLAY: `:${String(number).trim()}`, TARNWICK_HEADLESS: '' };
+    program = await Program.start(services, { env });
+  });
+  afterAll(async () => {
+    await program.remove();
+    await services.stop();
+    bus.stop();
+    screen.kill();
+  });
+
+  test('a player hears of a crash while the launcher is hidden, once', async () => {
+    await program.api(async (api) => {
+      await api.auth.initialize();
+      await api.auth.loginOffline('Tester');
+      await api.settings.set({ minimizeOnLaunch: false, notifyDownloadComplete: false });
+      await api.instances.initialize();
+      const ended = new Promise((resolve) => api.installation.onComplete(resolve));
+      const { versions } = await api.versions.getVanilla();
+      await api.instances.create({ name: 'Game', versionEntry: versions[0]! });
+      await ended;
+      await api.game.launch('game');
+    });
+    const page = await program.window();
+    await page.evaluate('location.hash = "kept"');
+    await page.evaluate('void window.api.windowControls.close()');
+    const unseen = await program.window('unseen.html');
+    await unseen.waitForFunction(`window.api.game.getRunning().then(({ length }) => length === 1)`);
+
+    const run = path.join(program.home, 'data/instances/game/tiny-game-run.json');
+    const { pid } = JSON.parse(readFileSync(run, 'utf8')) as { pid: number };
+    process.kill(pid, 'SIGKILL');
+    await waitFor('the notice', async () => notices.length > 0 || undefined);
+    expect(notices).toEqual(['Game crashed']);
+
+    desktop.emitSignal(
+      { path: NOTICES, interface: 'org.freedesktop.Notifications', member: 'ActionInvoked' },
+      'us',
+      [1, 'default'],
+    );
+    const shown = await program.window();
+    expect(shown.url()).toContain('#kept');
+    await shown.waitForSelector('[role="dialog"] ::-p-text(Game)');
+    await sleep(1000);
+    expect(notices).toHaveLength(1);
+  });
+});
