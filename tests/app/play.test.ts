@@ -59,6 +59,8 @@ function install(name: string, gameType: PlayedType): Promise<number[]> {
 }
 
 const launch = (id: string) => program.api((api, id: string) => api.game.launch(id), id);
+const repair = (id: string) => program.api((api, id: string) => api.game.repair(id), id);
+const REPAIRED = { success: true, contentRepairResult: { success: true } };
 const session = (id: string) => program.api((api, id: string) => api.game.getSession(id), id);
 
 function untilState(id: string, state: GameSessionState): Promise<GameSession> {
@@ -123,9 +125,7 @@ test('an OptiFine installer from disk becomes an instance that plays and is repa
   expect(args).toEqual(expect.arrayContaining(['--tweakClass', 'optifine.OptiFineTweaker']));
   const library = args[args.indexOf('-cp') + 1]!.split(path.delimiter)[0]!;
   rmSync(library);
-  expect(await program.api((api, id: string) => api.game.repair(id), id)).toEqual({
-    success: true,
-  });
+  expect(await repair(id)).toMatchObject(REPAIRED);
   expect(existsSync(library)).toBe(true);
 });
 
@@ -137,8 +137,10 @@ describe('an instance that is installed', () => {
 
   test('plays again after a repair', async () => {
     rmSync(fileOf('versions/1.20.4/1.20.4.jar'));
+    // The window has just asked for the files; with this they are looked at again.
+    await program.api((api) => api.storage.clearShared('runtime'));
     expect(await launch('fragile')).toMatchObject({ code: 'DOWNLOAD_INCOMPLETE' });
-    expect(await program.api((api) => api.game.repair('fragile'))).toEqual({ success: true });
+    expect(await repair('fragile')).toMatchObject(REPAIRED);
     expect(await launch('fragile')).toEqual({ success: true });
     expect(await untilState('fragile', 'stopped')).toMatchObject({ lines: ['Hello'], exitCode: 0 });
   });
