@@ -138,6 +138,7 @@ export class GameRunner {
   /** Forgets the last run of an instance. */
   clearSessionLog(instanceId: string): void {
     this.#sessions.clear(instanceId);
+    this.#unseenCrashes.delete(instanceId);
   }
 
   /** The files of a version, or of all, were installed anew. */

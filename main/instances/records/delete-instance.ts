@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
+import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
-import { removeAll } from '../../base/files/held-files.ts';
+import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { removeContentCaches } from '../../content/manager/content-caches.ts';
 import {
@@ -18,9 +20,13 @@ import {
   type DefaultInstanceId,
 } from './default-instances.ts';
 import { getInstaller } from './installer.ts';
+import type { InstanceStorage } from './instance-storage.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
+
+/** No instance has such a name. */
+const DELETED_PREFIX = '.deleted-';
 
 /** Removes an instance, and with `deleteData` all of its files. */
 export async function deleteInstance(
@@ -38,17 +44,34 @@ export async function deleteInstance(
   assertNotPlaying(id);
 
   const remove = async (): Promise<void> => {
-    if (deleteData) await removeFolder(storage.getInstanceDirectory(id));
+    const folder = storage.getInstanceDirectory(id);
+    const aside = deleteData ? await putFolderAside(folder) : undefined;
+    try {
+      list.remove(id);
+    } catch (error) {
+      if (aside) await renameFile(aside, folder);
+      throw error;
+    }
     try {
       await rm(storage.getManifestPath(id), { force: true });
       removeContentCaches(id);
     } catch (error) {
       log.warn(`Failed to remove instance manifest for ${id}: ${errorMessage(error)}`);
     }
-    list.remove(id);
+    if (aside) await removeDeleted(aside);
   };
   // A mod that is being downloaded would bring the folder back.
   await list.whileUnusable(id, () => withInstanceLock(id, remove));
+}
+
+/** What could not be deleted at once. A file in it may have been open, or the program have ended. */
+export async function clearDeletedFolders(storage: InstanceStorage): Promise<void> {
+  const folder = storage.getInstancesDirectory();
+  // Without the folder there is nothing to clear.
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((each) => each.startsWith(DELETED_PREFIX))) {
+    await removeDeleted(path.join(folder, name));
+  }
 }
 
 /** Empties a built-in instance and starts its record anew. */
@@ -74,13 +97,26 @@ export async function purgeInstanceData(
   log.info(`Reset default instance ${id}`);
 }
 
-async function removeFolder(folder: string): Promise<void> {
+/**
+ * Takes the folder away as a whole or not at all: of an instance that stays nothing may be missing.
+ * Answers its new place; none when there is no folder.
+ */
+async function putFolderAside(folder: string): Promise<string | undefined> {
+  const aside = path.join(path.dirname(folder), `${DELETED_PREFIX}${randomUUID()}`);
   try {
-    await removeAll(folder);
+    await renameFile(folder, aside);
+    return aside;
   } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
     log.error(`Failed to remove instance directory ${folder}: ${errorMessage(error)}`);
     throw filesStay(errorMessage(error), error);
   }
+}
+
+async function removeDeleted(folder: string): Promise<void> {
+  await removeAll(folder).catch((error: unknown) =>
+    log.warn(`${folder} stays until the next start:`, errorMessage(error)),
+  );
 }
 
 async function emptyFolder(folder: string): Promise<void> {

@@ -360,6 +360,21 @@ describe('deleting', () => {
     expect((await api.instances.list()).map(({ id }) => id)).not.toContain('test');
   });
 
+  it('takes all files or none, and what is stuck goes at the next start', async () => {
+    const files = filesOf('test');
+    // The list can't be saved.
+    mkdirSync(`${INSTANCES_FILE}.tmp`);
+    expect(await api.instances.delete('test')).toMatchObject({ success: false });
+    expect(filesOf('test')).toEqual(files);
+    rmSync(`${INSTANCES_FILE}.tmp`, { recursive: true });
+
+    const leftover = path.join(INSTANCES_DIR, '.deleted-before');
+    mkdirSync(leftover);
+    await start().initialize();
+    await until(() => expect(existsSync(leftover)).toBe(false));
+    expect(filesOf('test')).toEqual(files);
+  });
+
   it('can leave the files where they are', async () => {
     const files = filesOf('test');
     await api.instances.delete('test', false);

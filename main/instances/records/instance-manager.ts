@@ -31,7 +31,7 @@ import {
   type OptifineInstanceRequest,
 } from './create-optifine-instance.ts';
 import { isDefaultInstance } from './default-instances.ts';
-import { deleteInstance, purgeInstanceData } from './delete-instance.ts';
+import { clearDeletedFolders, deleteInstance, purgeInstanceData } from './delete-instance.ts';
 import { duplicateInstance } from './duplicate-instance.ts';
 import {
   importCustomInstance,
@@ -257,6 +257,7 @@ export class InstanceManager {
 
   async #initialize(): Promise<void> {
     this.#list.load();
+    void clearDeletedFolders(this.#storage);
     await repairStoredRecords({ ...this.#tools, playtime: this.#sessions });
   }
 

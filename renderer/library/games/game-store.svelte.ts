@@ -11,6 +11,7 @@ import type {
   LaunchResult,
   ModsRemoved,
 } from '../../../bridge/records/game.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
@@ -96,6 +97,7 @@ export class GameStore {
       api.game.onOutput((output) => this.#followOutput(output)),
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
       api.game.onModsRemoved((removal) => announceRemovedMods(removal)),
+      api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
       api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
       api.installation.onError(({ instanceId }) => this.#lookForFiles(instanceId)),
     ];
@@ -393,6 +395,14 @@ export class GameStore {
     const ended = { ...record, ...end, logBuffer: lines, endedAt: Date.now() };
     this.runningInstances.set(instanceId, ended);
     this.#crashes.gameCrashed(instanceId, end.exitCode);
+  }
+
+  /** A new instance may get the id of a deleted one, but not its run and its log. */
+  #forgetDeleted(instances: readonly InstanceRecord[]): void {
+    const ids = new Set(instances.map(({ id }) => id));
+    for (const known of [this.runningInstances, this.installationStatusCache]) {
+      for (const id of [...known.keys()].filter((each) => !ids.has(each))) known.delete(id);
+    }
   }
 
   #forgetOldRuns(): void {
