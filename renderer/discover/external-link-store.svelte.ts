@@ -3,13 +3,13 @@ import { api } from '../base/api.ts';
 /** The question before a link from somebody else's text is opened. */
 class ExternalLinkStore {
   #isOpen = $state(false);
-  #url = $state('');
+  #url = $state<string | null>(null);
 
   get isOpen(): boolean {
     return this.#isOpen;
   }
 
-  get url(): string {
+  get url(): string | null {
     return this.#url;
   }
 
@@ -21,12 +21,12 @@ class ExternalLinkStore {
   confirm(): void {
     const url = this.#url;
     this.cancel();
-    void api.system.openExternal(url);
+    if (url) void api.system.openExternal(url);
   }
 
   cancel(): void {
     this.#isOpen = false;
-    this.#url = '';
+    this.#url = null;
   }
 }
 

@@ -1,0 +1,57 @@
+import { externalLinkStore } from '../external-link-store.svelte.ts';
+
+const MIDDLE_BUTTON = 1;
+
+/** CurseForge sends readers through this path on their way to other sites. */
+const REDIRECT_PATH = '/linkout';
+/** Beside the one that reading the parameter undoes. */
+const MAX_EXTRA_ENCODINGS = 3;
+
+/**
+ * Keeps the links of somebody else's text from leading the window away: the user is asked first
+ * about those to the web, and the others do nothing. Answers the function that ends it.
+ */
+export function interceptLinks(element: HTMLElement): () => void {
+  const follow = (event: MouseEvent) => {
+    if (event.type === 'auxclick' && event.button !== MIDDLE_BUTTON) return;
+    const link = (event.target as Element).closest('a, area');
+    if (!link || !element.contains(link)) return;
+    event.preventDefault();
+    const target = externalLinkTarget(link);
+    if (target) externalLinkStore.open(target);
+  };
+  element.addEventListener('click', follow);
+  element.addEventListener('auxclick', follow);
+  return () => {
+    element.removeEventListener('click', follow);
+    element.removeEventListener('auxclick', follow);
+  };
+}
+
+/** The web address that a link leads to, or null when it leads nowhere outside. */
+export function externalLinkTarget(link: Element): string | null {
+  // Pictures in SVG may use the older name.
+  const written = link.getAttribute('href') ?? link.getAttribute('xlink:href');
+  if (!written || written.startsWith('#')) return null;
+  try {
+    const address = new URL(written, document.baseURI);
+    const isRedirect = address.pathname === REDIRECT_PATH;
+    if (!isRedirect && address.origin === location.origin) return null;
+    const target = isRedirect ? redirectTarget(address) : address.href;
+    return /^https?:\/\//i.test(target) ? target : null;
+  } catch {
+    // What can't be read leads nowhere.
+    return null;
+  }
+}
+
+function redirectTarget(address: URL): string {
+  let target = address.searchParams.get('remoteUrl') ?? '';
+  for (let round = 0; round < MAX_EXTRA_ENCODINGS; round++) {
+    if (!/%[0-9a-f]{2}/i.test(target)) break;
+    const decoded = decodeURIComponent(target);
+    if (decoded === target) break;
+    target = decoded;
+  }
+  return target;
+}

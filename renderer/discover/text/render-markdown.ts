@@ -1,0 +1,41 @@
+import type { Config } from 'dompurify';
+
+interface Options {
+  /** A single line break in a paragraph is shown as one. */
+  breaks?: boolean;
+}
+
+const FORM_ELEMENTS =
+  'form fieldset legend label input textarea output button select datalist optgroup option';
+
+/** Beside what the sanitizer removes by itself: what could pass for a part of the program. */
+const RULES: Config = {
+  FORBID_TAGS: ['style', ...FORM_ELEMENTS.split(' ')],
+  // The last one: sound that nobody asked for.
+  FORBID_ATTR: ['class', 'id', 'popover', 'popovertarget', 'popovertargetaction', 'autoplay'],
+  // The program finds elements of its own by such attributes.
+  ALLOW_DATA_ATTR: false,
+};
+
+/** The converter and the sanitizer are fetched with the first text. */
+export async function renderMarkdown(
+  text: string | null | undefined,
+  { breaks = false }: Options = {},
+): Promise<string> {
+  if (!text) return '';
+  const [{ Marked }, { default: purifier }] = await Promise.all([
+    import('marked'),
+    import('dompurify'),
+  ]);
+  // Form elements are removed, also the boxes of task lists.
+  const checkbox = ({ checked }: { checked: boolean }) => (checked ? '☑ ' : '☐ ');
+  const converter = new Marked({ breaks, renderer: { checkbox } });
+  return purifier.sanitize(converter.parse(text, { async: false }), RULES);
+}
+
+/** For texts that come as HTML: a converter would take their indented lines for code. */
+export async function sanitizeHtml(html: string): Promise<string> {
+  if (!html) return '';
+  const { default: purifier } = await import('dompurify');
+  return purifier.sanitize(html, RULES);
+}
