@@ -52,7 +52,7 @@ function handleKey(event: KeyboardEvent): void {
 }
 
 /** The browser itself closes the topmost popover on this key press, after the page has seen it. */
-function isPopoverOpen(): boolean {
+export function isPopoverOpen(): boolean {
   return document.querySelector('[popover]:not([popover="manual"]):popover-open') !== null;
 }
 

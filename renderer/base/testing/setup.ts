@@ -12,6 +12,8 @@ Element.prototype.animate ??= () => {
   return animation as unknown as Animation;
 };
 
+Element.prototype.scrollIntoView ??= () => {};
+
 Element.prototype.getAnimations ??= () => [];
 
 HTMLCanvasElement.prototype.getContext = () => null;

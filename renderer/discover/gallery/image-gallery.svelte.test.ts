@@ -1,0 +1,76 @@
+import { flushSync } from 'svelte';
+import { afterEach, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
+import { press, show } from '../../base/testing/shown-components.ts';
+import ImageGallery from './ImageGallery.svelte';
+import ShareToolbarButton from './ShareToolbarButton.svelte';
+
+afterEach(() => vi.useRealTimers());
+
+const picture = (name: string) => ({ thumbnail: `/${name}-small.png`, full: `/${name}.png` });
+
+const viewer = () => document.querySelector('[role="dialog"]');
+const shown = () =>
+  viewer()?.querySelector('img[src^="/"]:not([src*="small"])')?.getAttribute('src');
+
+function key(name: string): void {
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: name, cancelable: true }));
+  flushSync();
+}
+
+test('the viewer goes round, and follows its picture when others come or go', async () => {
+  const props = $state({ gallery: [picture('a'), picture('b'), picture('c'), picture('a')] });
+  show(ImageGallery, props);
+  press('1 / 3');
+  key('ArrowLeft');
+  expect(shown()).toBe('/c.png');
+  key('ArrowRight');
+  key('ArrowRight');
+  expect(shown()).toBe('/b.png');
+
+  props.gallery = [picture('new'), ...props.gallery];
+  flushSync();
+  expect(shown()).toBe('/b.png');
+  expect(viewer()?.textContent).toContain('3 / 4');
+
+  props.gallery = [picture('a')];
+  flushSync();
+  await until(() => expect(viewer()).toBeNull());
+  press('1 / 1');
+  key('ArrowRight');
+  expect(shown()).toBe('/a.png');
+  key('Escape');
+  await until(() => expect(viewer()).toBeNull());
+});
+
+test('a picture that failed is tried again when one comes back to it', () => {
+  show(ImageGallery, { gallery: [picture('a'), picture('b')] });
+  press('1 / 2');
+  viewer()!.querySelector('img')!.dispatchEvent(new Event('error'));
+  flushSync();
+  expect(viewer()?.textContent).toContain('Failed to load image');
+  press('Next image');
+  press('Previous image');
+  expect(shown()).toBe('/a.png');
+});
+
+test('a share button says for a moment that it was done, and only then', async () => {
+  vi.useFakeTimers();
+  const icon = () => document.querySelector('svg')!.getAttribute('class');
+  const onAction = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true);
+  const { default: Copy } = await import('@lucide/svelte/icons/copy');
+  show(ShareToolbarButton, { icon: Copy, label: 'Copy', onAction });
+  const act = async () => {
+    press('Copy');
+    await vi.advanceTimersByTimeAsync(1000);
+    flushSync();
+  };
+  await act();
+  expect(icon()).toContain('lucide-copy');
+  await act();
+  await act();
+  expect(icon()).toContain('lucide-check');
+  await vi.advanceTimersByTimeAsync(200);
+  flushSync();
+  expect(icon()).toContain('lucide-copy');
+});
