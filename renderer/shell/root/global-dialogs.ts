@@ -5,6 +5,7 @@ import { hostsTamperStore } from '../../base/background/hosts-tamper-store.svelt
 import { threatStore } from '../../base/background/threat-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { changelogStore } from '../../discover/changelog/changelog-store.svelte.ts';
 import { externalLinkStore } from '../../discover/external-link-store.svelte.ts';
 import { installTargetStore } from '../../discover/install/install-target-store.svelte.ts';
 import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelte.ts';
@@ -81,6 +82,10 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
       () => import('../overlays/PerformanceSuggestion.svelte'),
       () => ({ open: rootDialogs.performanceSuggestion, onChoice: choosePerformanceMode }),
     ),
+  },
+  {
+    isWanted: () => changelogStore.isOpen,
+    dialog: lazy(() => import('../../discover/changelog/VersionChangelogDialog.svelte')),
   },
   {
     isWanted: () => externalLinkStore.isOpen,
