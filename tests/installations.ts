@@ -13,6 +13,7 @@ import {
 import { registerInstallationRequests } from '../main/instances/install/requests.ts';
 import { registerGameRunner } from '../main/instances/launch/game-runner.ts';
 import { registerOptifineRequests } from '../main/instances/loaders/requests.ts';
+import { registerPackRequests } from '../main/instances/packs/requests.ts';
 import {
   createInstanceManager,
   registerInstanceManager,
@@ -81,6 +82,7 @@ export class Installations {
     registerRecordRequests();
     registerInstallationRequests();
     registerOptifineRequests();
+    registerPackRequests();
     await instances.initialize();
   }
 

@@ -27,6 +27,8 @@ export interface InstanceRecord {
   icon?: string;
   /** Only false means that the installation isn't complete. */
   installComplete?: boolean;
+  /** Where the format of the pack file is from of which the instance is still to be made. */
+  unfinishedImport?: Exclude<ContentSource, 'local'>;
   sessionCount?: number;
   lastPlayed?: string;
   /** OptiFine's edition for the game type "optifine". */

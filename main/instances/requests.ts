@@ -7,6 +7,7 @@ import { registerInstallationRequests } from './install/requests.ts';
 import { registerKeybindRequests } from './keybinds/requests.ts';
 import { registerGameRequests } from './launch/requests.ts';
 import { registerOptifineRequests } from './loaders/requests.ts';
+import { registerPackRequests } from './packs/requests.ts';
 import { registerQuickplayRequests } from './quickplay/requests.ts';
 import { registerRecordRequests } from './records/requests.ts';
 import { registerSharingRequests } from './sharing/requests.ts';
@@ -17,6 +18,7 @@ export function registerInstanceRequests(): void {
   registerRecordRequests();
   registerInstallationRequests();
   registerOptifineRequests();
+  registerPackRequests();
   registerCrashRequests();
   registerFileRequests();
   registerGameRequests();

@@ -39,15 +39,16 @@ export function safeJoinInside(base: string, ...parts: string[]): string {
 
 /** Whether two absolute paths are equal by the letter-case rule of the system. */
 export function isSamePath(a: string, b: string): boolean {
-  return foldCase(a) === foldCase(b);
+  return pathKey(a) === pathKey(b);
 }
 
 /** Whether a path is the folder or lies below it. */
 export function isInsidePath(target: string, folder: string): boolean {
   const prefix = folder.endsWith(path.sep) ? folder : folder + path.sep;
-  return isSamePath(target, folder) || foldCase(target).startsWith(foldCase(prefix));
+  return isSamePath(target, folder) || pathKey(target).startsWith(pathKey(prefix));
 }
 
-function foldCase(target: string): string {
+/** Equal for names that mean the same file by the letter-case rule of the system. */
+export function pathKey(target: string): string {
   return platformInfo.isLinux ? target : target.toLowerCase();
 }

@@ -11,15 +11,17 @@ export interface DownloadOptions {
   /** What the player is told that the files belong to. */
   scope: DownloadFailureReport['scope'];
   phaseOf: (progress: Pick<DownloadJobProgress, 'phase' | 'verifying'>) => InstallPhase;
+  /** Files. */
+  atOnce?: number;
 }
 
 /** Downloads those of the files that are missing or wrong. Fails when one can't be had. */
 export async function downloadFiles(
   files: readonly DownloadTask[],
   run: Pick<InstallRun, 'signal' | 'onProgress'>,
-  { scope, phaseOf }: DownloadOptions,
+  { scope, phaseOf, atOnce }: DownloadOptions,
 ): Promise<void> {
-  const job = new DownloadJob();
+  const job = new DownloadJob(atOnce);
   job.addFiles(files);
   const result = await job.downloadAll({
     abortSignal: run.signal,

@@ -17,6 +17,11 @@ export interface InstallRun {
   force: boolean;
   signal: AbortSignal;
   onProgress: ReportProgress;
+  /**
+   * To be called before the first step that takes something from the instance: until then it can be
+   * played as before when the job fails. From then on the job can't be cancelled.
+   */
+  beginChange: () => void;
 }
 
 type Installed = Omit<
@@ -54,6 +59,7 @@ export async function runInstallJob(
   const wasComplete = record !== null && record.installComplete !== false;
   persistInstallComplete(instanceId, false);
   let hasEnded = false;
+  let isChanged = false;
   try {
     const installed = await steps({
       instanceId,
@@ -64,8 +70,12 @@ export async function runInstallJob(
         // What a step reports late would bring back a row that the window has removed.
         if (!hasEnded && !signal.aborted) updateProgress(job, progress, profile);
       },
+      beginChange() {
+        throwIfCancelled(signal);
+        isChanged = true;
+      },
     });
-    throwIfCancelled(signal);
+    if (!isChanged) throwIfCancelled(signal);
     hasEnded = true;
     persistInstallComplete(instanceId, true);
     job.phase = 'complete';
@@ -74,14 +84,15 @@ export async function runInstallJob(
   } catch (cause) {
     hasEnded = true;
     // Whatever broke when the job was cancelled, it was cancelled.
-    const reason = signal.aborted ? new Error(CANCELLED) : cause;
+    const isCancelled = signal.aborted && !isChanged;
+    const reason = isCancelled ? new Error(CANCELLED) : cause;
     const error = errorMessage(reason) || 'Installation failed';
-    log.error(`${label} failed:`, signal.aborted ? CANCELLED : cause);
+    log.error(`${label} failed:`, isCancelled ? CANCELLED : cause);
     job.phase = 'failed';
     job.error = error;
     sendError(job, reason, error);
-    // A repair that fails leaves what could be played before.
-    if (force && wasComplete) persistInstallComplete(instanceId, true);
+    // What could be played before still can.
+    if (wasComplete && !isChanged) persistInstallComplete(instanceId, true);
     return { success: false, instanceId, error, surfaced: true };
   }
 }

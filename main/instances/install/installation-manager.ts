@@ -1,10 +1,15 @@
-import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
+import type {
+  InstallJob,
+  InstallResult,
+  ModpackInstallRequest,
+} from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
 import { getGames, provideInstallations } from '../../core/registry.ts';
 import { installLoader } from '../loaders/loader-install.ts';
 import { installOptifine } from '../loaders/optifine-install.ts';
+import { installModpack } from '../packs/modpack-install.ts';
 import {
   provideInstaller,
   type InstallTarget,
@@ -50,6 +55,26 @@ export class InstallationManager {
     });
   }
 
+  /** A new instance, or another version of the pack of one that is there. */
+  async installModpack(request: ModpackInstallRequest): Promise<InstallResult> {
+    const { instanceId, projectName, iconUrl, mode, force = false, localFilePath } = request;
+    const refusal = mode === 'update' ? whyNotNow(instanceId) : undefined;
+    if (refusal) return { success: false, instanceId, error: refusal };
+    return this.#enqueue({
+      instanceId,
+      type: 'modpack',
+      instanceName: projectName,
+      instanceIcon: iconUrl,
+      run: (job, signal) =>
+        runInstallJob(job, signal, {
+          profile: localFilePath ? 'import' : 'modpack',
+          label: 'Modpack install',
+          force,
+          steps: (run) => installModpack(run, request),
+        }),
+    });
+  }
+
   /** Answers whether there was something to cancel. */
   cancel(instanceId: string): boolean {
     return this.#queue.cancel(instanceId);
@@ -79,16 +104,12 @@ export class InstallationManager {
     { instanceId, force = false }: InstallTarget,
     plan: Omit<InstallPlan, 'force'>,
   ): Promise<InstallResult> {
-    const record = getInstanceManager().getInstance(instanceId);
-    if (!record) return { success: false, instanceId, error: 'Instance not found' };
-    // Not while it is launched: a launch may repair what it needs.
-    if (getGames().isRunning(instanceId)) {
-      return { success: false, instanceId, error: `Instance is running: ${instanceId}` };
-    }
+    const refusal = whyNotNow(instanceId);
+    if (refusal) return { success: false, instanceId, error: refusal };
     return this.#enqueue({
       instanceId,
       type: 'vanilla',
-      instanceName: record.name,
+      instanceName: getInstanceManager().getInstance(instanceId)!.name,
       run: (job, signal) => runInstallJob(job, signal, { ...plan, force }),
     });
   }
@@ -101,6 +122,12 @@ export class InstallationManager {
       getInstanceManager().releaseInstanceId(install.instanceId);
     }
   }
+}
+
+/** What keeps an instance that should be there from being changed. A launch may repair it. */
+function whyNotNow(instanceId: string): string | undefined {
+  if (!getInstanceManager().getInstance(instanceId)) return 'Instance not found';
+  return getGames().isRunning(instanceId) ? `Instance is running: ${instanceId}` : undefined;
 }
 
 export const [getInstallationManager, registerInstallationManager] = replaceableService(

@@ -82,6 +82,7 @@ describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
         force,
         signal: new AbortController().signal,
         onProgress: ({ currentFile }) => void said.push(currentFile),
+        beginChange: () => {},
       },
       { info, installerJarPath },
       java,

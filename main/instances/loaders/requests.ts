@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import { serve } from '../../core/bridge.ts';
 import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
+import { assertPickedFile } from '../files/picked-file.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 
 /** OptiFine comes as a file that the player has fetched. */
@@ -27,9 +27,4 @@ export function registerOptifineRequests(): void {
       return { instanceId: id };
     },
   });
-}
-
-function assertPickedFile(file: unknown, refusal: string): asserts file is string {
-  if (typeof file !== 'string' || file === '') throw new Error(refusal);
-  if (!existsSync(file)) throw new Error('The selected file no longer exists.');
 }

@@ -1,5 +1,5 @@
 import type { GameType } from '../../../bridge/game-types.ts';
-import { GAME_TYPE_BY_PACK_LOADER, isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type {
   InstanceRecord,
   LauncherVisibility,
@@ -143,13 +143,13 @@ export interface ModpackRegistration extends Pick<
   | 'name'
   | 'icon'
   | 'versionId'
+  | 'gameType'
   | 'minecraftVersion'
   | 'loaderVersion'
   | 'memoryMax'
   | 'modLoaders'
+  | 'unfinishedImport'
 > {
-  /** In the words of pack files. */
-  loaderName?: string;
   projectId: string;
   modpackVersionId: string;
   source: ModpackInfo['source'];
@@ -165,13 +165,11 @@ export function registerModpackInstance(
   registration: ModpackRegistration,
   { list, now }: InstanceTools,
 ): InstanceRecord {
-  const { loaderName, projectId, modpackVersionId, source, linked, settings, icon, ...fields } =
-    registration;
+  const { projectId, modpackVersionId, source, linked, settings, icon, ...fields } = registration;
   const { resolution } = settings ?? {};
   const record = list.add({
     ...newRecord({ ...fields, type: 'modpack', installComplete: false }, now()),
     icon: icon || 'Furnace',
-    gameType: GAME_TYPE_BY_PACK_LOADER.get(loaderName?.toLowerCase() ?? '') ?? 'vanilla',
     modLoaders: notEmpty(fields.modLoaders),
     jvmArgs: notEmpty(settings?.jvmArgs),
     gameArgs: notEmpty(settings?.gameArgs),

@@ -1,4 +1,4 @@
-import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { providedService } from '../../base/service.ts';
 import type { OptifineInstallerInfo } from '../../gamefiles/versions/optifine.ts';
@@ -26,6 +26,8 @@ export interface Installer {
   /** Forge or NeoForge. */
   installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult>;
   installOptifine(target: InstallTarget, optifine: OptifineInstaller): Promise<InstallResult>;
+  /** A new instance, or another version of the pack of one that is there. */
+  installModpack(request: ModpackInstallRequest): Promise<InstallResult>;
 }
 
 export const [getInstaller, provideInstaller] = providedService<Installer>(

@@ -15,6 +15,10 @@ export const screenshotsDir = inside('screenshots');
 export const crashReportsDir = inside('crash-reports');
 /** Native libraries, one folder for each run. */
 export const binDir = inside('bin');
+/** Where a modpack is made ready before it takes its place: on the same volume, gone with the instance. */
+export const modpackDir = inside('.modpack');
+/** The pack itself. That of an import stays until the instance is complete. */
+export const modpackFile = inside('.modpack/pack');
 
 function inside(name: string): (instance: Instance) => string {
   return (instance) => path.join(instanceDirOf(instance), name);

@@ -229,6 +229,11 @@ export class InstanceManager {
     return this.#storage.getInstanceDirectory(id);
   }
 
+  /** Fails when there is such a folder, so that what it holds is the caller's own. */
+  createInstanceDirectory(id: string): string {
+    return this.#storage.createInstanceDirectory(id);
+  }
+
   /** Of the manifest that tells what lies in the instance's content folders. */
   getManifestPath(id: string): string {
     return this.#storage.getManifestPath(id);

@@ -52,6 +52,7 @@ const add = (fields: Partial<InstanceRecord>): InstanceRecord => {
     directory: path.join(INSTANCES_DIR, 'one'),
     name: 'One',
     versionId: '1.20.4',
+    gameType: 'vanilla',
     minecraftVersion: '1.20.4',
     projectId: 'p',
     modpackVersionId: 'v',

@@ -8,6 +8,7 @@ import {
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getInstaller, type InstallTarget } from './installer.ts';
 import { resolveLoaderInstaller } from './loader-version.ts';
+import { isFromPlatform, reinstallModpack, resumeImport } from './reinstall-modpack.ts';
 
 /**
  * Installs an instance again whose version is made on this machine: by a pack, by the installer of
@@ -21,7 +22,9 @@ export async function reinstallByKind(
 ): Promise<InstallResult | undefined> {
   const { id, gameType, minecraftVersion: mcVersion, loaderVersion } = record;
   const target = { instanceId: id, force };
-  if (force && isOnlineModpack(record)) throw new Error("modpacks can't be reinstalled yet");
+  const { modpackInfo, unfinishedImport } = record;
+  if (unfinishedImport) return resumeImport(record, unfinishedImport);
+  if (force && isFromPlatform(modpackInfo)) return reinstallModpack(record, modpackInfo);
   if (gameType === 'optifine') return reinstallOptifine(record, target);
   if (gameType !== 'forge' && gameType !== 'neoforge') return undefined;
   if (!loaderVersion) {
@@ -31,12 +34,6 @@ export async function reinstallByKind(
   }
   const installer = await resolveLoaderInstaller({ gameType, mcVersion, loaderVersion }, versions);
   return getInstaller().installModded(target, installer);
-}
-
-/** A pack from a file can't be fetched again; its instance is repaired like any other. */
-function isOnlineModpack({ modpackInfo }: InstanceRecord): boolean {
-  if (!modpackInfo || modpackInfo.source === 'tarnpack') return false;
-  return !modpackInfo.projectId.startsWith('local:');
 }
 
 async function reinstallOptifine(

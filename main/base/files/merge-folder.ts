@@ -1,0 +1,31 @@
+import { cp, mkdir, readdir, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { errorCode } from '../errors.ts';
+import { renameReplacing } from './move.ts';
+
+/**
+ * Moves all that a folder holds to its place in another one. Files there are replaced, folders are
+ * joined; a folder never gives way to a file. Answers the paths of what had to stay for that.
+ */
+export async function mergeFolder(source: string, target: string): Promise<string[]> {
+  await mkdir(target, { recursive: true });
+  const left: string[] = [];
+  for (const entry of await readdir(source, { withFileTypes: true })) {
+    const [from, to] = [path.join(source, entry.name), path.join(target, entry.name)];
+    const present = await stat(to).catch(() => undefined);
+    if (!present?.isDirectory()) await move(from, to);
+    else if (entry.isDirectory()) left.push(...(await mergeFolder(from, to)));
+    else left.push(from);
+  }
+  return left;
+}
+
+/** Below a link, the target may lie on another volume. */
+async function move(from: string, to: string): Promise<void> {
+  try {
+    await renameReplacing(from, to);
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') throw error;
+    await cp(from, to, { recursive: true });
+  }
+}

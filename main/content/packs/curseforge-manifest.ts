@@ -1,0 +1,55 @@
+import type { PackLoader } from './mrpack-index.ts';
+import { readPackDocument } from './pack-document.ts';
+
+/** Stands at the top of every modpack of CurseForge. */
+export const CURSEFORGE_MANIFEST = 'manifest.json';
+
+export interface CurseforgeManifest {
+  manifestType: string;
+  name?: string;
+  /** The pack's own. */
+  version?: string;
+  author?: string;
+  /** Address of a picture. */
+  image?: string;
+  minecraft: {
+    version: string;
+    modLoaders?: { id: string; primary?: boolean }[];
+    /** MB. */
+    recommendedRam?: number;
+  };
+  files: CurseforgeManifestFile[];
+  /** The folder with what the pack holds itself. */
+  overrides?: string;
+}
+
+export interface CurseforgeManifestFile {
+  projectID: number;
+  fileID: number;
+  required?: boolean;
+}
+
+const LOADERS = ['forge', 'fabric', 'quilt', 'neoforge'];
+
+/** Reads what a pack says of itself, without unpacking it. */
+export async function readCurseforgeManifest(file: string): Promise<CurseforgeManifest> {
+  const manifest = await readPackDocument(file, CURSEFORGE_MANIFEST);
+  if (!manifest) throw new Error(`Invalid CurseForge modpack: missing ${CURSEFORGE_MANIFEST}`);
+  const { manifestType, minecraft, files } = manifest as Partial<CurseforgeManifest>;
+  if (manifestType !== 'minecraftModpack') {
+    throw new Error(`Unsupported manifest type: ${manifestType}`);
+  }
+  if (!minecraft?.version) throw new Error('Invalid CurseForge modpack: missing minecraft version');
+  if (!Array.isArray(files)) {
+    throw new Error('Invalid CurseForge modpack: files must be an array');
+  }
+  return manifest as unknown as CurseforgeManifest;
+}
+
+/** Undefined for a pack of the plain game. */
+export function curseforgePrimaryLoader({ minecraft }: CurseforgeManifest): PackLoader | undefined {
+  const { modLoaders = [] } = minecraft;
+  const { id = '' } = modLoaders.find(({ primary }) => primary) ?? modLoaders[0] ?? {};
+  const name = LOADERS.find((loader) => id.toLowerCase().startsWith(`${loader}-`));
+  return name === undefined ? undefined : { name, version: id.slice(name.length + 1) };
+}

@@ -1,0 +1,67 @@
+import type { FileHashes } from '../../../bridge/records/content.ts';
+import { packFileState, readPackDocument, type PackFileState } from './pack-document.ts';
+
+/** Stands at the top of every modpack of Modrinth. */
+export const MRPACK_INDEX = 'modrinth.index.json';
+
+export interface MrpackIndex {
+  formatVersion: number;
+  game: string;
+  name: string;
+  summary?: string;
+  /** The pack's own version. */
+  versionId: string;
+  /** The versions of the game and of the loader, by name. */
+  dependencies: Record<string, string>;
+  files: MrpackFile[];
+}
+
+export interface MrpackFile {
+  path: string;
+  hashes: FileHashes;
+  env?: { client?: 'required' | 'optional' | 'unsupported' };
+  downloads: string[];
+  fileSize?: number;
+}
+
+export interface PackLoader {
+  name: string;
+  version: string;
+}
+
+const LOADERS = [
+  ['fabric-loader', 'fabric'],
+  ['quilt-loader', 'quilt'],
+  ['forge', 'forge'],
+  ['neoforge', 'neoforge'],
+] as const;
+
+/** Reads what a pack says of itself, without unpacking it. */
+export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
+  const index = await readPackDocument(file, MRPACK_INDEX);
+  if (!index) throw new Error(`Invalid mrpack: missing ${MRPACK_INDEX}`);
+  const { formatVersion, game, dependencies, files } = index as Partial<MrpackIndex>;
+  if (formatVersion !== 1) throw new Error(`Unsupported mrpack format version: ${formatVersion}`);
+  if (game !== 'minecraft') throw new Error(`Unsupported game: ${game}`);
+  if (!dependencies?.minecraft) throw new Error('Invalid mrpack: missing minecraft version');
+  if (!Array.isArray(files)) throw new Error('Invalid mrpack: files must be an array');
+  return index as unknown as MrpackIndex;
+}
+
+/** Undefined for a pack of the plain game. */
+export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoader | undefined {
+  for (const [key, name] of LOADERS) {
+    const version = dependencies[key];
+    if (version) return { name, version };
+  }
+  return undefined;
+}
+
+/** Without those that only servers need. */
+export function mrpackClientFiles({ files }: MrpackIndex): MrpackFile[] {
+  return files.filter(({ env }) => env?.client !== 'unsupported');
+}
+
+export function mrpackFileState({ path, env }: MrpackFile): PackFileState {
+  return packFileState(path, { enabled: env?.client !== 'optional' });
+}

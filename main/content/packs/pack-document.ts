@@ -1,0 +1,30 @@
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { toForwardSlashes } from '../../base/files/safe-paths.ts';
+import { readZipEntry } from '../../base/files/zip-read.ts';
+
+/** The document that describes a pack; undefined when the archive has none of that name. */
+export async function readPackDocument(
+  file: string,
+  name: string,
+): Promise<Record<string, unknown> | undefined> {
+  const bytes = await readZipEntry(file, name);
+  if (!bytes) return undefined;
+  // Some writers put a byte order mark there, which the decoder takes off.
+  const document: unknown = JSON.parse(new TextDecoder().decode(bytes));
+  if (!isJsonObject(document)) throw new Error(`Invalid ${name}`);
+  return document;
+}
+
+/** A file as a pack names it. */
+export interface PackFileState {
+  /** Relative to the instance folder, with "/", as it is called when it is switched on. */
+  path: string;
+  /** Whether the game is to load it. */
+  enabled: boolean;
+}
+
+/** A path that ends in ".disabled" is switched off, whatever else the pack says. */
+export function packFileState(path: string, { enabled }: { enabled: boolean }): PackFileState {
+  const basePath = toForwardSlashes(path).replace(/\.disabled$/i, '');
+  return { path: basePath, enabled: enabled && basePath.length === path.length };
+}

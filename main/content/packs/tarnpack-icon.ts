@@ -1,0 +1,17 @@
+import { readZipEntry } from '../../base/files/zip-read.ts';
+import { sniffImageMimeType } from '../icons/image-format.ts';
+import type { TarnpackManifest } from './tarnpack-manifest.ts';
+
+const MAX_BYTES = 5 * 1024 * 1024;
+
+/** As an instance's record names it: a data address, a web address or a built-in icon. */
+export async function readTarnpackIcon(
+  file: string,
+  { icon }: TarnpackManifest,
+): Promise<string | undefined> {
+  if (icon?.kind !== 'file') return icon?.value;
+  const bytes = await readZipEntry(file, icon.value);
+  if (!bytes || bytes.length > MAX_BYTES) return undefined;
+  const type = sniffImageMimeType(bytes);
+  return type.startsWith('image/') ? `data:${type};base64,${bytes.toString('base64')}` : undefined;
+}

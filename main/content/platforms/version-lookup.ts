@@ -1,0 +1,35 @@
+import type {
+  ContentPlatform,
+  ContentSource,
+  ProjectFile,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import type { ContentPlatforms } from './platform-client.ts';
+
+/** Names a version of a platform, as manifests do. */
+export interface VersionRef {
+  source: ContentSource;
+  versionId: string;
+}
+
+/** Asks each platform once for all of its versions. What can't be had is only missing. */
+export async function lookUpVersions(
+  wanted: readonly VersionRef[],
+  platforms: ContentPlatforms,
+): Promise<(ref: VersionRef) => ProjectVersion | undefined> {
+  const lookUp = async (platform: ContentPlatform): Promise<Map<string, ProjectVersion>> => {
+    const ofPlatform = wanted.filter(({ source }) => source === platform);
+    const ids = [...new Set(ofPlatform.map(({ versionId }) => versionId))];
+    return ids.length > 0 ? platforms[platform].getVersionsByIds(ids) : new Map();
+  };
+  const [modrinth, curseforge] = await Promise.all([lookUp('modrinth'), lookUp('curseforge')]);
+  return ({ source, versionId }) => {
+    if (source === 'modrinth') return modrinth.get(versionId);
+    return source === 'curseforge' ? curseforge.get(versionId) : undefined;
+  };
+}
+
+/** Of a version with several files the one that is meant. */
+export function fileWithHash({ files }: ProjectVersion, sha1: string): ProjectFile | undefined {
+  return files.find(({ hashes }) => hashes.sha1 === sha1.toLowerCase()) ?? files[0];
+}

@@ -1,0 +1,93 @@
+import type { Project, ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
+import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
+import {
+  contentFolderForFile,
+  contentTypeFromPath,
+} from '../../content/manager/content-folders.ts';
+import {
+  curseforgePrimaryLoader,
+  readCurseforgeManifest,
+  type CurseforgeManifestFile,
+} from '../../content/packs/curseforge-manifest.ts';
+import { lookUpProjects, type ProjectRef } from '../../content/platforms/project-lookup.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import {
+  gameTypeOfLoader,
+  type CollectedFiles,
+  type CollectTools,
+  type Modpack,
+  type PackFile,
+} from './modpack.ts';
+
+/** A modpack in CurseForge's format, which names files by numbers only. */
+export async function openCurseforgePack(file: string): Promise<Modpack> {
+  const manifest = await readCurseforgeManifest(file);
+  const { name = '', version = '', author = '', image, minecraft, files } = manifest;
+  const loader = curseforgePrimaryLoader(manifest);
+  const overrides = manifest.overrides || 'overrides';
+  assertSafeArchivePath(overrides);
+  return {
+    name,
+    summary: '',
+    author,
+    versionNumber: version,
+    icon: image,
+    minecraftVersion: minecraft.version,
+    gameType: gameTypeOfLoader(loader),
+    loaderVersion: loader?.version,
+    memoryMax: minecraft.recommendedRam,
+    overrideFolders: [overrides],
+    collectFiles: (tools) => collectFiles(files, tools),
+  };
+}
+
+async function collectFiles(
+  entries: CurseforgeManifestFile[],
+  { platforms, onProgress }: CollectTools,
+): Promise<CollectedFiles> {
+  const filesTotal = entries.length;
+  const text = `Resolving mod files (0/${filesTotal})`;
+  onProgress(phaseProgress('collecting_files', text, { filesTotal }));
+  const fileIds = new Set(entries.map(({ fileID }) => String(fileID)));
+  // What a file is, and so its folder, is known of its project only.
+  const [projectOf, versions] = await Promise.all([
+    lookUpProjects(entries.map(refOf), platforms),
+    platforms.curseforge.getVersionsByIds([...fileIds]),
+  ]);
+
+  const files: PackFile[] = [];
+  const unknown: string[] = [];
+  for (const entry of entries) {
+    const project = projectOf(refOf(entry));
+    const version = versions.get(String(entry.fileID));
+    const file = version?.files[0];
+    const enabled = entry.required !== false;
+    if (version && file) files.push({ ...toPackFile(version, file, project), enabled });
+    else if (enabled) unknown.push(project?.name ?? `project ${entry.projectID}`);
+  }
+  return { files, unknown };
+}
+
+function refOf({ projectID }: CurseforgeManifestFile): ProjectRef {
+  return { source: 'curseforge', projectId: String(projectID) };
+}
+
+function toPackFile(
+  version: ProjectVersion,
+  { filename, url, hashes, size }: ProjectFile,
+  project: Project | undefined,
+): Omit<PackFile, 'enabled'> {
+  const path = `${contentFolderForFile(project?.type, filename)}/${filename}`;
+  return {
+    path,
+    contentType: contentTypeFromPath(path),
+    urls: url ? [url] : [],
+    hashes,
+    size,
+    source: 'curseforge',
+    projectId: project?.id ?? version.projectId,
+    versionId: version.id,
+    version,
+    project,
+  };
+}

@@ -1,0 +1,59 @@
+import { errorMessage } from '../../base/errors.ts';
+import { createLimiter } from '../../base/limiter.ts';
+import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import { fileWithHash } from '../../content/platforms/version-lookup.ts';
+import { appSettings } from '../../core/settings.ts';
+import { log, type PackFile } from './modpack.ts';
+
+const QUESTIONS_AT_ONCE = 8;
+
+/** Looks elsewhere for the files that came without an address. Some may stay without one. */
+export async function findSources(
+  files: readonly PackFile[],
+  platforms: ContentPlatforms,
+): Promise<PackFile[]> {
+  const limit = createLimiter(QUESTIONS_AT_ONCE);
+  const asked = await Promise.all(
+    files.map((file) =>
+      isWithheld(file) ? limit(() => askForUrl(file, platforms)) : Promise.resolve(file),
+    ),
+  );
+  return findOnModrinth(asked, platforms);
+}
+
+/** CurseForge may still tell an address that it leaves out of its lists. */
+function isWithheld({ urls, source }: PackFile): boolean {
+  return urls.length === 0 && source === 'curseforge';
+}
+
+async function askForUrl(file: PackFile, { curseforge }: ContentPlatforms): Promise<PackFile> {
+  const url = await curseforge.getDownloadUrl(file.projectId, file.versionId);
+  return url ? { ...file, urls: [url] } : file;
+}
+
+/** Many authors offer there what CurseForge keeps to itself. */
+async function findOnModrinth(
+  files: PackFile[],
+  { modrinth }: ContentPlatforms,
+): Promise<PackFile[]> {
+  const mayAsk = (file: PackFile): boolean =>
+    !(isWithheld(file) && appSettings.disableModrinthBlockedModFallback);
+  const hashes = files.flatMap((file) =>
+    file.urls.length === 0 && mayAsk(file) ? (file.hashes.sha1 ?? []) : [],
+  );
+  if (hashes.length === 0) return files;
+  try {
+    const versions = await modrinth.batchGetVersionsFromHashes(hashes, 'sha1');
+    return files.map((file) => {
+      const { sha1 = '' } = file.hashes;
+      const version = versions.get(sha1);
+      const url = version && fileWithHash(version, sha1)?.url;
+      if (!url || file.urls.length > 0) return file;
+      log.info(`Found blocked mod on Modrinth: ${file.path}`);
+      return { ...file, urls: [url] };
+    });
+  } catch (error) {
+    log.warn('Modrinth blocked-file fallback lookup failed:', errorMessage(error));
+    return files;
+  }
+}

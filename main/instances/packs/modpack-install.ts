@@ -1,0 +1,142 @@
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { unlessAborted } from '../../base/abort.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { detectPackFormat } from '../../content/packs/pack-preview.ts';
+import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { installGameFiles } from '../install/game-installer.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import { runProcessorsFor } from '../loaders/processors.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { openCurseforgePack } from './curseforge-pack.ts';
+import { log, type Modpack } from './modpack.ts';
+import { openMrpack } from './mrpack.ts';
+import { collectPackFiles, downloadPackFiles } from './pack-downloads.ts';
+import { findPackIcon, keepableIcon } from './pack-icon.ts';
+import { unpackOverrides } from './pack-overrides.ts';
+import { resolvePackVersion } from './pack-version.ts';
+import { PackWorkspace } from './pack-workspace.ts';
+import { PackedInstance } from './packed-instance.ts';
+import { placePack } from './place-pack.ts';
+import { openTarnpack } from './tarnpack.ts';
+
+/**
+ * Makes an instance of a modpack, or brings one to another version of its pack. All is fetched and
+ * unpacked beside the instance first, so that it stays as it was when something fails.
+ */
+export async function installModpack(run: InstallRun, request: ModpackInstallRequest) {
+  const isUpdate = request.mode === 'update';
+  const text = isUpdate ? 'Preparing update...' : 'Starting installation...';
+  run.onProgress(phaseProgress('preparing', text));
+  if (!isUpdate) getInstanceManager().createInstanceDirectory(run.instanceId);
+  const workspace = new PackWorkspace(run.instanceDir);
+  const tidyUp = (work: Promise<void>): Promise<void> =>
+    work.catch((error: unknown) => log.warn('Cleanup failed:', errorMessage(error)));
+  try {
+    const { name, ...pack } = await installWith(workspace, run, request);
+    await tidyUp(workspace.remove());
+    const { minecraftVersion, gameType, loaderVersion } = pack;
+    const loader = loaderVersion ? { name: gameType, version: loaderVersion } : undefined;
+    return { modpackName: name, minecraftVersion, loader };
+  } catch (error) {
+    await tidyUp(removeRemains(workspace, run));
+    throw error;
+  }
+}
+
+async function installWith(
+  workspace: PackWorkspace,
+  run: InstallRun,
+  request: ModpackInstallRequest,
+): Promise<Modpack> {
+  const { instanceId, instanceDir, signal } = run;
+  const { packFile, newFiles } = workspace;
+  const platforms = { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
+  await workspace.fetchPack(run, request);
+  const pack = await readPack(packFile, run, request);
+  const version = await unlessAborted(resolvePackVersion(run, pack), signal);
+  const iconUrl = await unlessAborted(findPackIcon(request, pack, platforms), signal);
+  if (request.mode !== 'update') await registerInstance(run, request, { pack, version, iconUrl });
+
+  const instance = new PackedInstance(instanceDir, loadContentManifest(instanceId));
+  const collecting = collectPackFiles(run, pack, instance, platforms);
+  const { files, missing } = await unlessAborted(collecting, signal);
+  await workspace.keepOnly(missing.map(({ path }) => path));
+  await downloadPackFiles(run, missing, newFiles);
+  await installGameFiles(run, version);
+  await runProcessorsFor(run, version, pack.minecraftVersion);
+  const overrideFiles = await unpackOverrides(packFile, pack, instance, newFiles);
+  const prepared = { pack, version, files, folder: newFiles, overrideFiles, iconUrl };
+  await placePack(run, request, prepared);
+  return pack;
+}
+
+async function readPack(
+  file: string,
+  { onProgress }: InstallRun,
+  { source, filename, localFilePath }: ModpackInstallRequest,
+): Promise<Modpack> {
+  const figures = { filesTotal: 1 };
+  onProgress(phaseProgress('extracting_modpack', 'Extracting modpack...', figures));
+  const isMrpack = async (): Promise<boolean> =>
+    /\.mrpack$/i.test(filename) ||
+    // A file of the player's may have any name.
+    (localFilePath !== undefined && (await detectPackFormat(file)) === 'mrpack');
+  const open =
+    source === 'tarnpack' ? openTarnpack : (await isMrpack()) ? openMrpack : openCurseforgePack;
+  const pack = await open(file);
+  const done = { percentage: 100, filesCompleted: 1, filesTotal: 1 };
+  onProgress(phaseProgress('extracting_modpack', 'Modpack extracted', done));
+  return pack;
+}
+
+/** From here on the library shows it. */
+async function registerInstance(
+  { instanceId, instanceDir, signal }: InstallRun,
+  { projectName, projectId, versionId, source, localFilePath }: ModpackInstallRequest,
+  {
+    pack,
+    version,
+    iconUrl,
+  }: { pack: Modpack; version: ResolvedVersion; iconUrl: string | undefined },
+): Promise<void> {
+  const { name, gameType, minecraftVersion, loaderVersion, memoryMax, modLoaders, settings } = pack;
+  const icon = await unlessAborted(keepableIcon(iconUrl), signal);
+  getInstanceManager().registerModpackInstance({
+    id: instanceId,
+    directory: instanceDir,
+    // Whoever imports a file says how the instance is called.
+    name: (localFilePath ? projectName : name) || projectName || name,
+    icon,
+    versionId: version.id,
+    gameType,
+    minecraftVersion,
+    loaderVersion,
+    memoryMax,
+    modLoaders,
+    settings,
+    projectId,
+    modpackVersionId: versionId,
+    source,
+    linked: !localFilePath,
+    unfinishedImport: localFilePath ? source : undefined,
+  });
+}
+
+/**
+ * What was downloaded stays for the next attempt, unless the player has broken it off; an imported
+ * pack stays until its instance is complete.
+ */
+async function removeRemains(
+  workspace: PackWorkspace,
+  { instanceId, instanceDir, signal }: InstallRun,
+): Promise<void> {
+  const record = getInstanceManager().getInstance(instanceId);
+  if (!record) return removeAll(instanceDir);
+  if (signal.aborted) await workspace.removeNewFiles();
+  if (!record.unfinishedImport) await removeAll(workspace.packFile);
+}

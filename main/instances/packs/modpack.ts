@@ -1,0 +1,114 @@
+import { GAME_TYPE_BY_PACK_LOADER, type GameType } from '../../../bridge/game-types.ts';
+import type {
+  ContentItem,
+  ContentPlatform,
+  ContentType,
+  FileHashes,
+  Project,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import { createLogger } from '../../base/log.ts';
+import { toContentDependencyRefs } from '../../content/manager/content-manifest.ts';
+import type { PackFileState } from '../../content/packs/pack-document.ts';
+import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import type { ModpackRegistration } from '../records/import-instance.ts';
+
+/** All that installs modpacks logs as one. */
+export const log = createLogger('Install/Modpack');
+
+/** A pack file that was read, whatever its format. */
+export interface Modpack extends Pick<
+  ModpackRegistration,
+  'minecraftVersion' | 'memoryMax' | 'modLoaders' | 'settings'
+> {
+  name: string;
+  /** The pack's own. */
+  versionNumber: string;
+  author: string;
+  summary: string;
+  /** As an instance's record names it. */
+  icon: string | undefined;
+  gameType: GameType;
+  /** Without one the plain game is installed. */
+  loaderVersion: string | undefined;
+  /** Folders in the archive whose content belongs into the instance; later ones win. */
+  overrideFolders: string[];
+  /** What the pack doesn't hold itself. Never fails for what platforms don't tell. */
+  collectFiles(tools: CollectTools): Promise<CollectedFiles>;
+}
+
+export interface CollectedFiles {
+  files: PackFile[];
+  /** Names of those that the game needs and of which nothing can be found out. */
+  unknown: string[];
+}
+
+export interface CollectTools extends Pick<InstallRun, 'onProgress'> {
+  platforms: ContentPlatforms;
+}
+
+/** A file that a pack wants in its instance. */
+export interface PackFile extends PackFileState {
+  contentType: ContentType;
+  /** Tried in their order. Empty when the platform hands it out on its own pages only. */
+  urls: string[];
+  hashes: FileHashes;
+  /** 0 when unknown. */
+  size: number;
+  source: ContentPlatform;
+  /** Empty when unknown, like the next. */
+  projectId: string;
+  versionId: string;
+  /** What the platform tells of it, as far as it could be asked. */
+  version?: ProjectVersion | undefined;
+  project?: Project | undefined;
+}
+
+/** From a loader as packs name it; without one the pack is for the plain game. */
+export function gameTypeOfLoader(loader: { name: string } | undefined): GameType {
+  if (!loader) return 'vanilla';
+  const gameType = GAME_TYPE_BY_PACK_LOADER.get(loader.name.toLowerCase());
+  if (!gameType) throw new Error(`Unsupported modpack loader: ${loader.name}`);
+  return gameType;
+}
+
+/** What the manifest says of a file that came with a pack. */
+export function describePackFile(
+  file: PackFile,
+  { filePath, now }: { filePath: string; now: string },
+): ContentItem {
+  const { contentType, hashes, size, source, projectId, versionId, version, project } = file;
+  return {
+    filePath,
+    filename: nameIn(filePath),
+    contentType,
+    name: project?.name || nameIn(file.path).replace(/\.(?:jar|zip)$/i, ''),
+    description: project?.summary || undefined,
+    author: project?.author || undefined,
+    iconUrl: project?.iconUrl,
+    projectId,
+    versionId,
+    versionNumber: version?.versionNumber,
+    source,
+    fileHash: hashes,
+    size,
+    enabled: filePath === file.path,
+    origin: 'modpack',
+    installedAt: now,
+    updatedAt: now,
+    gameVersions: version?.gameVersions ?? [],
+    loaders: version?.loaders ?? [],
+    releaseType: version?.releaseType ?? 'release',
+    dependencies: toContentDependencyRefs(version?.dependencies ?? []),
+  };
+}
+
+/** What the player is told about a file that he must fetch himself. */
+export function labelOf({ project, path }: PackFile): string {
+  return project?.name || nameIn(path);
+}
+
+function nameIn(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1);
+}

@@ -1,0 +1,66 @@
+import { errorMessage } from '../../base/errors.ts';
+import { contentTypeFromPath } from '../../content/manager/content-folders.ts';
+import {
+  mrpackClientFiles,
+  mrpackFileState,
+  mrpackLoader,
+  readMrpackIndex,
+  type MrpackFile,
+} from '../../content/packs/mrpack-index.ts';
+import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import { gameTypeOfLoader, log, type Modpack, type PackFile } from './modpack.ts';
+
+/** A modpack in Modrinth's format. */
+export async function openMrpack(file: string): Promise<Modpack> {
+  const index = await readMrpackIndex(file);
+  const { name, summary = '', versionId, dependencies } = index;
+  const loader = mrpackLoader(dependencies);
+  return {
+    name,
+    summary,
+    author: '',
+    versionNumber: versionId,
+    icon: undefined,
+    minecraftVersion: dependencies.minecraft!,
+    gameType: gameTypeOfLoader(loader),
+    loaderVersion: loader?.version,
+    // Those for servers are none of the player's.
+    overrideFolders: ['overrides', 'client-overrides'],
+    async collectFiles({ platforms }) {
+      const files = mrpackClientFiles(index).map(toPackFile);
+      return { files: await identify(files, platforms), unknown: [] };
+    },
+  };
+}
+
+function toPackFile(file: MrpackFile): PackFile {
+  const { hashes, downloads, fileSize = 0 } = file;
+  const state = mrpackFileState(file);
+  return {
+    ...state,
+    contentType: contentTypeFromPath(state.path),
+    urls: downloads,
+    hashes,
+    size: fileSize,
+    source: 'modrinth',
+    projectId: '',
+    versionId: '',
+  };
+}
+
+/** The pack only says where its files are; Modrinth knows by their hashes what they are. */
+async function identify(files: PackFile[], { modrinth }: ContentPlatforms): Promise<PackFile[]> {
+  const hashes = files.flatMap(({ hashes: { sha512 } }) => sha512 ?? []);
+  if (hashes.length === 0) return files;
+  try {
+    const versions = await modrinth.batchGetVersionsFromHashes(hashes, 'sha512');
+    return files.map((file) => {
+      const version = versions.get(file.hashes.sha512 ?? '');
+      if (!version) return file;
+      return { ...file, version, projectId: version.projectId, versionId: version.id };
+    });
+  } catch (error) {
+    log.warn('Failed to resolve Modrinth metadata:', errorMessage(error));
+    return files;
+  }
+}

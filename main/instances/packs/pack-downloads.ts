@@ -1,0 +1,105 @@
+import { existsSync } from 'node:fs';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { createLimiter } from '../../base/limiter.ts';
+import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
+import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import { lookUpProjects } from '../../content/platforms/project-lookup.ts';
+import { ManualDownloadRequiredError } from '../../gamefiles/downloads/install-failure.ts';
+import { ContentDownloadTask, DownloadConstants } from '../../gamefiles/downloads/task-kinds.ts';
+import { downloadFiles } from '../install/download-files.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import { findSources } from './find-sources.ts';
+import { labelOf, type Modpack, type PackFile } from './modpack.ts';
+import type { PackedInstance } from './packed-instance.ts';
+
+export interface PackFiles {
+  /** All that the instance gets of the pack besides what the pack holds itself. */
+  files: PackFile[];
+  /** Those of them that aren't in their place yet. */
+  missing: PackFile[];
+}
+
+/** Fails when the game needs a file that only the player can fetch, and that isn't there yet. */
+export async function collectPackFiles(
+  run: InstallRun,
+  pack: Modpack,
+  instance: PackedInstance,
+  platforms: ContentPlatforms,
+): Promise<PackFiles> {
+  const { files: named, unknown } = await pack.collectFiles({ ...run, platforms });
+  const files = instance.choose(await withProjects(named, platforms));
+  const limit = createLimiter(DownloadConstants.VERIFY_CONCURRENCY);
+  const areInPlace = await Promise.all(
+    files.map((file) => limit(() => isInPlace(file, instance.folder, run))),
+  );
+  const isMissing = (_: PackFile, i: number): boolean => !areInPlace[i];
+  const missing = await findSources(files.filter(isMissing), platforms);
+
+  const withoutSource = missing.filter(({ urls }) => urls.length === 0);
+  const needed = withoutSource.filter(({ enabled }) => enabled).map(labelOf);
+  if (unknown.length + needed.length > 0) {
+    throw new ManualDownloadRequiredError([...unknown, ...needed]);
+  }
+  // What the game would not load anyway may be missing.
+  const given = new Set(withoutSource.map(({ path }) => path));
+  return {
+    files: files.filter(({ path }) => !given.has(path)),
+    missing: missing.filter(({ path }) => !given.has(path)),
+  };
+}
+
+/** Downloads files into a folder that has the layout of the instance's. */
+export async function downloadPackFiles(
+  run: InstallRun,
+  files: readonly PackFile[],
+  folder: string,
+): Promise<void> {
+  const filesTotal = files.length;
+  if (filesTotal === 0) return;
+  run.onProgress(phaseProgress('downloading_mods', 'Downloading mods...', { filesTotal }));
+  await downloadFiles(
+    files.map((file) => taskFor(file, safeJoinInside(folder, file.path))),
+    run,
+    {
+      scope: 'mod',
+      phaseOf: () => 'downloading_mods',
+      atOnce: DownloadConstants.CONTENT_CONCURRENT_DOWNLOADS,
+    },
+  );
+  const done = { percentage: 100, filesCompleted: filesTotal, filesTotal };
+  run.onProgress(phaseProgress('downloading_mods', 'Mods downloaded', done));
+}
+
+/** The names and pictures of those that have a project. */
+async function withProjects(files: PackFile[], platforms: ContentPlatforms): Promise<PackFile[]> {
+  const nameless = files.filter(({ project, projectId }) => !project && projectId);
+  const projectOf = await lookUpProjects(nameless, platforms);
+  return files.map((file) => ({ ...file, project: file.project ?? projectOf(file) }));
+}
+
+/** On or off, as the pack or the player has put it there. */
+async function isInPlace(
+  file: PackFile,
+  folder: string,
+  { force }: Pick<InstallRun, 'force'>,
+): Promise<boolean> {
+  const place = safeJoinInside(folder, file.path);
+  for (const candidate of [place, place + DISABLED_SUFFIX]) {
+    const task = taskFor(file, candidate);
+    task.isSuspect = force;
+    // Packs may be wrong about sizes.
+    if (task.verifiable && (await task.existingFileMatchesHash({ sizeGate: false }))) return true;
+    if (!task.verifiable && !force && existsSync(candidate)) return true;
+  }
+  return false;
+}
+
+function taskFor({ urls, size, hashes }: PackFile, place: string): ContentDownloadTask {
+  const [url = '', ...others] = urls;
+  const task = new ContentDownloadTask(url, place, size, hashes);
+  task.fallbackUrls = others;
+  // Nobody could tell whether it is left of another version.
+  task.force = !task.verifiable;
+  return task;
+}

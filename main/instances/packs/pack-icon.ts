@@ -1,0 +1,21 @@
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import type { Modpack } from './modpack.ts';
+
+/** The icon that was asked for, else that of the pack or of its project. */
+export async function findPackIcon(
+  { iconUrl, localFilePath, source, projectId }: ModpackInstallRequest,
+  { icon }: Modpack,
+  { modrinth, curseforge }: ContentPlatforms,
+): Promise<string | undefined> {
+  if (iconUrl || icon || localFilePath || source === 'tarnpack') return iconUrl || icon;
+  const project = await (source === 'modrinth' ? modrinth : curseforge).getProject(projectId);
+  return project?.iconUrl;
+}
+
+/** An instance keeps its picture, also when the web has lost it. */
+export async function keepableIcon(icon: string | undefined): Promise<string | undefined> {
+  if (!icon || !/^https?:/i.test(icon)) return icon;
+  return (await getInstanceManager().downloadImageAsBase64(icon)) ?? undefined;
+}

@@ -1,0 +1,65 @@
+import { existsSync } from 'node:fs';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
+import path from 'node:path';
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { isSamePath } from '../../base/files/safe-paths.ts';
+import { listFilesRecursive } from '../../base/files/walk.ts';
+import { ContentDownloadTask } from '../../gamefiles/downloads/task-kinds.ts';
+import { downloadFiles } from '../install/download-files.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import { modpackDir, modpackFile } from '../records/instance-folders.ts';
+
+/** Where a pack is made ready. */
+export class PackWorkspace {
+  readonly #folder: string;
+  readonly packFile: string;
+  /** In the layout of the instance's folder. */
+  readonly newFiles: string;
+
+  constructor(instanceDir: string) {
+    this.#folder = modpackDir(instanceDir);
+    this.packFile = modpackFile(instanceDir);
+    this.newFiles = path.join(this.#folder, 'files');
+  }
+
+  /** Brings the pack here. The player's own file is never touched. */
+  async fetchPack(run: InstallRun, request: ModpackInstallRequest): Promise<void> {
+    const { localFilePath, downloadUrl, filename } = request;
+    await mkdir(this.#folder, { recursive: true });
+    if (localFilePath) {
+      if (!existsSync(localFilePath)) throw new Error('Imported modpack file no longer exists.');
+      if (isSamePath(path.resolve(localFilePath), this.packFile)) return;
+      await replaceFile(this.packFile, (temporary) => copyFile(localFilePath, temporary));
+      return;
+    }
+    if (!downloadUrl) {
+      throw new Error('Modpack install missing both downloadUrl and localFilePath.');
+    }
+    run.onProgress(
+      phaseProgress('downloading_modpack', 'Downloading modpack...', { filesTotal: 1 }),
+    );
+    const task = new ContentDownloadTask(downloadUrl, this.packFile, 0, {});
+    task.displayName = filename;
+    task.force = true;
+    await downloadFiles([task], run, { scope: 'mod', phaseOf: () => 'downloading_modpack' });
+  }
+
+  /** Leaves of an earlier attempt only what is wanted again. */
+  async keepOnly(filePaths: readonly string[]): Promise<void> {
+    const wanted = new Set(filePaths);
+    for (const file of await listFilesRecursive(this.newFiles)) {
+      if (!wanted.has(file)) await rm(path.join(this.newFiles, file), { force: true });
+    }
+  }
+
+  remove(): Promise<void> {
+    return removeAll(this.#folder);
+  }
+
+  removeNewFiles(): Promise<void> {
+    return removeAll(this.newFiles);
+  }
+}

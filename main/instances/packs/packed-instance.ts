@@ -1,0 +1,83 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import { pathKey } from '../../base/files/safe-paths.ts';
+import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
+import { packFileState, type PackFileState } from '../../content/packs/pack-document.ts';
+import type { PackFile } from './modpack.ts';
+
+/**
+ * An instance that gets a version of a pack: what the version before it left there, and what is the
+ * player's own. A new instance has neither.
+ */
+export class PackedInstance {
+  readonly folder: string;
+  /** Of the version before. */
+  readonly packItems: readonly ContentItem[];
+  readonly playersItems: readonly ContentItem[];
+  /** Files that the version before held itself. */
+  readonly oldOverrides: readonly string[];
+  /** By all names that a thing has in whatever version. */
+  readonly #players: ReadonlySet<string>;
+  readonly #before: ReadonlyMap<string, ContentItem>;
+
+  constructor(folder: string, { content, modpackLink }: ContentManifest) {
+    this.folder = folder;
+    this.oldOverrides = modpackLink?.overrideFiles ?? [];
+    // Whoever compared the manifest with the disk took them for the player's.
+    const overrides = new Set(this.oldOverrides.map(keyOf));
+    this.packItems = content.filter(({ origin }) => origin === 'modpack');
+    this.playersItems = content.filter(
+      ({ origin, filePath }) => origin !== 'modpack' && !overrides.has(keyOf(filePath)),
+    );
+    this.#players = new Set(this.playersItems.flatMap(namesOf));
+    this.#before = new Map(
+      this.packItems.flatMap((item) => namesOf(item).map((name) => [name, item] as const)),
+    );
+  }
+
+  /** Whether a pack must leave a path alone: the player's content, and all worlds that are there. */
+  isPlayers(filePath: string): boolean {
+    return this.#players.has(keyOf(filePath)) || this.#isInWorld(filePath);
+  }
+
+  /**
+   * The files of a pack without those that the player has chosen himself, in another version
+   * perhaps. What he switched off or on stays so.
+   */
+  choose(files: readonly PackFile[]): PackFile[] {
+    return files.flatMap((file) => {
+      const names = namesOf({ ...file, filePath: file.path });
+      const isChosen = this.isPlayers(file.path) || names.some((name) => this.#players.has(name));
+      if (isChosen) return [];
+      const before = names.map((name) => this.#before.get(name)).find(Boolean);
+      return before ? { ...file, enabled: before.enabled } : file;
+    });
+  }
+
+  /** Where a file of the pack goes. One that is there stays switched on or off. */
+  placeOf({ path: filePath, enabled }: PackFileState): string {
+    const place = path.join(this.folder, filePath);
+    const isOn = existsSync(place) || (enabled && !existsSync(place + DISABLED_SUFFIX));
+    return isOn ? filePath : filePath + DISABLED_SUFFIX;
+  }
+
+  #isInWorld(filePath: string): boolean {
+    const [folder = '', world = '', ...rest] = filePath.split('/');
+    if (folder.toLowerCase() !== 'saves' || rest.length === 0) return false;
+    return existsSync(path.join(this.folder, folder, world));
+  }
+}
+
+function namesOf({
+  source,
+  projectId,
+  filePath,
+}: Pick<ContentItem, 'source' | 'projectId' | 'filePath'>): string[] {
+  return [...(projectId ? [`${source}:${projectId}`] : []), keyOf(filePath)];
+}
+
+/** Equal for a file that is switched on and off. */
+function keyOf(filePath: string): string {
+  return pathKey(packFileState(filePath, { enabled: true }).path);
+}

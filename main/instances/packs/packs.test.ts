@@ -1,0 +1,411 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { ContentPlatform, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
+import { Installations } from '../../../tests/installations.ts';
+import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
+import { until } from '../../../tests/until.ts';
+import { hashFile } from '../../base/files/hash.ts';
+import { listFilesRecursive } from '../../base/files/walk.ts';
+import {
+  loadContentManifest,
+  saveContentManifest,
+} from '../../content/manager/content-manifest.ts';
+import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
+import { appSettings } from '../../core/settings.ts';
+import { registerGameRunner } from '../launch/game-runner.ts';
+import { installOrRepairInstance } from '../launch/repair-instance.ts';
+
+let installations: Installations;
+let services: Installations['services'];
+let api: Installations['api'];
+let ends: Installations['ends'];
+let running: string[];
+
+beforeAll(async () => {
+  installations = await Installations.start();
+  ({ services, api, ends } = installations);
+  appSettings.curseforgeApiKey = services.curseforge.apiKey;
+  registerGameRunner(() => gamesThatRun(() => running));
+});
+afterAll(() => services.stop());
+beforeEach(async () => {
+  running = [];
+  appSettings.disableModrinthBlockedModFallback = false;
+  await installations.reset();
+});
+
+const inInstance = (id: string, ...names: string[]) => path.join(INSTANCES_DIR, id, ...names);
+const itemsOf = (id: string) => loadContentManifest(id).content.map(({ filePath }) => filePath);
+
+/** What a page asks for that shows the pack. */
+async function requestFor(
+  slug: string,
+  number: string,
+  source: ContentPlatform = 'modrinth',
+): Promise<ModpackInstallRequest> {
+  const client = source === 'modrinth' ? getModrinthClient() : getCurseforgeClient();
+  const { hits } = await client.search({ type: 'modpack', query: slug.replaceAll('-', ' ') });
+  const [project] = hits;
+  const versions = await client.getVersions(project!.id);
+  const isWanted = ({ name }: ProjectVersion): boolean => name.includes(number);
+  const version = versions.find(isWanted)!;
+  const [file] = version.files;
+  return {
+    instanceId: slug,
+    filename: file!.filename,
+    downloadUrl: file!.url!,
+    projectId: project!.id,
+    versionId: version.id,
+    source,
+    projectName: project!.name,
+    contentType: 'modpack',
+  };
+}
+
+async function install(...wanted: Parameters<typeof requestFor>): Promise<string> {
+  const request = await requestFor(...wanted);
+  expect(await api.installation.start(request)).toMatchObject({ success: true });
+  ends.length = 0;
+  return request.instanceId;
+}
+
+/** Of every file of an instance. */
+async function filesOf(id: string): Promise<Record<string, string>> {
+  const files = await listFilesRecursive(inInstance(id));
+  const hashes = files.map(async (file) => {
+    const { sha1 } = await hashFile(inInstance(id, file), ['sha1']);
+    return [file, sha1] as const;
+  });
+  return Object.fromEntries((await Promise.all(hashes)).sort());
+}
+
+describe('a modpack of a platform', () => {
+  it.each(['modrinth', 'curseforge'] as const)('from %s becomes an instance', async (source) => {
+    const request = await requestFor('lantern-road', '1.2.0', source);
+    const { projectId, versionId } = request;
+    expect(await api.installation.start(request)).toMatchObject({
+      success: true,
+      modpackName: 'Lantern Road',
+      minecraftVersion: '1.20.4',
+      loader: { name: 'fabric', version: '0.15.3' },
+    });
+    const id = 'lantern-road';
+    expect(ends).toEqual([id]);
+    expect(installations.instances.getInstance(id)).toMatchObject({
+      type: 'modpack',
+      gameType: 'fabric',
+      versionId: 'fabric-loader-0.15.3-1.20.4',
+      installComplete: true,
+      modpackInfo: { projectId, versionId, source },
+    });
+    const expected = [
+      'config/lanterns.json',
+      'mods/almanac-9.0.0.jar',
+      'mods/chainwork-3.1.1.jar',
+      'mods/flint-api-0.96.4.jar',
+      'mods/lanterns-everywhere-2.1.0.jar',
+      'mods/quiet-steps-1.6.0.jar',
+      'options.txt',
+      'resourcepacks/paper-blocks-4.1.zip',
+    ];
+    expect(Object.keys(await filesOf(id))).toEqual(expected);
+
+    const { content, modpackLink } = loadContentManifest(id);
+    expect(content).toHaveLength(6);
+    expect(content.find(({ name }) => name === 'Almanac')).toMatchObject({
+      filePath: 'mods/almanac-9.0.0.jar',
+      contentType: 'mod',
+      source,
+      versionNumber: expect.stringContaining('9.0.0'),
+      origin: 'modpack',
+    });
+    expect(modpackLink).toMatchObject({ status: 'linked', source, projectId, versionId });
+    expect(modpackLink!.overrideFiles.sort()).toEqual(['config/lanterns.json', 'options.txt']);
+
+    const overall = installations.progress.map(({ overallPercentage }) => overallPercentage);
+    expect(overall).toEqual(overall.toSorted((a, b) => a - b));
+  });
+
+  it('leaves nothing of a new instance when it can not be read', async () => {
+    const request = await requestFor('lantern-road', '1.2.0');
+    services.modrinth.trouble('/data', { body: 'no archive' }, 1);
+    const result = await api.installation.start(request);
+    expect(result).toMatchObject({ success: false, surfaced: true });
+    expect(readdirSync(INSTANCES_DIR)).not.toContain('lantern-road');
+    expect(await api.installation.start(request)).toMatchObject({ success: true });
+  });
+
+  it('that broke off is completed by a repair, without fetching everything again', async () => {
+    const request = await requestFor('lantern-road', '1.2.0');
+    services.mojang.trouble('/v1/objects', { status: 404 });
+    expect(await api.installation.start(request)).toMatchObject({ success: false });
+    expect(installations.isComplete('lantern-road')).toBe(false);
+    services.mojang.recover();
+    services.modrinth.requests.length = 0;
+    expect(await installOrRepairInstance('lantern-road', 'install')).toEqual({ success: true });
+    // The pack itself.
+    expect(services.modrinth.requestsTo('/data')).toHaveLength(1);
+    expect(itemsOf('lantern-road')).toHaveLength(6);
+  });
+
+  it.each(['', '..', 'a/b'])('is refused for the id "%s"', async (instanceId) => {
+    const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId };
+    expect(await api.installation.start(request)).toMatchObject({ error: 'Invalid instance id' });
+    expect(readdirSync(INSTANCES_DIR)).toEqual(['latest-release', 'latest-snapshot']);
+  });
+
+  it('never takes the place of another instance', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    const before = await filesOf(id);
+    const request = await requestFor('lantern-road', '1.2.0');
+    expect(await api.installation.start(request)).toMatchObject({ success: false });
+    expect(await filesOf(id)).toEqual(before);
+    expect(installations.isComplete(id)).toBe(true);
+  });
+});
+
+describe('an update', () => {
+  const update = async (changes: Partial<ModpackInstallRequest> = {}) =>
+    api.installation.start({
+      ...(await requestFor('lantern-road', '1.2.0')),
+      mode: 'update',
+      ...changes,
+    });
+
+  it('changes what the pack has placed, and nothing of the player’s', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    const write = (file: string, text: string): void => {
+      mkdirSync(path.dirname(inInstance(id, file)), { recursive: true });
+      writeFileSync(inInstance(id, file), text);
+    };
+    write('saves/My World/level.dat', 'mine');
+    write('config/mine.json', 'mine');
+    write('mods/almanac-mine.jar', 'mine');
+    const manifest = loadContentManifest(id);
+    const [example] = manifest.content;
+    const project = (await getModrinthClient().search({ query: 'almanac' })).hits[0]!;
+    manifest.content.push({
+      ...example!,
+      filePath: 'mods/almanac-mine.jar',
+      projectId: project.id,
+      origin: 'user',
+    });
+    const chainwork = manifest.content.find(({ name }) => name === 'Chainwork')!;
+    const off = `${chainwork.filePath}.disabled`;
+    renameSync(inInstance(id, chainwork.filePath), inInstance(id, off));
+    Object.assign(chainwork, { filePath: off, enabled: false });
+    saveContentManifest(id, manifest);
+    // Under another name it is still the pack's.
+    const [oldMod, renamed] = ['mods/long-night-1.3.0.jar', 'mods/night.jar'];
+    renameSync(inInstance(id, oldMod), inInstance(id, renamed));
+
+    expect(await update()).toMatchObject({ success: true });
+    const files = [
+      'config/lanterns.json',
+      'config/mine.json',
+      'mods/almanac-mine.jar',
+      'mods/chainwork-3.1.1.jar.disabled',
+      'mods/flint-api-0.96.4.jar',
+      'mods/lanterns-everywhere-2.1.0.jar',
+      'mods/quiet-steps-1.6.0.jar',
+      'options.txt',
+      'resourcepacks/paper-blocks-4.1.zip',
+      'saves/My World/level.dat',
+    ];
+    expect(Object.keys(await filesOf(id))).toEqual(files);
+    expect(itemsOf(id).sort()).toEqual(files.filter((file) => /^(mods|resourcepacks)/.test(file)));
+    expect(readFileSync(inInstance(id, 'config/lanterns.json'), 'utf8')).toBe('{"swing":true}');
+    expect(installations.instances.getInstance(id)).toMatchObject({ loaderVersion: '0.15.3' });
+  });
+
+  it.each([
+    ['the platform', () => services.modrinth.trouble('/data', { status: 404 })],
+    ['the loader', () => services.fabricMeta.trouble('/', { status: 404 })],
+    ['the game', () => services.mojang.trouble('/v1/objects', { status: 404 })],
+  ])('that fails for %s leaves the instance as it was', async (_, fail) => {
+    const id = await install('lantern-road', '1.1.0');
+    const [record, files] = [installations.instances.getInstance(id), await filesOf(id)];
+    const request = await requestFor('lantern-road', '1.2.0');
+    rmSync(path.join(DATA_DIR, 'versions', '1.20.4', '1.20.4.jar'));
+    fail();
+    const result = await api.installation.start({ ...request, mode: 'update' });
+    expect(result).toMatchObject({ success: false });
+    expect(installations.instances.getInstance(id)).toEqual(record);
+    expect(await filesOf(id)).toMatchObject(files);
+    expect(loadContentManifest(id).modpackLink).toMatchObject({ versionNumber: '1.1.0' });
+  });
+
+  it('can be broken off without a trace', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    const [record, files] = [installations.instances.getInstance(id), await filesOf(id)];
+    const request = await requestFor('lantern-road', '1.2.0');
+    rmSync(path.join(DATA_DIR, 'versions', '1.20.4', '1.20.4.jar'));
+    services.mojang.trouble('/v1/objects', 'hang');
+    services.mojang.requests.length = 0;
+    const updating = api.installation.start({ ...request, mode: 'update' });
+    await until(() => expect(services.mojang.requestsTo('/v1/objects')).not.toEqual([]));
+    expect(await api.installation.cancel(id)).toBe(true);
+    expect(await updating).toMatchObject({ error: 'Installation cancelled' });
+    expect(installations.instances.getInstance(id)).toEqual(record);
+    expect(await filesOf(id)).toEqual(files);
+  });
+
+  it('waits for the end of the game', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    running = [id];
+    expect(await update()).toMatchObject({ error: `Instance is running: ${id}` });
+  });
+});
+
+describe('files that CurseForge keeps to itself', () => {
+  const forgePack = () => requestFor('iron-valley', '3.1', 'curseforge');
+
+  it('come from Modrinth, or from the player', async () => {
+    const id = 'iron-valley';
+    expect(await api.installation.start(await forgePack())).toMatchObject({
+      error: 'Required files must be added manually from CurseForge: Gilded Compass',
+    });
+    expect(ends).toMatchObject([{ installFailure: { reason: 'manual_download' } }]);
+
+    const { hits } = await getCurseforgeClient().search({ query: 'gilded compass' });
+    const [version] = await getCurseforgeClient().getVersions(hits[0]!.id);
+    const { filename } = version!.files[0]!;
+    const file = await fetch(
+      `${services.curseforge.url}/files/${version!.id}/${encodeURIComponent(filename)}`,
+    );
+    mkdirSync(inInstance(id, 'mods'), { recursive: true });
+    writeFileSync(inInstance(id, 'mods', filename), Buffer.from(await file.arrayBuffer()));
+    expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
+    expect(itemsOf(id)).toHaveLength(3);
+    expect(installations.instances.getInstance(id)).toMatchObject({ gameType: 'forge' });
+  });
+
+  it('are all asked of the player who wants none from elsewhere', async () => {
+    appSettings.disableModrinthBlockedModFallback = true;
+    expect(await api.installation.start(await forgePack())).toMatchObject({
+      error: expect.stringMatching(/: Quiet Steps, Gilded Compass$/),
+    });
+  });
+});
+
+describe('a pack from a file', () => {
+  const PACKS = path.join(DATA_DIR, '..', 'downloads');
+
+  async function packFile(name: string, entries: Entries): Promise<string> {
+    mkdirSync(PACKS, { recursive: true });
+    const file = path.join(PACKS, name);
+    const bytes = await zip(entries);
+    // No honest writer makes such names.
+    writeFileSync(file, bytes.toString('latin1').replaceAll('UP/', '../'), 'latin1');
+    return file;
+  }
+
+  const mrpack = (index: object = {}, entries: Entries = {}) =>
+    packFile('Мой пак!.zip', {
+      'modrinth.index.json': JSON.stringify({
+        formatVersion: 1,
+        game: 'minecraft',
+        versionId: '1',
+        name: 'Inside',
+        files: [],
+        dependencies: { minecraft: '1.20.4' },
+        ...index,
+      }),
+      ...entries,
+    });
+
+  it('is named by the player and linked to nothing', async () => {
+    const filePath = await mrpack(
+      {},
+      { 'client-overrides/a.txt': 'client', 'overrides/a.txt': 'both' },
+    );
+    expect(await api.installation.previewModpackFile(filePath)).toMatchObject({
+      format: 'mrpack',
+      name: 'Inside',
+      minecraftVersion: '1.20.4',
+      importable: true,
+    });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    const record = installations.instances.getInstance(id);
+    expect(record).toMatchObject({ name: 'Мой пак_.zip', gameType: 'vanilla' });
+    expect(record).not.toHaveProperty('modpackInfo');
+    expect(loadContentManifest(id).modpackLink).toMatchObject({ status: 'unlinked' });
+    expect(readFileSync(inInstance(id, 'a.txt'), 'utf8')).toBe('client');
+    expect(existsSync(inInstance(id, '.modpack'))).toBe(false);
+  });
+
+  it('is installed to its end from a copy when the first attempt fails', async () => {
+    services.maven.get('/mod.jar', 'a mod');
+    const file = {
+      path: 'mods/mod.jar',
+      hashes: { sha1: hashOf('a mod') },
+      env: { client: 'optional' },
+      downloads: [`${services.maven.url}/mod.jar`],
+    };
+    const filePath = await mrpack({ files: [file] });
+    services.maven.trouble('/mod.jar', { status: 404 });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await until(() => expect(existsSync(inInstance(id, '.modpack/pack'))).toBe(true));
+    rmSync(filePath);
+    await installations.ended(id);
+    expect(ends).toMatchObject([{ error: 'Failed to download 1 mod file(s)' }]);
+
+    services.maven.recover();
+    const kept = inInstance(id, '.modpack');
+    renameSync(kept, `${kept}-away`);
+    expect(await installOrRepairInstance(id, 'install')).toMatchObject({
+      error: 'Imported modpack file no longer exists.',
+    });
+    rmSync(kept, { recursive: true, force: true });
+    renameSync(`${kept}-away`, kept);
+    expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
+    expect(itemsOf(id)).toEqual(['mods/mod.jar.disabled']);
+    expect(existsSync(inInstance(id, 'mods/mod.jar.disabled'))).toBe(true);
+    expect(installations.isComplete(id)).toBe(true);
+  });
+
+  it('brings worlds, and never touches them again', async () => {
+    const pack = { 'overrides/saves/Maze/level.dat': 'new', 'overrides/saves/Maze/a/b.mca': 'new' };
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await mrpack({}, pack),
+    });
+    await installations.ended(id);
+    const world = inInstance(id, 'saves/Maze/level.dat');
+    expect(readFileSync(world, 'utf8')).toBe('new');
+    writeFileSync(world, 'played');
+    rmSync(inInstance(id, 'saves/Maze/a'), { recursive: true });
+    const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+    // Later it has another world, and then none at all.
+    for (const entries of [{ ...pack, 'overrides/saves/Other/level.dat': 'new' }, {}]) {
+      const localFilePath = await mrpack({}, entries);
+      const update = { ...request, localFilePath, mode: 'update' } as const;
+      expect(await api.installation.start(update)).toMatchObject({ success: true });
+      expect(readFileSync(world, 'utf8')).toBe('played');
+      const files = Object.keys(await filesOf(id));
+      expect(files).toEqual(['saves/Maze/level.dat', 'saves/Other/level.dat']);
+    }
+  });
+
+  it.each([
+    ['no-pack', { 'a.txt': '' }, 'This file is not a recognized modpack'],
+    ['damaged', { 'manifest.json': '{}' }, 'Unsupported manifest type: undefined'],
+    ['outside', { 'manifest.json': '{}', 'overrides/UP/UP/a': '' }, 'unsafe traversal'],
+  ])('is refused: %s', async (name, entries, text) => {
+    const filePath = await packFile(`${name}.zip`, entries);
+    await expect(api.installation.importFromFile({ filePath })).rejects.toThrow(text);
+  });
+});

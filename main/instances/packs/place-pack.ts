@@ -1,0 +1,113 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { ModpackLink } from '../../../bridge/records/content.ts';
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { renameFile } from '../../base/files/held-files.ts';
+import { mergeFolder } from '../../base/files/merge-folder.ts';
+import {
+  loadContentManifest,
+  saveContentManifest,
+} from '../../content/manager/content-manifest.ts';
+import { withInstanceLock } from '../../content/manager/instance-lock.ts';
+import type { InstallRun } from '../install/install-job.ts';
+import { phaseProgress } from '../install/phase-progress.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { describePackFile, log, type Modpack, type PackFile } from './modpack.ts';
+import { removeOldFiles } from './old-files.ts';
+import { PackedInstance } from './packed-instance.ts';
+
+/** A version of a pack of which everything is on this machine. */
+export interface PreparedPack {
+  pack: Modpack;
+  version: ResolvedVersion;
+  files: PackFile[];
+  /** What isn't in its place yet, in the layout of the instance's folder. */
+  folder: string;
+  /** Paths of what the pack holds itself. */
+  overrideFiles: string[];
+  iconUrl: string | undefined;
+}
+
+/**
+ * Makes an instance what the pack says, all at once: until here it was what it had been. From here
+ * on only the disk can refuse.
+ */
+export function placePack(
+  run: InstallRun,
+  request: ModpackInstallRequest,
+  prepared: PreparedPack,
+): Promise<void> {
+  const { instanceId, instanceDir, onProgress } = run;
+  return withInstanceLock(instanceId, async () => {
+    run.beginChange();
+    onProgress(phaseProgress('copying_overrides', 'Copying modpack files...'));
+    const manifest = loadContentManifest(instanceId);
+    const instance = new PackedInstance(instanceDir, manifest);
+    // The player may have switched something since the files were collected.
+    const files = instance.choose(prepared.files);
+    const places = files.map((file) => instance.placeOf(file));
+    for (const [i, place] of places.entries()) {
+      const downloaded = path.join(prepared.folder, files[i]!.path);
+      const isMisplaced = place !== files[i]!.path && existsSync(downloaded);
+      if (isMisplaced) await renameFile(downloaded, path.join(prepared.folder, place));
+    }
+    await removeOldFiles(instance, [...places, ...prepared.overrideFiles]);
+    const left = await mergeFolder(prepared.folder, instanceDir);
+    if (left.length > 0) log.warn('Folders of the instance stand in the way of files:', left);
+    onProgress(phaseProgress('copying_overrides', 'Files copied', { percentage: 100 }));
+
+    onProgress(phaseProgress('building_manifest', 'Building instance manifest...'));
+    const now = new Date().toISOString();
+    const content = files.map((file, i) => describePackFile(file, { filePath: places[i]!, now }));
+    saveContentManifest(instanceId, {
+      schemaVersion: 1,
+      content: [...content, ...instance.playersItems],
+      modpackLink: linkTo(prepared, request, { now, before: manifest.modpackLink }),
+    });
+    updateRecord(request, prepared);
+    onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
+  });
+}
+
+function linkTo(
+  { pack, overrideFiles, iconUrl }: PreparedPack,
+  request: ModpackInstallRequest,
+  { now, before }: { now: string; before: ModpackLink | undefined },
+): ModpackLink {
+  const { instanceId, source, projectId, versionId, localFilePath, versionDatePublished } = request;
+  const { name, versionNumber, author, summary } = pack;
+  const icon = getInstanceManager().getInstance(instanceId)?.icon;
+  return {
+    // A pack from a file can't be looked up anywhere.
+    ...(localFilePath ? { status: 'unlinked', unlinkedAt: now } : { status: 'linked' }),
+    source,
+    projectId,
+    versionId,
+    name,
+    versionNumber,
+    author,
+    summary,
+    // A picture itself would swell the manifest, and is stored as the instance's icon.
+    iconUrl: (iconUrl?.startsWith('data:') ? icon : iconUrl) ?? before?.iconUrl,
+    installedAt: before?.installedAt ?? now,
+    updatedAt: now,
+    overrideFiles,
+    versionDatePublished,
+  };
+}
+
+function updateRecord(
+  { instanceId, localFilePath, projectId, versionId, source }: ModpackInstallRequest,
+  { pack, version }: PreparedPack,
+): void {
+  const { gameType, minecraftVersion, loaderVersion } = pack;
+  getInstanceManager().updateInstance(instanceId, {
+    versionId: version.id,
+    gameType,
+    minecraftVersion,
+    loaderVersion,
+    modpackInfo: localFilePath ? undefined : { projectId, versionId, source },
+    unfinishedImport: undefined,
+  });
+}

@@ -1,0 +1,44 @@
+import { API } from '../../../bridge/api.ts';
+import type { ServerModpackRequest } from '../../../bridge/records/game-servers.ts';
+import { previewPackFile } from '../../content/packs/pack-preview.ts';
+import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { installServerModpack } from '../../content/servers/server-modpack.ts';
+import { serve } from '../../core/bridge.ts';
+import { assertPickedFile } from '../files/picked-file.ts';
+import { getInstallationManager } from '../install/installation-manager.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { importPackFile } from './import-pack.ts';
+import { log } from './modpack.ts';
+
+export function registerPackRequests(): void {
+  const installer = getInstallationManager();
+  const instances = getInstanceManager();
+  serve(API.installation, {
+    start: (wanted) => installer.installModpack(wanted),
+    importFromFile: importPackFile,
+    async previewModpackFile(filePath) {
+      assertPickedFile(filePath, 'Invalid file path', { code: 'FILE_MISSING' });
+      const preview = await previewPackFile(filePath);
+      if (!preview) log.warn('Modpack preview rejected an unrecognized file:', filePath);
+      return preview;
+    },
+  });
+  serve(API.servers, {
+    installModpack(wanted) {
+      if (!isServerModpackRequest(wanted)) throw new Error('Invalid server modpack request');
+      return installServerModpack(wanted, {
+        platforms: { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() },
+        allocateInstanceId: (name) => instances.allocateInstanceId(name),
+        installModpack: (request) => installer.installModpack(request),
+      });
+    },
+  });
+}
+
+/** Server lists come from outside. */
+function isServerModpackRequest(value: Partial<ServerModpackRequest> | undefined): boolean {
+  const { platform, projectId } = value ?? {};
+  const isKnown = platform === 'modrinth' || platform === 'curseforge';
+  return isKnown && typeof projectId === 'string' && projectId !== '';
+}

@@ -1,0 +1,53 @@
+import type { ProjectVersion } from '../../../bridge/records/content.ts';
+import { readTarnpackIcon } from '../../content/packs/tarnpack-icon.ts';
+import {
+  readTarnpackManifest,
+  TARNPACK_OVERRIDES,
+  tarnpackFileState,
+  type TarnpackFile,
+} from '../../content/packs/tarnpack-manifest.ts';
+import { fileWithHash, lookUpVersions } from '../../content/platforms/version-lookup.ts';
+import type { Modpack, PackFile } from './modpack.ts';
+
+/** A pack that this launcher made of an instance. */
+export async function openTarnpack(file: string): Promise<Modpack> {
+  const manifest = await readTarnpackManifest(file);
+  const { name, version = '', author = '', minecraft, settings, files } = manifest;
+  const { gameType, minecraftVersion, loaderVersion, modLoaders } = minecraft;
+  const isModded = gameType !== 'vanilla' && Boolean(loaderVersion);
+  return {
+    name,
+    summary: '',
+    author,
+    versionNumber: version,
+    icon: await readTarnpackIcon(file, manifest),
+    minecraftVersion,
+    gameType: isModded ? gameType : 'vanilla',
+    loaderVersion: isModded ? loaderVersion : undefined,
+    memoryMax: settings?.memoryMax,
+    modLoaders,
+    settings,
+    overrideFolders: [TARNPACK_OVERRIDES],
+    async collectFiles({ platforms }) {
+      const versionOf = await lookUpVersions(files, platforms);
+      return { files: files.map((each) => toPackFile(each, versionOf(each))), unknown: [] };
+    },
+  };
+}
+
+/** An address that the pack has is tried first; the file may have moved since. */
+function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
+  const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;
+  const found = version && fileWithHash(version, hashes.sha1);
+  return {
+    ...tarnpackFileState(file),
+    contentType,
+    urls: [...new Set([...downloads, found?.url ?? ''])].filter(Boolean),
+    hashes: { md5: found?.hashes.md5, ...hashes },
+    size,
+    source,
+    projectId,
+    versionId,
+    version,
+  };
+}

@@ -1,0 +1,63 @@
+import type { ContentPlatform } from '../../../bridge/records/content.ts';
+import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
+import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getInstaller } from './installer.ts';
+import { modpackFile } from './instance-folders.ts';
+
+/** Goes on with an import that failed, from the copy of the pack that was kept for it. */
+export function resumeImport(
+  record: InstanceRecord,
+  source: NonNullable<InstanceRecord['unfinishedImport']>,
+): Promise<InstallResult> {
+  const localId = `local:${record.id}`;
+  return getInstaller().installModpack({
+    instanceId: record.id,
+    localFilePath: modpackFile(record),
+    filename: '',
+    projectName: record.name,
+    projectId: localId,
+    versionId: localId,
+    source,
+    iconUrl: record.icon,
+    mode: 'update',
+    force: true,
+  });
+}
+
+/** A pack from a file can't be fetched again; its instance is repaired like any other. */
+export function isFromPlatform(info: ModpackInfo | undefined): info is PlatformPack {
+  const isKnown = info?.source === 'modrinth' || info?.source === 'curseforge';
+  return isKnown && !info.projectId.startsWith('local:');
+}
+
+type PlatformPack = ModpackInfo & { source: ContentPlatform };
+
+/** Installs the version of the pack that the instance has. */
+export async function reinstallModpack(
+  record: InstanceRecord,
+  { source, projectId, versionId }: PlatformPack,
+): Promise<InstallResult> {
+  const client = source === 'modrinth' ? getModrinthClient() : getCurseforgeClient();
+  const [version, project] = await Promise.all([
+    client.getVersion(versionId),
+    client.getProject(projectId),
+  ]);
+  if (!version) throw new Error('failed to fetch modpack version metadata');
+  const file = version.files.find(({ primary }) => primary) ?? version.files[0];
+  if (!file?.url) throw new Error('modpack version has no downloadable file');
+  return getInstaller().installModpack({
+    instanceId: record.id,
+    downloadUrl: file.url,
+    filename: file.filename,
+    projectName: project?.name ?? record.name,
+    projectId,
+    versionId,
+    source,
+    contentType: 'modpack',
+    mode: 'update',
+    force: true,
+    versionDatePublished: version.datePublished,
+  });
+}
