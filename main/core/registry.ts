@@ -3,11 +3,7 @@
  * says who answers when it loads, and `main/start.ts` loads them all. Rooms at or above a service
  * import its own getter instead.
  */
-import type {
-  InstallJob,
-  InstallResult,
-  ModpackInstallRequest,
-} from '../../bridge/records/installation.ts';
+import type { InstallJob } from '../../bridge/records/installation.ts';
 import type { InstancePatch, InstanceRecord } from '../../bridge/records/instances.ts';
 import { providedService } from '../base/service.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
@@ -36,8 +32,6 @@ export interface Installations {
   isInstalling(instanceId: string): boolean;
   /** Those that wait and the one that runs. */
   getAllJobs(): InstallJob[];
-  /** A new instance, or another version of the pack of one that is there. */
-  installModpack(request: ModpackInstallRequest): Promise<InstallResult>;
 }
 
 /** What others ask of the games. */

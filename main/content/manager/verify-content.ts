@@ -1,9 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type {
-  ContentItem,
-  ContentPlatform,
-  ProjectVersion,
-} from '../../../bridge/records/content.ts';
+import type { ContentItem } from '../../../bridge/records/content.ts';
 import type {
   ContentRepairDetail,
   ContentRepairReport,
@@ -15,8 +11,8 @@ import { hashFile } from '../../base/files/hash.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { getInstances } from '../../core/registry.ts';
-import type { ContentPlatforms } from '../platforms/platform-client.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
+import { lookUpVersions } from '../platforms/version-lookup.ts';
 import { loadContentHashCache, type ContentHashEntries } from './content-caches.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
@@ -141,23 +137,6 @@ async function reinstall(
   } catch (error) {
     return errorMessage(error);
   }
-}
-
-/** Each platform is asked once. */
-async function lookUpVersions(
-  items: readonly ContentItem[],
-  platforms: ContentPlatforms,
-): Promise<(item: ContentItem) => ProjectVersion | undefined> {
-  const lookUp = async (platform: ContentPlatform): Promise<Map<string, ProjectVersion>> => {
-    const ofPlatform = items.filter(({ source }) => source === platform);
-    const ids = [...new Set(ofPlatform.map(({ versionId }) => versionId))];
-    return ids.length > 0 ? platforms[platform].getVersionsByIds(ids) : new Map();
-  };
-  const [modrinth, curseforge] = await Promise.all([lookUp('modrinth'), lookUp('curseforge')]);
-  return ({ source, versionId }) => {
-    if (source === 'modrinth') return modrinth.get(versionId);
-    return source === 'curseforge' ? curseforge.get(versionId) : undefined;
-  };
 }
 
 /** Takes exactly these out of the manifest, and leaves their files alone. */

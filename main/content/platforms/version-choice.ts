@@ -5,6 +5,14 @@ export function mainFileOf({ files }: Pick<ProjectVersion, 'files'>): ProjectFil
   return files.find(({ primary }) => primary) ?? files[0];
 }
 
+/** The file that was meant by its hash, as far as the version still has it. */
+export function fileWithHash(
+  { files }: Pick<ProjectVersion, 'files'>,
+  sha1: string,
+): ProjectFile | undefined {
+  return files.find(({ hashes }) => hashes.sha1 === sha1.toLowerCase()) ?? files[0];
+}
+
 /** Versions that name no loader run with every one. Without loaders all versions remain. */
 export function filterVersionsByLoaders<V extends Pick<ProjectVersion, 'loaders'>>(
   versions: readonly V[],

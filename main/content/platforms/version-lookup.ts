@@ -1,7 +1,6 @@
 import type {
   ContentPlatform,
   ContentSource,
-  ProjectFile,
   ProjectVersion,
 } from '../../../bridge/records/content.ts';
 import type { ContentPlatforms } from './platform-client.ts';
@@ -27,9 +26,4 @@ export async function lookUpVersions(
     if (source === 'modrinth') return modrinth.get(versionId);
     return source === 'curseforge' ? curseforge.get(versionId) : undefined;
   };
-}
-
-/** Of a version with several files the one that is meant. */
-export function fileWithHash({ files }: ProjectVersion, sha1: string): ProjectFile | undefined {
-  return files.find(({ hashes }) => hashes.sha1 === sha1.toLowerCase()) ?? files[0];
 }

@@ -7,6 +7,7 @@ import type { ModpackInstallRequest } from '../../../bridge/records/installation
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { PlatformClient } from '../platforms/platform-client.ts';
+import { mainFileOf } from '../platforms/version-choice.ts';
 
 const log = createLogger('ServerModpack');
 
@@ -38,7 +39,7 @@ export async function installServerModpack(
     const message = `No downloadable version found for ${name}`;
     return { instanceId: null, reason: 'version-unavailable', message };
   }
-  const file = version.files.find(({ primary }) => primary) ?? version.files[0];
+  const file = mainFileOf(version);
   if (!file?.url) {
     const message = `${name} cannot be downloaded automatically`;
     return { instanceId: null, reason: 'no-download', message };

@@ -2,9 +2,10 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
-import { readZipEntry } from '../../base/files/zip-read.ts';
 import { streamToFileWithRetry } from '../../base/network/stream-to-file.ts';
 import { endpointTable } from '../../core/endpoints.ts';
+import { readCurseforgeManifest } from '../packs/curseforge-manifest.ts';
+import { readMrpackIndex } from '../packs/mrpack-index.ts';
 import type { ModpackFileRef } from './modpack-diff.ts';
 
 /** Downloads a modpack to read what it brings, and keeps nothing of it. */
@@ -23,8 +24,7 @@ export async function fetchModpackFiles(
 }
 
 async function readMrpackFiles(file: string): Promise<ModpackFileRef[]> {
-  type Index = { files: { path: string; hashes: { sha1: string }; downloads: string[] }[] };
-  const { files } = await readDocument<Index>(file, 'modrinth.index.json');
+  const { files } = await readMrpackIndex(file);
   return files.map(({ path: target, hashes, downloads }) => ({
     sha1: hashes.sha1,
     filename: path.posix.basename(target),
@@ -33,21 +33,11 @@ async function readMrpackFiles(file: string): Promise<ModpackFileRef[]> {
 }
 
 async function readCurseforgeFiles(file: string): Promise<ModpackFileRef[]> {
-  type Manifest = { manifestType: string; files: { projectID: number; fileID: number }[] };
-  const { manifestType, files } = await readDocument<Manifest>(file, 'manifest.json');
-  if (manifestType !== 'minecraftModpack') {
-    throw new Error(`Unsupported manifest type: ${manifestType}`);
-  }
+  const { files } = await readCurseforgeManifest(file);
   return files.map(({ projectID, fileID }) => ({
     projectId: String(projectID),
     versionId: String(fileID),
   }));
-}
-
-async function readDocument<T>(archive: string, name: string): Promise<T> {
-  const bytes = await readZipEntry(archive, name);
-  if (!bytes) throw new Error(`The modpack has no ${name}`);
-  return JSON.parse(bytes.toString()) as T;
 }
 
 /** Modrinth's addresses of files hold the ids of their project and version. */

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../base/errors.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
-import { fileWithHash } from '../../content/platforms/version-lookup.ts';
+import { fileWithHash } from '../../content/platforms/version-choice.ts';
 import { appSettings } from '../../core/settings.ts';
 import { log, type PackFile } from './modpack.ts';
 

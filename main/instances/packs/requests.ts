@@ -4,6 +4,7 @@ import { previewPackFile } from '../../content/packs/pack-preview.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { installServerModpack } from '../../content/servers/server-modpack.ts';
+import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { serve } from '../../core/bridge.ts';
 import { assertPickedFile } from '../files/picked-file.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
@@ -23,6 +24,12 @@ export function registerPackRequests(): void {
       if (!preview) log.warn('Modpack preview rejected an unrecognized file:', filePath);
       return preview;
     },
+  });
+  serve(API.content.updates, {
+    applyModpack: (instanceId) =>
+      getUpdateChecker().applyModpackUpdate(instanceId, (wanted) =>
+        installer.installModpack(wanted),
+      ),
   });
   serve(API.servers, {
     installModpack(wanted) {

@@ -6,7 +6,8 @@ import {
   tarnpackFileState,
   type TarnpackFile,
 } from '../../content/packs/tarnpack-manifest.ts';
-import { fileWithHash, lookUpVersions } from '../../content/platforms/version-lookup.ts';
+import { fileWithHash } from '../../content/platforms/version-choice.ts';
+import { lookUpVersions } from '../../content/platforms/version-lookup.ts';
 import type { Modpack, PackFile } from './modpack.ts';
 
 /** A pack that this launcher made of an instance. */

@@ -3,6 +3,7 @@ import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { mainFileOf } from '../../content/platforms/version-choice.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
 
@@ -45,7 +46,7 @@ export async function reinstallModpack(
     client.getProject(projectId),
   ]);
   if (!version) throw new Error('failed to fetch modpack version metadata');
-  const file = version.files.find(({ primary }) => primary) ?? version.files[0];
+  const file = mainFileOf(version);
   if (!file?.url) throw new Error('modpack version has no downloadable file');
   return getInstaller().installModpack({
     instanceId: record.id,
