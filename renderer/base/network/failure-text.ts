@@ -1,0 +1,13 @@
+import { m } from '../../messages/messages.ts';
+
+/** The kind of a network failure, which begins the texts of the back end. */
+const ERROR_KIND = /^(offline|timeout|http-5xx|http-4xx|rate-limited|aborted|unknown):\s*/i;
+
+export function isOfflineFailure(text: string): boolean {
+  return /^offline:/i.test(text);
+}
+
+/** What a user is told of a failed request to the network. */
+export function requestFailureText(text: string): string {
+  return isOfflineFailure(text) ? m.error_retry_offline_message() : text.replace(ERROR_KIND, '');
+}

@@ -1,0 +1,167 @@
+import { onDestroy } from 'svelte';
+import { errorMessage } from '../../../bridge/error-message.ts';
+import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import { requestFailureText } from '../../base/network/failure-text.ts';
+import { navigateTo } from '../../base/routing/navigation-store.svelte.ts';
+import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
+import { pickBestVersion } from '../compatibility.ts';
+import { installTargetStore } from './install-target-store.svelte.ts';
+
+export type InstallableProject = Pick<Project, 'id' | 'source' | 'type' | 'name' | 'iconUrl'>;
+
+interface Wanted {
+  /** The newest first. */
+  versions: readonly ProjectVersion[] | Promise<readonly ProjectVersion[]>;
+  /** Exactly this one; otherwise the best for the instance. */
+  chosen?: ProjectVersion | undefined;
+  /** Without one that exists, the user is asked. A modpack makes its own. */
+  instanceId?: string | undefined;
+}
+
+/**
+ * Installs the project of a card or a page, one version at a time, and tells the user what goes
+ * wrong. Create it in the component.
+ */
+export class ProjectInstallation {
+  #isRunning = $state(false);
+  #versionId = $state<string | null>(null);
+  /** Of the last installation: the back end may go on with it. */
+  #instanceId = $state<string>();
+  #isOnScreen = true;
+
+  constructor() {
+    onDestroy(() => (this.#isOnScreen = false));
+  }
+
+  get isBusy(): boolean {
+    const id = this.#instanceId;
+    return this.#isRunning || (id !== undefined && downloadsStore.isInstanceInstalling(id));
+  }
+
+  /** The version that is being installed. */
+  get versionId(): string | null {
+    return this.#versionId;
+  }
+
+  /** 0 to 100. */
+  get progress(): number {
+    const row = this.#instanceId && downloadsStore.getInstanceDownload(this.#instanceId);
+    return (row && row.percentage) || 0;
+  }
+
+  /** Answers whether the project is installed now. */
+  async install(project: InstallableProject, wanted: Wanted): Promise<boolean> {
+    if (this.isBusy || project.source === 'local') return false;
+    this.#isRunning = true;
+    this.#instanceId = undefined;
+    this.#versionId = wanted.chosen?.id ?? null;
+    try {
+      const request = await this.#prepare(project, { ...wanted, versions: await wanted.versions });
+      if (!request || !(await this.#run(request))) return false;
+      if (project.type === 'modpack' && this.#isOnScreen) navigateTo('library');
+      return true;
+    } catch (error) {
+      console.error(`"${project.name}" could not be installed:`, error);
+      tellFailure(project.name, errorMessage(error));
+      return false;
+    } finally {
+      this.#isRunning = false;
+      this.#versionId = null;
+    }
+  }
+
+  /** Undefined when the user picks no instance. */
+  async #prepare(
+    project: InstallableProject,
+    { versions, chosen, instanceId }: Wanted & { versions: readonly ProjectVersion[] },
+  ): Promise<ModpackInstallRequest | undefined> {
+    const candidates = chosen ? [chosen] : versions;
+    const [newest] = candidates;
+    if (!newest) throw new Error(m.versions_none_available());
+    if (project.type === 'modpack') {
+      return requestFor(project, newest, await api.instances.allocateId(project.name));
+    }
+    const instance = await chooseInstance(project, candidates, instanceId);
+    if (!instance) return undefined;
+    const version = pickBestVersion(candidates, project.type, instance) ?? newest;
+    return requestFor(project, version, instance.id);
+  }
+
+  async #run(request: ModpackInstallRequest): Promise<boolean> {
+    const { instanceId, projectName, contentType } = request;
+    this.#instanceId = instanceId;
+    this.#versionId = request.versionId;
+    // What is under way already has its row, and keeps it.
+    const hasOwnRow = !isUnderWay(instanceId);
+    if (hasOwnRow) {
+      downloadsStore.setInstanceDownloadName(instanceId, projectName, request.iconUrl, {
+        kind: contentType === 'modpack' ? 'install' : 'content',
+      });
+    }
+    try {
+      const result = await api.installation.start(request);
+      if (result.success) {
+        if (hasOwnRow && isUnderWay(instanceId)) {
+          downloadsStore.notifyCompletionExternal(instanceId);
+        }
+        return true;
+      }
+      if (result.surfaced) return false;
+      throw new Error(result.error);
+    } catch (error) {
+      if (hasOwnRow) downloadsStore.removeInstanceDownload(instanceId);
+      throw error;
+    }
+  }
+}
+
+async function chooseInstance(
+  project: InstallableProject,
+  versions: readonly ProjectVersion[],
+  wantedId: string | undefined,
+): Promise<InstanceRecord | undefined> {
+  const wanted = wantedId && instancesStore.getById(wantedId);
+  if (wanted) return wanted;
+  const picked = await installTargetStore.pickInstance(project, versions);
+  return picked === null ? undefined : instancesStore.getById(picked);
+}
+
+function requestFor(
+  project: InstallableProject,
+  version: ProjectVersion,
+  instanceId: string,
+): ModpackInstallRequest {
+  const file = version.files.find(({ primary }) => primary) ?? version.files[0];
+  return {
+    instanceId,
+    filename: file?.filename || `${project.name}.mrpack`,
+    // A file that only the platform's own pages offer has no address. The back end says so.
+    downloadUrl: file?.url ?? undefined,
+    projectId: project.id,
+    versionId: version.id,
+    source: project.source as ModpackInstallRequest['source'],
+    projectName: project.name,
+    iconUrl: project.iconUrl,
+    contentType: project.type,
+    versionDatePublished: version.datePublished,
+  };
+}
+
+function isUnderWay(instanceId: string): boolean {
+  return downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading';
+}
+
+function tellFailure(name: string, text: string): void {
+  showAlert({
+    type: 'error',
+    wide: true,
+    title: m.installation_failed_title(),
+    message: `${name}: ${requestFailureText(text)}`,
+  });
+}
