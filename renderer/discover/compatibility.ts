@@ -3,6 +3,7 @@ import type { ContentType, ProjectVersion } from '../../bridge/records/content.t
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { compareVersionStrings } from '../../bridge/version-compare.ts';
 import { gameVersionOf } from '../library/instances/instances-store.svelte.ts';
+import { m } from '../messages/messages.ts';
 
 /** What content fits which instance. Loaders are compared in lower case. */
 
@@ -47,7 +48,7 @@ export function instanceCompatibility(
   versions: readonly FittingVersion[],
 ): { compatible: true } | { compatible: false; reason: string } {
   if (type === 'modpack') {
-    return { compatible: false, reason: 'Modpacks create their own instance' };
+    return { compatible: false, reason: m.install_target_modpack() };
   }
   if (versions.some((version) => versionFitsInstance(version, type, instance))) {
     return { compatible: true };
@@ -61,15 +62,15 @@ export function incompatibilityReason(
   instance: InstanceRecord,
   versions: readonly FittingVersion[],
 ): string {
-  if (versions.length === 0) return 'No versions available';
+  if (versions.length === 0) return m.versions_none_available();
   const gameVersion = gameVersionOf(instance);
   if (!versions.some(({ gameVersions }) => gameVersions.includes(gameVersion))) {
-    return `No release for Minecraft ${gameVersion}`;
+    return m.install_target_no_release({ version: gameVersion });
   }
-  if (type !== 'mod') return 'Not compatible with this instance';
+  if (type !== 'mod') return m.install_target_not_compatible();
   return instance.gameType === 'vanilla'
-    ? 'Vanilla instance - mods require a loader'
-    : `Loader mismatch (instance is ${loaderDisplayName(instance.gameType)})`;
+    ? m.install_target_needs_loader()
+    : m.install_target_other_loader({ loader: loaderDisplayName(instance.gameType) });
 }
 
 /** What of an installed item doesn't fit its instance. Lists that are empty or missing are unknown. */

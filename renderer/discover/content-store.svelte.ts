@@ -3,6 +3,7 @@ import { errorMessage } from '../../bridge/error-message.ts';
 import type { InstallContentResult } from '../../bridge/records/content-changes.ts';
 import type { ModUpdate, Project, ProjectVersion } from '../../bridge/records/content.ts';
 import type { SuccessResult } from '../../bridge/records/success-result.ts';
+import { uniqueBy } from '../../bridge/unique-by.ts';
 import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
@@ -35,7 +36,12 @@ export class ContentStore extends InstanceContent {
   ): Promise<InstallContentResult> {
     try {
       const found = await api.content.mods.resolveDependencies(instanceId, version, project);
-      const { missingRequired, incompatibleInstalled, unresolvable } = found;
+      const { unresolvable } = found;
+      const missingRequired = uniqueBy(found.missingRequired, (each) => each.project.id);
+      const incompatibleInstalled = uniqueBy(
+        found.incompatibleInstalled,
+        (each) => each.installed.filePath,
+      );
       const isClear = [missingRequired, incompatibleInstalled, unresolvable].every(
         (list) => list.length === 0,
       );

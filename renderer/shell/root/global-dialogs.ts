@@ -7,6 +7,8 @@ import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { changelogStore } from '../../discover/changelog/changelog-store.svelte.ts';
 import { externalLinkStore } from '../../discover/external-link-store.svelte.ts';
+import { dependencyProposalStore } from '../../discover/install/dependency-proposal-store.svelte.ts';
+import { dependentsWarningStore } from '../../discover/install/dependents-warning-store.svelte.ts';
 import { installTargetStore } from '../../discover/install/install-target-store.svelte.ts';
 import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelte.ts';
 import { duplicateDialogStore } from '../../library/duplicate/duplicate-dialog-store.svelte.ts';
@@ -56,6 +58,18 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
     isWanted: () => addFriendDialogStore.isOpen,
     dialog: lazy(() => import('../../accounts/friends/AddFriendDialog.svelte')),
+  },
+  {
+    isWanted: () => dependencyProposalStore.isOpen,
+    dialog: lazy(() => import('../../discover/install/DependencyProposalDialog.svelte')),
+  },
+  {
+    isWanted: () => dependentsWarningStore.isOpen,
+    dialog: lazy(() => import('../../discover/install/DependentsWarningDialog.svelte')),
+  },
+  {
+    isWanted: () => installTargetStore.isOpen,
+    dialog: lazy(() => import('../../discover/install/InstallTargetPicker.svelte')),
   },
   {
     isWanted: () => alertDialogStore.isOpen,
