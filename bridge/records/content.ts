@@ -96,6 +96,8 @@ export interface ProjectVersion {
   datePublished: string;
 }
 
+export type SearchSort = 'relevance' | 'downloads' | 'follows' | 'newest' | 'updated';
+
 export interface SearchQuery {
   query?: string;
   type?: ContentType;
@@ -104,7 +106,7 @@ export interface SearchQuery {
   loaders?: string[];
   /** Slugs for Modrinth, numeric ids for CurseForge. */
   categories?: (string | number)[];
-  sortBy?: 'relevance' | 'downloads' | 'follows' | 'newest' | 'updated';
+  sortBy?: SearchSort;
   sortOrder?: 'asc' | 'desc';
   /** 0 when left out. */
   offset?: number;

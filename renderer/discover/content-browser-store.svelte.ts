@@ -1,4 +1,5 @@
-import type { ContentPlatform, ContentType } from '../../bridge/records/content.ts';
+import { contentLoadersFor } from '../../bridge/game-types.ts';
+import type { ContentPlatform, ContentType, SearchSort } from '../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { isLoaderlessGameType } from '../library/instances/game-type-labels.ts';
 import { gameVersionOf, instancesStore } from '../library/instances/instances-store.svelte.ts';
@@ -31,8 +32,7 @@ interface BrowserState {
   selectedCategories: readonly string[];
   /** The user's choice, "any" included. */
   gameVersionOverride: string | null;
-  sortBy: string;
-  classicCategory: string;
+  sortBy: SearchSort;
 }
 
 const CLOSED: BrowserState = {
@@ -44,7 +44,6 @@ const CLOSED: BrowserState = {
   selectedCategories: [],
   gameVersionOverride: null,
   sortBy: 'downloads',
-  classicCategory: 'all',
 };
 
 /** What the user looks for on the content platforms for one instance. */
@@ -106,29 +105,29 @@ export class ContentBrowserStore {
     return this.#state.selectedCategories;
   }
 
-  get sortBy(): string {
+  get sortBy(): SearchSort {
     return this.#state.sortBy;
   }
 
-  get classicCategory(): string {
-    return this.#state.classicCategory;
-  }
-
-  /** The platform and the categories stay from the last time, unless it was closed meanwhile. */
+  /**
+   * The platform stays from the last time, unless it was closed meanwhile, and so do the categories
+   * for the same type of content.
+   */
   openForInstance(
     instanceId: string,
     contentType: ContentFolder = 'mods',
     { gameVersion, loaders = [] }: { gameVersion?: string; loaders?: readonly string[] } = {},
   ): void {
+    const lastCategory = this.category;
     this.#change({
       instanceId,
       contentType,
       gameVersion: gameVersion ?? null,
-      loaders: loaders.filter((loader) => loader !== 'vanilla' && loader !== 'optifine'),
+      loaders: searchLoaders(loaders),
       gameVersionOverride: CLOSED.gameVersionOverride,
       sortBy: CLOSED.sortBy,
-      classicCategory: CLOSED.classicCategory,
     });
+    if (this.category !== lastCategory) this.setCategories([]);
   }
 
   setContentType(contentType: ContentFolder): void {
@@ -152,12 +151,8 @@ export class ContentBrowserStore {
     this.#change({ gameVersionOverride });
   }
 
-  setSortBy(sortBy: string): void {
+  setSortBy(sortBy: SearchSort): void {
     this.#change({ sortBy });
-  }
-
-  setClassicCategory(classicCategory: string): void {
-    this.#change({ classicCategory });
   }
 
   close(): void {
@@ -167,6 +162,14 @@ export class ContentBrowserStore {
   #change(changes: Partial<BrowserState>): void {
     this.#state = { ...this.#state, ...changes };
   }
+}
+
+/** An instance also takes the mods of the loader that its own is made from. */
+function searchLoaders(loaders: readonly string[]): string[] {
+  const all = loaders
+    .filter((loader) => loader !== 'vanilla' && loader !== 'optifine')
+    .flatMap((loader) => [loader, ...contentLoadersFor(loader)]);
+  return [...new Set(all)];
 }
 
 export const contentBrowserStore = new ContentBrowserStore();

@@ -1,3 +1,5 @@
+import { api } from '../base/api.ts';
+import { createAsyncResource } from '../base/network/async-resource.svelte.ts';
 import { m } from '../messages/messages.ts';
 
 export interface ContentVersionOption {
@@ -6,12 +8,26 @@ export interface ContentVersionOption {
   name: string;
 }
 
+/** The versions of the game that content is looked for by. */
 class GameVersionsStore {
-  get contentVersionOptions(): readonly ContentVersionOption[] {
-    return [{ id: 'any', name: m.filter_any_version() }];
-  }
+  readonly #resource = createAsyncResource({
+    name: 'gameVersions',
+    // The back end keeps the list, and knows when it is old.
+    ttlMs: 0,
+    fetch: async () => {
+      const { versions } = await api.versions.getVanilla();
+      return versions.filter(({ type }) => type === 'release').map(({ id }) => id);
+    },
+  });
 
-  async load(): Promise<void> {}
+  readonly contentVersionOptions: readonly ContentVersionOption[] = $derived([
+    { id: 'any', name: m.filter_any_version() },
+    ...(this.#resource.data ?? []).map((id) => ({ id, name: id })),
+  ]);
+
+  load(): Promise<void> {
+    return this.#resource.load();
+  }
 }
 
 export const gameVersionsStore = new GameVersionsStore();

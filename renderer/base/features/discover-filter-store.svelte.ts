@@ -1,4 +1,4 @@
-import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
+import type { ContentPlatform, ContentType, SearchSort } from '../../../bridge/records/content.ts';
 
 interface DiscoverFilters {
   activeContentType: ContentType;
@@ -7,9 +7,8 @@ interface DiscoverFilters {
   activeLoaders: readonly string[];
   activeCategories: readonly string[];
   activeSource: ContentPlatform;
-  /** One category, or "all": the choice of the classic layout, as is the next. */
-  classicCategory: string;
-  classicSortBy: string;
+  /** The choice of the classic layout. */
+  classicSortBy: SearchSort;
 }
 
 const DEFAULTS: DiscoverFilters = {
@@ -18,7 +17,6 @@ const DEFAULTS: DiscoverFilters = {
   activeLoaders: [],
   activeCategories: [],
   activeSource: 'modrinth',
-  classicCategory: 'all',
   classicSortBy: 'downloads',
 };
 
@@ -46,11 +44,7 @@ export class DiscoverFilterStore {
     return this.#filters.activeSource;
   }
 
-  get classicCategory(): string {
-    return this.#filters.classicCategory;
-  }
-
-  get classicSortBy(): string {
+  get classicSortBy(): SearchSort {
     return this.#filters.classicSortBy;
   }
 
@@ -59,9 +53,9 @@ export class DiscoverFilterStore {
     this.#change({ activeContentType, activeCategories: [] });
   }
 
-  /** A link to the page names a type; every other choice stays. */
+  /** A link to the page names a type; what is chosen for that type already stays. */
   showContentType(activeContentType: ContentType): void {
-    this.#change({ activeContentType });
+    if (activeContentType !== this.activeContentType) this.setContentType(activeContentType);
   }
 
   setVersion(activeVersion: string): void {
@@ -80,11 +74,7 @@ export class DiscoverFilterStore {
     this.#change({ activeSource, activeCategories: [] });
   }
 
-  setClassicCategory(classicCategory: string): void {
-    this.#change({ classicCategory });
-  }
-
-  setClassicSortBy(classicSortBy: string): void {
+  setClassicSortBy(classicSortBy: SearchSort): void {
     this.#change({ classicSortBy });
   }
 

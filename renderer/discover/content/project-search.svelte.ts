@@ -6,6 +6,7 @@ import type {
   Project,
   ProjectVersion,
   SearchQuery,
+  SearchSort,
 } from '../../../bridge/records/content.ts';
 import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { api } from '../../base/api.ts';
@@ -13,8 +14,6 @@ import { trackEvent } from '../../base/track-event.ts';
 import { isNotFoundError, normalizeProjectType } from '../content-items.ts';
 
 export const RESULTS_PER_PAGE = 21;
-
-export type SearchSort = NonNullable<SearchQuery['sortBy']>;
 
 export interface ContentSearch {
   /** As typed. */

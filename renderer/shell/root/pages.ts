@@ -17,6 +17,7 @@ interface PageScreen {
 /** Which screen shows which page. A new screen is a line here. */
 export const PAGE_SCREENS: readonly PageScreen[] = [
   { page: 'library', screen: lazy(() => import('../../library/page/LibraryPage.svelte')) },
+  { page: 'discoverContent', screen: lazy(() => import('../../discover/ContentHubPage.svelte')) },
   {
     page: 'contentbrowser',
     screen: lazy(() => import('../../discover/ContentBrowserPage.svelte')),

@@ -1,0 +1,44 @@
+import type { LucideIcon } from '@lucide/svelte';
+import Braces from '@lucide/svelte/icons/braces';
+import Globe from '@lucide/svelte/icons/globe';
+import Package from '@lucide/svelte/icons/package';
+import Paintbrush from '@lucide/svelte/icons/paintbrush';
+import Puzzle from '@lucide/svelte/icons/puzzle';
+import Sun from '@lucide/svelte/icons/sun';
+import type { ContentType } from '../../bridge/records/content.ts';
+import { m, type Message } from '../messages/messages.ts';
+
+interface ContentTypeOption {
+  id: ContentType;
+  /** Of one. */
+  name: Message;
+  /** Of many. */
+  names: Message;
+  icon: LucideIcon;
+}
+
+/** All that the platforms offer, in the order of pickers. */
+export const CONTENT_TYPE_OPTIONS: readonly ContentTypeOption[] = [
+  { id: 'modpack', name: m.filter_modpack, names: m.content_type_modpacks, icon: Package },
+  { id: 'mod', name: m.filter_mod, names: m.content_tab_mod, icon: Puzzle },
+  {
+    id: 'resourcepack',
+    name: m.filter_resource_pack,
+    names: m.content_tab_resourcepack,
+    icon: Paintbrush,
+  },
+  { id: 'shader', name: m.filter_shader, names: m.content_tab_shader, icon: Sun },
+  { id: 'datapack', name: m.filter_data_pack, names: m.content_tab_datapack, icon: Braces },
+  { id: 'world', name: m.worlds_name_column, names: m.instance_worlds, icon: Globe },
+];
+
+/** What can be looked for to go into an instance. */
+export function browserContentTypes({
+  isLoaderless,
+}: {
+  isLoaderless: boolean;
+}): { id: ContentType; name: string }[] {
+  return CONTENT_TYPE_OPTIONS.filter(({ id }) =>
+    isLoaderless ? !['modpack', 'mod', 'shader'].includes(id) : id !== 'modpack',
+  ).map(({ id, names }) => ({ id, name: names() }));
+}

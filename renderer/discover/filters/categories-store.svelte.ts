@@ -1,0 +1,62 @@
+import { SvelteMap } from 'svelte/reactivity';
+import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
+import { api } from '../../base/api.ts';
+import {
+  createAsyncResource,
+  type AsyncResource,
+} from '../../base/network/async-resource.svelte.ts';
+
+export interface Category {
+  /** As its platform wants it in a search. */
+  id: string;
+  name: string;
+}
+
+/** The categories of each platform and type of content. */
+class CategoriesStore {
+  readonly #lists = new SvelteMap<string, AsyncResource<readonly Category[]>>();
+
+  /** Empty while they are unknown. */
+  getFor(source: ContentPlatform, type: ContentType): readonly Category[] {
+    return this.#lists.get(keyOf(source, type))?.data ?? [];
+  }
+
+  async loadFor(source: ContentPlatform, type: ContentType): Promise<void> {
+    const key = keyOf(source, type);
+    let list = this.#lists.get(key);
+    if (!list) {
+      list = createAsyncResource({
+        name: `categories:${key}`,
+        // The back end keeps the list. One that was empty may have lacked the user's key.
+        ttlMs: 0,
+        fetch: () => fetchCategories(source, type),
+      });
+      this.#lists.set(key, list);
+    }
+    await list.load();
+  }
+}
+
+export const categoriesStore = new CategoriesStore();
+
+function keyOf(source: ContentPlatform, type: ContentType): string {
+  return `${source}:${type}`;
+}
+
+async function fetchCategories(
+  source: ContentPlatform,
+  type: ContentType,
+): Promise<readonly Category[]> {
+  const found =
+    source === 'modrinth'
+      ? (await api.content.modrinth.getCategories(type)).map(({ slug, name }) => ({
+          id: slug,
+          name,
+        }))
+      : (await api.content.curseforge.getCategories(type)).map(({ id, name }) => ({
+          id: String(id),
+          name,
+        }));
+  return uniqueBy(found, ({ id }) => id);
+}

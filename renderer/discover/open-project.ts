@@ -1,0 +1,11 @@
+import type { Project } from '../../bridge/records/content.ts';
+import { navigateToDetail } from '../base/routing/navigation-store.svelte.ts';
+
+/** `instanceId`: the instance that content is looked for. */
+export function openProject(
+  { type, id, source }: Pick<Project, 'type' | 'id' | 'source'>,
+  instanceId?: string,
+): void {
+  const platform = source === 'modrinth' || source === 'curseforge' ? source : undefined;
+  navigateToDetail(type, id, platform, instanceId);
+}
