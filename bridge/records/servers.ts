@@ -28,7 +28,7 @@ export interface ServerEntry {
   position: number;
   pro: boolean;
   /** False: players with offline accounts are welcome. */
-  premium: boolean;
+  premium?: boolean;
   region?: string;
   country?: string;
   modpack?: ServerModpack;

@@ -1,8 +1,7 @@
-import { createSubscriber } from 'svelte/reactivity';
 import { localeStore } from '../../messages/locale.svelte.ts';
 import { m } from '../../messages/messages.ts';
+import { createClock } from '../clock.ts';
 
-const TICK_MS = 30_000;
 const DAY_MS = 86_400_000;
 
 /** Units of relative times with their lengths in seconds, the longest first. */
@@ -15,22 +14,12 @@ const UNITS = [
   ['minute', 60],
 ] as const;
 
-const ticks = createSubscriber((update) => {
-  const timer = setInterval(update, TICK_MS);
-  return () => clearInterval(timer);
-});
-
 /** Relative times on screen are refreshed through this while there are any. */
-export const relativeTimeClock = {
-  get now(): number {
-    ticks();
-    return Date.now();
-  },
-};
+export const relativeTimeClock = createClock(30_000);
 
 /** "5 minutes ago"; a time in the future counts as now. Empty for a text that is no date. */
 export function formatRelativeTime(date: Date | string, now = relativeTimeClock.now): string {
-  const seconds = Math.min(0, Math.round((new Date(date).getTime() - now) / 1000));
+  const seconds = Math.min(0, Math.round((toDate(date).getTime() - now) / 1000));
   if (Number.isNaN(seconds)) return '';
   const [unit, length] = UNITS.find(([, size]) => -seconds >= size) ?? ['second', 1];
   return relativeFormat(localeStore.current).format(Math.round(seconds / length), unit);
@@ -39,21 +28,27 @@ export function formatRelativeTime(date: Date | string, now = relativeTimeClock.
 /** "Today", "3 days ago", "2 weeks ago", then a date. Counts periods of 24 hours. */
 export function formatDaysAgo(date: string | null | undefined, now = Date.now()): string {
   if (!date) return m.game_card_never();
-  const days = Math.max(0, Math.floor((now - Date.parse(date)) / DAY_MS));
+  const days = Math.max(0, Math.floor((now - toDate(date).getTime()) / DAY_MS));
   if (Number.isNaN(days)) return m.game_card_never();
   if (days === 0) return m.date_today();
   if (days === 1) return m.date_yesterday();
   if (days < 7) return m.date_days_ago({ days });
   if (days < 14) return m.date_week_ago();
   if (days < 30) return m.date_weeks_ago({ weeks: Math.floor(days / 7) });
-  return plainFormat(localeStore.current).format(new Date(date));
+  return plainFormat(localeStore.current).format(toDate(date));
 }
 
 /** "Mar 5, 2026". Empty for a text that is no date. */
 export function formatShortDate(date: Date | string): string {
-  const value = new Date(date);
+  const value = toDate(date);
   if (Number.isNaN(value.getTime())) return '';
   return shortFormat(localeStore.current).format(value);
+}
+
+/** A text without a time names a day here, not one in London. */
+export function toDate(date: Date | string): Date {
+  const isDay = typeof date === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(date);
+  return new Date(isDay ? `${date}T00:00` : date);
 }
 
 const relativeFormat = perLocale(

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { localeStore } from '../../messages/locale.svelte.ts';
-import { formatDaysAgo, formatRelativeTime, formatShortDate } from './dates.ts';
+import { formatDaysAgo, formatRelativeTime, formatShortDate, toDate } from './dates.ts';
 import {
   clampPercent,
   formatBytes,
@@ -67,4 +67,6 @@ test('dates speak the language of the interface, and a text that is no date show
   expect(formatShortDate(new Date(NOW))).toBe('15 cze 2026');
   expect(formatRelativeTime(before(DAY), NOW)).toBe('wczoraj');
   expect(formatShortDate('soon')).toBe('');
+  // Whatever the time zone.
+  expect(toDate('2026-06-15').getHours()).toBe(0);
 });

@@ -6,3 +6,7 @@ export function underscoresToSpaces(text: string): string {
 export function stripVersionPrefix(version: string): string {
   return version.replace(/^v(?=\d)/i, '');
 }
+
+export function capitalizeWords(text: string): string {
+  return text.replace(/(^|\s)\S/g, (start) => start.toUpperCase());
+}

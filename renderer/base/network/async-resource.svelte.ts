@@ -1,5 +1,6 @@
 import { untrack } from 'svelte';
 import { errorMessage } from '../../../bridge/error-message.ts';
+import { MISSING_SERVICE_TEXT } from '../../../bridge/missing-service.ts';
 import { networkStatusStore } from './network-status-store.svelte.ts';
 
 const RETRY_FACTOR = 2;
@@ -39,6 +40,8 @@ export interface AsyncResource<Data> {
   readonly isLoading: boolean;
   readonly error: string | null;
   readonly errorKind: ErrorKind | null;
+  /** False once it is known that this program has no address for the service. */
+  readonly hasService: boolean;
   /** Milliseconds since 1970. */
   readonly lastFetched: number | null;
   /** Does nothing while data is fresh, unless forced, or while it is being fetched. */
@@ -66,6 +69,7 @@ class Resource<Data> implements AsyncResource<Data> {
   #data = $state.raw<Data | null>(null);
   #isLoading = $state(false);
   #error = $state<string | null>(null);
+  #hasService = $state(true);
   #lastFetched = $state<number | null>(null);
   #retries = 0;
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -94,6 +98,10 @@ class Resource<Data> implements AsyncResource<Data> {
 
   get errorKind(): ErrorKind | null {
     return this.#error === null ? null : classifyErrorKind(this.#error);
+  }
+
+  get hasService(): boolean {
+    return this.#hasService;
   }
 
   get lastFetched(): number | null {
@@ -144,6 +152,8 @@ class Resource<Data> implements AsyncResource<Data> {
       if (request.signal.aborted) return;
       this.#isLoading = false;
       this.#error = errorMessage(error);
+      this.#hasService = !this.#error.endsWith(MISSING_SERVICE_TEXT);
+      if (!this.#hasService) return;
       if (this.errorKind === 'retryable') this.#scheduleRetry();
       console.warn(`[asyncResource:${this.#options.name}]`, this.#error);
     }

@@ -1,12 +1,13 @@
 import type { ServerModpackResult } from '../../../bridge/records/game-servers.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
-import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 import { api } from '../../base/api.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { gameVersionOf, instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { reportAddressCopy } from './address-copy.svelte.ts';
 import { serverRecordAddress } from './server-address.ts';
+import { isVersionInRange } from './server-facts.ts';
 
 export type ServerModpackFailure = Exclude<ServerModpackResult['reason'], null>;
 
@@ -30,7 +31,7 @@ export class JoinServerDialogStore {
     const range = this.#server?.version;
     if (!range) return [];
     return instancesStore.instances.filter((instance) =>
-      isVersionInRange(gameVersionOf(instance), range.min, range.max),
+      isVersionInRange(gameVersionOf(instance), range),
     );
   });
 
@@ -53,9 +54,7 @@ export class JoinServerDialogStore {
 
   open(server: ServerEntry): void {
     this.#server = server;
-    api.servers.trackIpCopy(server.id).catch(() => {
-      // The server's list merely counts.
-    });
+    reportAddressCopy(server);
   }
 
   close(): void {
@@ -96,11 +95,6 @@ export class JoinServerDialogStore {
       });
     });
   }
-}
-
-/** Both ends included. */
-export function isVersionInRange(version: string, min: string, max: string): boolean {
-  return compareVersionStrings(version, min) >= 0 && compareVersionStrings(version, max) <= 0;
 }
 
 export const joinServerDialogStore = new JoinServerDialogStore();

@@ -1,9 +1,36 @@
+import { untrack } from 'svelte';
+import { SvelteMap } from 'svelte/reactivity';
 import type { ServerDetail } from '../../../bridge/records/servers.ts';
+import { api } from '../../base/api.ts';
+import {
+  createAsyncResource,
+  type AsyncResource,
+} from '../../base/network/async-resource.svelte.ts';
+import { readServerDetail } from './server-documents.ts';
 
-class ServerDetailStore {
+/** What Olvero knows of single servers beyond its list. */
+export class ServerDetailStore {
+  readonly #details = new SvelteMap<number, AsyncResource<ServerDetail>>();
+
+  /** What is younger than five minutes is kept. */
+  load(serverId: number): Promise<void> {
+    return untrack(() => this.#detailOf(serverId).load());
+  }
+
   /** What was loaded before; never starts a request. */
-  data(_serverId: number): ServerDetail | undefined {
-    return undefined;
+  data(serverId: number): ServerDetail | undefined {
+    return this.#details.get(serverId)?.data ?? undefined;
+  }
+
+  #detailOf(serverId: number): AsyncResource<ServerDetail> {
+    const known = this.#details.get(serverId);
+    if (known) return known;
+    const detail = createAsyncResource({
+      name: `server-detail:${serverId}`,
+      fetch: async () => readServerDetail(await api.servers.fetchOne(serverId)),
+    });
+    this.#details.set(serverId, detail);
+    return detail;
   }
 }
 

@@ -27,7 +27,7 @@ afterEach(async () => {
 });
 
 function show(server: ServerEntry, slug = '7'): void {
-  vi.spyOn(serversStore, 'servers', 'get').mockReturnValue([server]);
+  vi.spyOn(serversStore, 'servers', 'get').mockReturnValue([{ ...server, isFavorite: false }]);
   navigationStore.navigateToDetail('server', slug);
   panel = mount(ServerDetailsSidebar, { target: document.body });
   flushSync();
