@@ -10,3 +10,6 @@ export function stripVersionPrefix(version: string): string {
 export function capitalizeWords(text: string): string {
   return text.replace(/(^|\s)\S/g, (start) => start.toUpperCase());
 }
+
+/** Orders names as the language of the system does. */
+export const compareNames = new Intl.Collator().compare;

@@ -1,4 +1,5 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { compareNames } from '../../base/formats/texts.ts';
 import type { LibrarySort } from '../../base/preferences/storage-keys.ts';
 import {
   comparePinned,
@@ -14,11 +15,9 @@ interface LibraryView {
 
 type Order = (a: InstanceRecord, b: InstanceRecord) => number;
 
-const names = new Intl.Collator();
-
 const ORDERS: Readonly<Record<LibrarySort, Order>> = {
   lastPlayed: (a, b) => timeOf(b) - timeOf(a),
-  name: (a, b) => names.compare(a.name, b.name),
+  name: (a, b) => compareNames(a.name, b.name),
   playtime: (a, b) => b.playTime - a.playTime,
 };
 
