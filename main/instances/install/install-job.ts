@@ -78,26 +78,32 @@ export async function runInstallJob(
     if (!isChanged) throwIfCancelled(signal);
     hasEnded = true;
     persistInstallComplete(instanceId, true);
-    job.phase = 'complete';
     sendComplete(job);
     return { success: true, instanceId, instanceDir, ...installed };
   } catch (cause) {
     hasEnded = true;
-    // Whatever broke when the job was cancelled, it was cancelled.
-    const isCancelled = signal.aborted && !isChanged;
-    const reason = isCancelled ? new Error(CANCELLED) : cause;
-    const error = errorMessage(reason) || 'Installation failed';
-    log.error(`${label} failed:`, isCancelled ? CANCELLED : cause);
-    job.phase = 'failed';
-    job.error = error;
-    sendError(job, reason, error);
+    const error = failJob(job, cause, { label, isCancelled: signal.aborted && !isChanged });
     // What could be played before still can.
     if (wasComplete && !isChanged) persistInstallComplete(instanceId, true);
     return { success: false, instanceId, error, surfaced: true };
   }
 }
 
-function updateProgress(
+/** Tells why a job has failed. Whatever broke when it was cancelled, it was cancelled. */
+export function failJob(
+  job: InstallJob,
+  cause: unknown,
+  { label, isCancelled }: { label: string; isCancelled: boolean },
+): string {
+  const reason = isCancelled ? new Error(CANCELLED) : cause;
+  const error = errorMessage(reason) || 'Installation failed';
+  log.error(`${label} failed:`, isCancelled ? CANCELLED : cause);
+  sendError(job, reason, error);
+  return error;
+}
+
+/** Counts a step's report into the whole, and tells the windows. */
+export function updateProgress(
   job: InstallJob,
   { phase, percentage, ...figures }: PhaseProgress,
   profile: WeightProfile,

@@ -44,7 +44,7 @@ export class InstallQueue {
     const known = this.#find(instanceId);
     if (known) return known.answer.promise;
     const entry: Entry = {
-      job: this.#newJob(install),
+      job: newJob(install, this.#clock),
       run: install.run,
       cancelling: new AbortController(),
       answer: Promise.withResolvers(),
@@ -81,7 +81,9 @@ export class InstallQueue {
 
   /** Resolves when the instance has no job any more. */
   async whenIdle(instanceId: string): Promise<void> {
-    await this.#find(instanceId)?.answer.promise;
+    for (let entry = this.#find(instanceId); entry; entry = this.#find(instanceId)) {
+      await entry.answer.promise;
+    }
   }
 
   getJob(instanceId: string): InstallJob | null {
@@ -95,30 +97,6 @@ export class InstallQueue {
 
   #find(instanceId: string): Entry | undefined {
     return [this.#running, ...this.#waiting].find((entry) => entry?.job.id === instanceId);
-  }
-
-  #newJob({ instanceId, type, instanceName, instanceIcon }: QueuedInstall): InstallJob {
-    return {
-      id: instanceId,
-      type,
-      kind: 'install',
-      instanceId,
-      instanceName,
-      ...(instanceIcon && { instanceIcon }),
-      phase: 'queued',
-      progress: {
-        phase: 'queued',
-        overallPercentage: 0,
-        phasePercentage: 0,
-        currentFile: '',
-        filesCompleted: 0,
-        filesTotal: 0,
-        bytesDownloaded: 0,
-        bytesTotal: 0,
-        speed: 0,
-      },
-      createdAt: this.#clock.now(),
-    };
   }
 
   async #runAll(): Promise<void> {
@@ -156,6 +134,40 @@ export class InstallQueue {
       sendProgress(job);
     }
   }
+}
+
+/** One that hasn't begun. */
+export function newJob(
+  {
+    instanceId,
+    type,
+    kind = 'install',
+    instanceName,
+    instanceIcon,
+  }: Omit<QueuedInstall, 'run'> & Partial<Pick<InstallJob, 'kind'>>,
+  clock: Clock,
+): InstallJob {
+  return {
+    id: instanceId,
+    type,
+    kind,
+    instanceId,
+    instanceName,
+    ...(instanceIcon && { instanceIcon }),
+    phase: 'queued',
+    progress: {
+      phase: 'queued',
+      overallPercentage: 0,
+      phasePercentage: 0,
+      currentFile: '',
+      filesCompleted: 0,
+      filesTotal: 0,
+      bytesDownloaded: 0,
+      bytesTotal: 0,
+      speed: 0,
+    },
+    createdAt: clock.now(),
+  };
 }
 
 function failed(instanceId: string, error: string): InstallResult {

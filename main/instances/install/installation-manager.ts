@@ -1,3 +1,4 @@
+import type { ModUpdate } from '../../../bridge/records/content.ts';
 import type {
   InstallJob,
   InstallResult,
@@ -6,6 +7,9 @@ import type {
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
+import { getContentManager } from '../../content/manager/content-manager.ts';
+import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { getGames, provideInstallations } from '../../core/registry.ts';
 import { installLoader } from '../loaders/loader-install.ts';
 import { installOptifine } from '../loaders/optifine-install.ts';
@@ -18,15 +22,20 @@ import {
 import { getInstanceManager } from '../records/instance-manager.ts';
 import type { LoaderInstallerInfo } from '../records/loader-version.ts';
 import { installGameVersion } from './game-version-install.ts';
+import { applyContentUpdates, installContentFile, type ContentTools } from './content-install.ts';
+import { ContentJobs } from './content-jobs.ts';
 import { runInstallJob, type InstallPlan } from './install-job.ts';
 import { InstallQueue, type QueuedInstall } from './install-queue.ts';
 
 /** Everything that writes game files into instances. Each kind of installation has its own file. */
 export class InstallationManager {
   readonly #queue: InstallQueue;
+  readonly #contentJobs: ContentJobs;
 
   constructor({ clock = systemClock }: { clock?: Clock } = {}) {
-    this.#queue = new InstallQueue(clock);
+    const queue = new InstallQueue(clock);
+    this.#queue = queue;
+    this.#contentJobs = new ContentJobs(clock, (id) => queue.whenIdle(id));
   }
 
   /** A version whose description holds all that it needs, that of a Fabric-like loader too. */
@@ -55,8 +64,12 @@ export class InstallationManager {
     });
   }
 
-  /** A new instance, or another version of the pack of one that is there. */
+  /**
+   * A new instance, or another version of the pack of one that is there. With another type of
+   * content than a modpack, one file for an instance.
+   */
   async installModpack(request: ModpackInstallRequest): Promise<InstallResult> {
+    if ((request.contentType ?? 'modpack') !== 'modpack') return this.installContentFile(request);
     const { instanceId, projectName, iconUrl, mode, force = false, localFilePath } = request;
     const refusal = mode === 'update' ? whyNotNow(instanceId) : undefined;
     if (refusal) return { success: false, instanceId, error: refusal };
@@ -75,24 +88,45 @@ export class InstallationManager {
     });
   }
 
-  /** Answers whether there was something to cancel. */
+  installContentFile(request: ModpackInstallRequest): Promise<InstallResult> {
+    const { instanceId, projectName: instanceName, iconUrl: instanceIcon } = request;
+    return this.#contentJobs.run(
+      { instanceId, kind: 'content', instanceName, instanceIcon },
+      (job, signal) => installContentFile(job, signal, request, contentTools()),
+    );
+  }
+
+  /** Counts of the updates. */
+  async applyModUpdates(
+    instanceId: string,
+    updates: readonly ModUpdate[],
+  ): Promise<{ applied: number; failed: number }> {
+    if (updates.length === 0) return { applied: 0, failed: 0 };
+    const { name = '', icon } = getInstanceManager().getInstance(instanceId) ?? {};
+    return this.#contentJobs.run(
+      { instanceId, kind: 'mod-update', instanceName: name, instanceIcon: icon },
+      (job, signal) => applyContentUpdates(job, signal, updates, contentTools()),
+    );
+  }
+
+  /** All that goes on with the instance. Answers whether there was something to cancel. */
   cancel(instanceId: string): boolean {
-    return this.#queue.cancel(instanceId);
+    const hadContentJobs = this.#contentJobs.cancel(instanceId);
+    return this.#queue.cancel(instanceId) || hadContentJobs;
   }
 
   /** Resolves when nothing writes into the instance's folder any more. */
   async cancelAndWait(instanceId: string): Promise<void> {
-    const idle = this.#queue.whenIdle(instanceId);
     if (this.isInstalling(instanceId)) this.cancel(instanceId);
-    await idle;
+    await Promise.all([this.#queue.whenIdle(instanceId), this.#contentJobs.whenIdle(instanceId)]);
   }
 
   getJob(instanceId: string): InstallJob | null {
-    return this.#queue.getJob(instanceId);
+    return this.#queue.getJob(instanceId) ?? this.#contentJobs.getJob(instanceId);
   }
 
   getAllJobs(): InstallJob[] {
-    return this.#queue.getAllJobs();
+    return [...this.#queue.getAllJobs(), ...this.#contentJobs.getAllJobs()];
   }
 
   /** Whether a job of the instance waits or runs. */
@@ -122,6 +156,11 @@ export class InstallationManager {
       getInstanceManager().releaseInstanceId(install.instanceId);
     }
   }
+}
+
+function contentTools(): ContentTools {
+  const platforms = { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
+  return { platforms, content: getContentManager() };
 }
 
 /** What keeps an instance that should be there from being changed. A launch may repair it. */

@@ -14,11 +14,13 @@ export function sendProgress(job: InstallJob): void {
 }
 
 export function sendComplete(job: InstallJob): void {
+  job.phase = 'complete';
   setTaskbarProgress(-1);
   broadcastToWindows('installation:complete', nameOf(job));
 }
 
 export function sendError(job: InstallJob, reason: unknown, error: string): void {
+  Object.assign(job, { phase: 'failed', error });
   setTaskbarProgress(-1);
   broadcastToWindows('installation:error', {
     ...nameOf(job),

@@ -1,7 +1,7 @@
 import type { InstallPhase } from '../../../bridge/records/installation.ts';
 
-/** `import`: a modpack from a file, which need not be downloaded. */
-export type WeightProfile = 'modpack' | 'import' | 'vanilla';
+/** `import`: a modpack from a file, which need not be downloaded. `content`: single files. */
+export type WeightProfile = 'modpack' | 'import' | 'vanilla' | 'content';
 
 /** Where in the whole a phase starts, and how much of it the phase covers. */
 type Weight = readonly [start: number, weight: number];
@@ -50,6 +50,7 @@ const PHASE_WEIGHTS: Record<WeightProfile, Partial<Record<InstallPhase, Weight>>
     extracting_natives: [90, 10],
     complete: [100, 0],
   },
+  content: { downloading_mods: [0, 100], complete: [100, 0] },
 };
 
 /** How far an installation is, 0 to 100, with a phase done by the given percentage. */

@@ -34,7 +34,7 @@ export async function resolveAndVerifyVersion(
 
   // The repair may have completed the installation; another job may still wait for its turn.
   const isIncomplete = getInstanceManager().getInstance(id)?.installComplete === false;
-  if (isIncomplete || getInstallations().isInstalling(id)) {
+  if (isIncomplete || isBeingInstalled(id)) {
     throw new GameRunnerError(
       'DOWNLOAD_INCOMPLETE',
       'This instance did not finish installing. Repair it to download the missing files.',
@@ -53,6 +53,12 @@ export async function resolveAndVerifyVersion(
     );
   }
   return version;
+}
+
+/** A change of its content doesn't keep an instance from being played. */
+function isBeingInstalled(id: string): boolean {
+  const jobs = getInstallations().getAllJobs();
+  return jobs.some(({ instanceId, kind }) => instanceId === id && kind === 'install');
 }
 
 /** Undefined when it can't be resolved, which only the log tells. */

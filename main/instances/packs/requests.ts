@@ -26,6 +26,7 @@ export function registerPackRequests(): void {
     },
   });
   serve(API.content.updates, {
+    apply: (instanceId, updates) => installer.applyModUpdates(instanceId, updates),
     applyModpack: (instanceId) =>
       getUpdateChecker().applyModpackUpdate(instanceId, (wanted) =>
         installer.installModpack(wanted),

@@ -1,0 +1,150 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
+import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import { Installations } from '../../../tests/installations.ts';
+import { until } from '../../../tests/until.ts';
+import { getContentManager } from '../../content/manager/content-manager.ts';
+import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getUpdateChecker } from '../../content/updates/update-checker.ts';
+import { INSTANCES_DIR } from '../../core/paths.ts';
+import { appSettings } from '../../core/settings.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+
+let installations: Installations;
+let services: Installations['services'];
+let api: Installations['api'];
+let ends: Installations['ends'];
+let id: string;
+
+beforeAll(async () => {
+  installations = await Installations.start();
+  ({ services, api, ends } = installations);
+  appSettings.curseforgeApiKey = services.curseforge.apiKey;
+});
+afterAll(() => services.stop());
+beforeEach(async () => {
+  await installations.reset();
+  const { versions } = await getVersionCache().getModdedManifest('fabric');
+  id = await installations.create(
+    'Test',
+    versions.find(({ minecraft }) => minecraft === '1.20.4')!,
+  );
+});
+
+/** An older version of a project, as a page asks for it. */
+async function requestFor(
+  query: string,
+  contentType: ContentType = 'mod',
+  source: ContentPlatform = 'modrinth',
+): Promise<ModpackInstallRequest> {
+  const client = source === 'modrinth' ? getModrinthClient() : getCurseforgeClient();
+  const [project] = (await client.search({ type: contentType, query })).hits;
+  const versions = await client.getVersions(project!.id, { gameVersions: ['1.20.4'] });
+  return {
+    instanceId: id,
+    filename: '',
+    projectId: project!.id,
+    versionId: versions.at(-1)!.id,
+    source,
+    projectName: project!.name,
+    contentType,
+  };
+}
+
+const start = async (...wanted: Parameters<typeof requestFor>) =>
+  api.installation.start(await requestFor(...wanted));
+
+it('installs single files one after the other, once the instance is there', async () => {
+  const installing = Promise.all([
+    start('lanterns'),
+    start('chainwork'),
+    start('paper', 'resourcepack'),
+  ]);
+  await until(() => expect(installations.installer.getAllJobs()).toHaveLength(4));
+  expect(installations.installer.isInstalling(id)).toBe(true);
+  expect(await installing).toMatchObject([{ success: true }, { success: true }, { success: true }]);
+  expect(ends).toEqual([id, id, id, id]);
+  const paths = getContentManager()
+    .getContent(id)
+    .map(({ filePath }) => filePath);
+  expect(paths).toContainEqual(expect.stringMatching(/^resourcepacks\/paper/));
+  expect(paths.every((file) => existsSync(path.join(INSTANCES_DIR, id, file)))).toBe(true);
+  expect(installations.installer.getAllJobs()).toEqual([]);
+});
+
+it('says why a file can not be installed', async () => {
+  await installations.ended(id);
+  expect(await start('chainwork')).toMatchObject({ success: true });
+  ends.length = 0;
+  expect(await start('chainwork', 'mod', 'curseforge')).toMatchObject({
+    error: 'This content is already installed from another source',
+  });
+  const request = await requestFor('lanterns');
+  for (const [changes, error] of [
+    [{ instanceId: 'gone' }, 'Cannot install mod: no instance found with id gone'],
+    [{ versionId: 'gone' }, 'Version not found: gone'],
+  ] as const) {
+    expect(await api.installation.start({ ...request, ...changes })).toMatchObject({ error });
+  }
+  expect(ends).toMatchObject([
+    { kind: 'content', installFailure: { reason: 'duplicate_source' } },
+    { instanceId: 'gone' },
+    { instanceId: id },
+  ]);
+});
+
+it('updates mods, and leaves those off that were', async () => {
+  await installations.ended(id);
+  for (const query of ['chainwork', 'lanterns']) {
+    expect(await start(query)).toMatchObject({ success: true });
+  }
+  const content = getContentManager();
+  const modsNow = (): string[] =>
+    content
+      .getContent(id)
+      .map(({ filePath }) => filePath)
+      .filter((file) => /chainwork|lanterns/.test(file))
+      .sort();
+  await content.toggleContent(
+    id,
+    content.getContent(id).find(({ name }) => name === 'Chainwork')!,
+  );
+  const before = modsNow();
+  expect(before).toEqual([
+    'mods/chainwork-3.0.0.jar.disabled',
+    'mods/lanterns-everywhere-2.0.0.jar',
+  ]);
+  const { updates } = await getUpdateChecker().checkModUpdates(id, { forceRefresh: true });
+  expect(updates).toHaveLength(2);
+
+  services.modrinth.trouble('/data', { status: 404 });
+  ends.length = 0;
+  const apply = () => api.content.updates.apply(id, updates);
+  expect(await apply()).toEqual({ applied: 0, failed: 2 });
+  expect(ends).toMatchObject([{ kind: 'mod-update', error: expect.stringContaining('404') }]);
+  expect(modsNow()).toEqual(before);
+
+  services.modrinth.recover();
+  expect(await apply()).toEqual({ applied: 2, failed: 0 });
+  expect(ends[1]).toBe(id);
+  expect(modsNow()).toEqual([
+    'mods/chainwork-3.1.1.jar.disabled',
+    'mods/lanterns-everywhere-2.1.0.jar',
+  ]);
+});
+
+it('stops updates when it is told to', async () => {
+  await installations.ended(id);
+  expect(await start('lanterns')).toMatchObject({ success: true });
+  const { updates } = await getUpdateChecker().checkModUpdates(id, { forceRefresh: true });
+  services.modrinth.trouble('/data', 'hang');
+  ends.length = 0;
+  const applying = api.content.updates.apply(id, [...updates, ...updates]);
+  await until(() => expect(services.modrinth.requestsTo('/data').at(-1)?.path).toContain('2.1.0'));
+  expect(await api.installation.cancel(id)).toBe(true);
+  expect(await applying).toEqual({ applied: 0, failed: 1 });
+  expect(ends).toMatchObject([{ installFailure: { reason: 'cancelled' } }]);
+});

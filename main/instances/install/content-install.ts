@@ -1,0 +1,119 @@
+import type { ContentType, ModUpdate } from '../../../bridge/records/content.ts';
+import type {
+  InstallJob,
+  InstallResult,
+  ModpackInstallRequest,
+} from '../../../bridge/records/installation.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import type { ContentManager } from '../../content/manager/content-manager.ts';
+import { platformOf, type ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import { DuplicateContentSourceError } from '../../gamefiles/downloads/install-failure.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { failJob, throwIfCancelled, updateProgress } from './install-job.ts';
+import { sendComplete } from './job-events.ts';
+import { phaseProgress } from './phase-progress.ts';
+
+const log = createLogger('Install');
+
+const CONTENT_TYPES: readonly ContentType[] = [
+  'mod',
+  'resourcepack',
+  'shader',
+  'datapack',
+  'world',
+];
+
+export interface ContentTools {
+  platforms: ContentPlatforms;
+  content: ContentManager;
+}
+
+/** One file of content for an instance that is there. */
+export async function installContentFile(
+  job: InstallJob,
+  signal: AbortSignal,
+  request: ModpackInstallRequest,
+  { platforms, content }: ContentTools,
+): Promise<InstallResult> {
+  const { instanceId, projectName, projectId, versionId, source, contentType = 'mod' } = request;
+  try {
+    throwIfCancelled(signal);
+    const instance = getInstanceManager().getInstance(instanceId);
+    if (!instance) {
+      throw new Error(`Cannot install ${contentType}: no instance found with id ${instanceId}`);
+    }
+    updateProgress(job, phaseProgress('preparing', ''), 'content');
+    const client = platformOf(platforms, source);
+    const [project, version] = await Promise.all([
+      client.findProject(projectId),
+      client.findVersion(versionId),
+    ]);
+    if (!project) throw new Error(`Project not found: ${projectId}`);
+    if (!version) throw new Error(`Version not found: ${versionId}`);
+    const result = await content.installContent(instanceId, version, project, {
+      contentType: CONTENT_TYPES.find((type) => type === contentType) ?? 'mod',
+      origin: 'user',
+      abortSignal: signal,
+    });
+    if (!result.success) {
+      if (result.errorCode === 'duplicate_source') throw new DuplicateContentSourceError();
+      throw new Error(result.error || `${contentType} installation failed`);
+    }
+    sendComplete(job);
+    const { directory: instanceDir } = instance;
+    return { success: true, instanceId, instanceDir, modpackName: projectName };
+  } catch (cause) {
+    const label = `Content file install (${contentType})`;
+    const error = failJob(job, cause, { label, isCancelled: signal.aborted });
+    return { success: false, instanceId, error, surfaced: true };
+  }
+}
+
+/** One after the other. One that fails doesn't keep the others from being installed. */
+export async function applyContentUpdates(
+  job: InstallJob,
+  signal: AbortSignal,
+  updates: readonly ModUpdate[],
+  tools: ContentTools,
+): Promise<{ applied: number; failed: number }> {
+  const filesTotal = updates.length;
+  const failures: unknown[] = [];
+  let applied = 0;
+  for (const [i, update] of updates.entries()) {
+    if (signal.aborted) break;
+    const { name } = update.mod;
+    const percentage = Math.round((i / filesTotal) * 100);
+    const figures = { percentage, filesCompleted: i, filesTotal };
+    updateProgress(job, phaseProgress('downloading_mods', name, figures), 'content');
+    try {
+      await applyUpdate(job.instanceId, update, signal, tools);
+      applied++;
+    } catch (error) {
+      log.warn(`Failed to update ${name}:`, errorMessage(error));
+      failures.push(error);
+    }
+  }
+  if (signal.aborted || applied === 0) {
+    failJob(job, failures[0], { label: 'Content update', isCancelled: signal.aborted });
+  } else {
+    sendComplete(job);
+  }
+  return { applied, failed: failures.length };
+}
+
+async function applyUpdate(
+  instanceId: string,
+  { mod, source, latestVersion, contentType }: ModUpdate,
+  abortSignal: AbortSignal,
+  { platforms, content }: ContentTools,
+): Promise<void> {
+  const { projectId, origin, filePath, enabled } = mod;
+  const project = await platformOf(platforms, source).findProject(projectId);
+  if (!project) throw new Error(`Project not found: ${projectId}`);
+  const options = { contentType, origin, filePath, abortSignal };
+  const result = await content.installContent(instanceId, latestVersion, project, options);
+  if (!result.success) throw new Error(result.error);
+  // What was just installed is switched on.
+  if (!enabled) await content.toggleContent(instanceId, result.item);
+}
