@@ -62,9 +62,7 @@ describe.skipIf(!hasMessageBus || !screenProgram)('on a desktop with a tray', ()
     const page = await program.window();
     await page.evaluate('location.hash = "kept"');
     await page.evaluate('void window.api.windowControls.close()');
-    const unseen = await program.window('unseen.html');
-    await unseen.waitForFunction(`window.api.game.getRunning().then(({ length }) => length === 1)`);
-
+    await program.window('unseen.html');
     const run = path.join(program.home, 'data/instances/game/tiny-game-run.json');
     const { pid } = JSON.parse(readFileSync(run, 'utf8')) as { pid: number };
     process.kill(pid, 'SIGKILL');

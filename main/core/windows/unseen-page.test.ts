@@ -31,6 +31,12 @@ test('a page runs unseen only while it could tell something', () => {
   expect(page()).toBeUndefined();
   isPlaying = true;
   expect(page()).toBe('unseen.html');
+  isPlaying = false;
+  expect(page()).toBe('unseen.html');
+  clock.advance(30_000);
+  expect(page()).toBeUndefined();
+  isPlaying = true;
+  expect(page()).toBe('unseen.html');
   appSettings.notificationsEnabled = false;
   expect(page()).toBeUndefined();
   appSettings.notificationsEnabled = true;

@@ -9,17 +9,23 @@ const PAGE = 'unseen.html';
 
 const LOOK_MS = 3000;
 
+/** After a game or a job has ended: by then its end has been told. */
+export const UNSEEN_PAGE_LINGERS_MS = 30_000;
+
 /**
  * Notices of the desktop come from the pages. While all windows are hidden, one runs unseen, but
  * only as long as there is something to tell: a launcher that idles in the tray stays small.
  */
 export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = systemClock): void {
+  let lastWorkAt = -Infinity;
   clock.every(LOOK_MS, () => {
+    if (isWorkGoingOn()) lastWorkAt = clock.now();
     const { shell, windows } = getPlatform();
     const [window] = windows.list();
     if (!window || isAnyWindowVisible()) return;
     const canTell = shell.canNotify && appSettings.notificationsEnabled;
-    const hasNews = isWorkGoingOn() || (appSettings.notifyFriendActivity && hasFriends());
+    const hasWork = clock.now() - lastWorkAt < UNSEEN_PAGE_LINGERS_MS;
+    const hasNews = hasWork || (appSettings.notifyFriendActivity && hasFriends());
     window.runUnseen(canTell && hasNews ? PAGE : undefined);
   });
 }

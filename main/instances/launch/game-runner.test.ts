@@ -364,8 +364,8 @@ test('a crash that no window was there to see is told to the next one, once', as
   window!.hide();
   await api.game.launch('one');
   await untilState('crashed');
-  // The page of a hidden window can't show it.
-  expect(await api.game.takeUnseenCrashes()).toEqual([]);
+  // A page that runs unseen doesn't take it from the window.
+  expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
   window!.show();
   expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
   expect(await api.game.takeUnseenCrashes()).toEqual([]);

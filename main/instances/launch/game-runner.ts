@@ -20,6 +20,7 @@ import {
   getJavaRuntimeManager,
   type JavaRuntimeManager,
 } from '../../gamefiles/java/runtime-manager.ts';
+import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
@@ -61,8 +62,8 @@ export class GameRunner {
   readonly #games = new Map<string, RunningGame>();
   /** Launches whose game has no process yet. Aborting one stops it. */
   readonly #launches = new Map<string, AbortController>();
-  /** Instances whose last run crashed while no window was there to tell. */
-  readonly #unseenCrashes = new Set<string>();
+  /** Instances whose last run crashed while no window was there to tell, and when. */
+  readonly #unseenCrashes = new Map<string, number>();
 
   constructor({ java, clock = systemClock }: { java: JavaRuntimeManager; clock?: Clock }) {
     this.#clock = clock;
@@ -125,7 +126,7 @@ export class GameRunner {
 
   /** For a window that has just opened. Crash reports follow as events. */
   takeUnseenCrashes(): string[] {
-    const ids = [...this.#unseenCrashes];
+    const ids = [...this.#unseenCrashes.keys()];
     this.#unseenCrashes.clear();
     for (const id of ids) {
       const instance = getInstanceManager().getInstance(id);
@@ -133,6 +134,15 @@ export class GameRunner {
       if (instance && crashHint) void showCrashReports(instance, crashHint);
     }
     return ids;
+  }
+
+  /**
+   * For a page that runs unseen, and may have come too late for a crash. One that opens later is not
+   * the first since then.
+   */
+  getFreshCrashes(): string[] {
+    const since = this.#clock.now() - UNSEEN_PAGE_LINGERS_MS;
+    return [...this.#unseenCrashes].filter(([, time]) => time > since).map(([id]) => id);
   }
 
   /** Forgets the last run of an instance. */
@@ -336,7 +346,7 @@ export class GameRunner {
       ...(findings && { findings }),
     } as const;
     this.#sessions.finish(id, end);
-    if (hasCrashed && !isAnyWindowVisible()) this.#unseenCrashes.add(id);
+    if (hasCrashed && !isAnyWindowVisible()) this.#unseenCrashes.set(id, this.#clock.now());
     this.#tell({ instanceId: id, ...end });
     this.#games.delete(id);
     getDiscordPresence().clearGamePresence(id);

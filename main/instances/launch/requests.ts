@@ -49,8 +49,9 @@ export function registerGameRequests(): void {
       }),
   });
   serveWindow(API.game, {
-    // A page that nobody sees can't show them.
-    takeUnseenCrashes: (window) => (window.isVisible ? runner.takeUnseenCrashes() : []),
+    // A page that nobody sees can tell of them, but not show them.
+    takeUnseenCrashes: (window) =>
+      window.isVisible ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
   });
 }
 
