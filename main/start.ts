@@ -44,6 +44,11 @@ const readySteps: Step[] = [
   { name: 'migrations', run: () => runMigrations({ versionJsonPath, markVersionManaged }) },
   { name: 'login item', run: syncLoginItemAtStartup },
   { name: 'requests of the windows', run: registerRequests },
+  {
+    name: 'games that still run',
+    run: () => getGameRunner().takeOver(),
+    onFailure: 'Failed to take over the running games:',
+  },
   { name: 'analytics', run: startAnalytics },
   { name: 'pictures of the windows', run: handleSchemes },
   { name: 'updater', run: startUpdater },

@@ -24,6 +24,8 @@ export const WINDOW_STATE_FILE = path.join(USER_DATA_DIR, 'window-state.json');
 export const CUSTOM_CLIENTS_MARKER_FILE = path.join(USER_DATA_DIR, '.custom-clients-backfilled');
 export const LEGACY_ANALYTICS_ID_FILE = path.join(USER_DATA_DIR, 'analytics-id.json');
 export const ACCOUNTS_FILE = path.join(USER_DATA_DIR, 'accounts.json');
+/** Games that run, for the next start if this one is killed. */
+export const RUNNING_GAMES_FILE = path.join(USER_DATA_DIR, 'running-games.json');
 export const FRIENDS_CACHE_DIR = path.join(USER_DATA_DIR, 'friends');
 export const SKIN_CACHE_DIR = path.join(USER_DATA_DIR, 'skins');
 export const SKIN_PRESET_DIR = path.join(USER_DATA_DIR, 'skin-presets');

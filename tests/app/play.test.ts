@@ -203,6 +203,33 @@ test('a shortcut starts a game in the running program, which takes it along when
   expect(records.find((record) => record.id === id)).toMatchObject({ sessionCount: 3 });
 });
 
+test('a game that a killed launcher left is known to the next one, which can end it', async () => {
+  const id = 'play-vanilla';
+  expect(await launch(id)).toEqual({ success: true });
+  await untilState(id, 'running');
+  const { home } = program;
+  const note = path.join(home, 'running-games.json');
+  await waitFor(
+    'the note of the game',
+    async () => readFileSync(note, 'utf8').includes(id) || undefined,
+  );
+  program.process.kill('SIGKILL');
+  await program.ended;
+
+  program = await Program.start(services, { home });
+  await program.api((api) => api.instances.initialize());
+  expect(await session(id)).toMatchObject({ state: 'running' });
+  expect(await launch(id)).toMatchObject({ code: 'INSTANCE_ALREADY_RUNNING' });
+  const { pid } = runOf(id);
+  expect(isAlive(pid)).toBe(true);
+  await program.api((api, id: string) => api.game.stop(id), id);
+  await untilState(id, 'stopped');
+  expect(isAlive(pid)).toBe(false);
+  expect(await program.api((api, id: string) => api.instances.get(id), id)).toMatchObject({
+    sessionCount: 4,
+  });
+});
+
 function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0);

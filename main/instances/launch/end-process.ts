@@ -1,9 +1,10 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import type { Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { windowsProgram } from '../../base/windows-program.ts';
+import type { GameProcess } from './running-game.ts';
 
 const log = createLogger('Game/Stop');
 
@@ -15,7 +16,7 @@ const LOOK_AGAIN_MS = 100;
  * Asks a game or a command of the player's to end, with all that it has started, and forces it
  * after a while. The name is for the log.
  */
-export function endProcess(process: ChildProcess, name: string, clock: Clock): void {
+export function endProcess(process: GameProcess, name: string, clock: Clock): void {
   try {
     signalAll(process, 'SIGTERM');
   } catch (error) {
@@ -33,25 +34,25 @@ export function endProcess(process: ChildProcess, name: string, clock: Clock): v
 }
 
 /** Whether the process, or something that it has started, still runs. */
-export function isAlive(process: ChildProcess): boolean {
+export function isAlive(process: GameProcess): boolean {
   const { pid, exitCode, signalCode } = process;
   if (pid === undefined) return false;
-  if (!platformInfo.isWindows && exists(-pid)) return true;
-  return exitCode === null && signalCode === null && exists(pid);
+  if (!platformInfo.isWindows && isThere(-pid)) return true;
+  return exitCode === null && signalCode === null && isThere(pid);
 }
 
 /**
  * A shell around a game that was asked to end is gone at once, while the game still saves its world.
  * Resolves when that has ended too.
  */
-export async function waitUntilGone(process: ChildProcess, clock: Clock): Promise<void> {
+export async function waitUntilGone(process: GameProcess, clock: Clock): Promise<void> {
   const until = clock.now() + STOP_ESCALATION_MS + 10 * LOOK_AGAIN_MS;
   while (isAlive(process) && clock.now() < until) {
     await new Promise<void>((resolve) => clock.after(LOOK_AGAIN_MS, resolve));
   }
 }
 
-function signalAll(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
+function signalAll(child: GameProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
   const { pid } = child;
   if (pid === undefined) return;
   if (platformInfo.isWindows) {
@@ -59,7 +60,7 @@ function signalAll(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
     return;
   }
   // It leads a group, unless it has just gone.
-  if (exists(-pid)) process.kill(-pid, signal);
+  if (isThere(-pid)) process.kill(-pid, signal);
   else child.kill(signal);
 }
 
@@ -84,8 +85,8 @@ function endTree(pid: number, { isForced }: { isForced: boolean }): void {
   });
 }
 
-/** Of a process, or with a negative id of the group that it leads. */
-function exists(pid: number): boolean {
+/** Whether there is a process with an id, or with a negative one the group that it leads. */
+export function isThere(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;

@@ -12,6 +12,7 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { replaceableService } from '../../base/service.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
+import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
@@ -29,9 +30,11 @@ import { getInstanceManager } from '../records/instance-manager.ts';
 import { analyzeCrash, showCrashReports } from './crash-analysis.ts';
 import { endProcess, isAlive, waitUntilGone } from './end-process.ts';
 import { FilesReadyCheck } from './files-ready.ts';
+import { GameNotes } from './game-notes.ts';
 import {
   noteLastPlayed,
   recordPlaytime,
+  removeNatives,
   tidyUpAfterGame,
   unwatchGameFiles,
   watchGameFiles,
@@ -41,6 +44,7 @@ import { describeLaunchError, GameRunnerError } from './launch-error.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
 import { prepareLaunch, runPreLaunchCommand, type PreparedLaunch } from './launch-road.ts';
 import { LauncherWindows } from './launcher-windows.ts';
+import { isLeftRunning, takeOverGame, whenLeftGameEnds } from './left-game.ts';
 import { removeMaliciousMods } from './malicious-mods.ts';
 import { ProcessMonitor } from './process-monitor.ts';
 import type { RunningGame } from './running-game.ts';
@@ -58,6 +62,7 @@ export class GameRunner {
   readonly #files: FilesReadyCheck;
   readonly #windows = new LauncherWindows();
   readonly #sessions = new GameSessionLog();
+  readonly #notes = new GameNotes(RUNNING_GAMES_FILE);
   /** By instance, in the order of their start. */
   readonly #games = new Map<string, RunningGame>();
   /** Launches whose game has no process yet. Aborting one stops it. */
@@ -70,6 +75,26 @@ export class GameRunner {
     this.#java = java;
     this.#checks = new RuntimeChecks(java, clock);
     this.#files = new FilesReadyCheck(clock);
+  }
+
+  /** Games that a killed launcher has left behind go on as if nothing had happened. */
+  async takeOver(): Promise<void> {
+    for (const note of this.#notes.load()) {
+      if (!(await isLeftRunning(note))) {
+        this.#notes.remove(note.pid);
+        void removeNatives(note);
+        continue;
+      }
+      const { instance, account } = note;
+      log.info(`${instance.name} still runs since before the start`);
+      const game = takeOverGame(note);
+      this.#games.set(instance.id, game);
+      this.#sessions.start(instance.id);
+      watchGameFiles(instance);
+      this.#setState(instance.id, 'running');
+      getDiscordPresence().setGamePresence(instance, account);
+      whenLeftGameEnds(game, this.#clock, () => this.#gameEnded(game, 0));
+    }
   }
 
   /** Ends when the game's process was started, or the player has stopped the launch. */
@@ -214,6 +239,7 @@ export class GameRunner {
   /** The program ends before its games do: their time counts all the same. */
   recordPlaytimeAtQuit(): void {
     for (const game of this.#games.values()) recordPlaytime(game, this.#clock.now());
+    this.#notes.countUntil(this.#clock.now());
   }
 
   #validateInstance(instanceId: string): InstanceRecord {
@@ -316,6 +342,7 @@ export class GameRunner {
       getDiscordPresence().setGamePresence(instance, account);
       this.#windows.gameStarted(instance);
       noteLastPlayed(instance);
+      void this.#notes.add(game);
     });
   }
 
@@ -332,6 +359,7 @@ export class GameRunner {
     const { id } = instance;
     const crashHint = monitor.getCrashHint();
     game.exitCode = exitCode;
+    this.#notes.remove(process.pid);
     recordPlaytime(game, this.#clock.now());
     if (game.userStopped) await waitUntilGone(process, this.#clock);
 

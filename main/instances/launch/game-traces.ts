@@ -64,6 +64,10 @@ export async function tidyUpAfterGame({ instance, nativesDir }: RunningGame): Pr
       log.error('Failed to read the quickplay results:', error),
     );
   }
+  await removeNatives({ nativesDir });
+}
+
+export async function removeNatives({ nativesDir }: { nativesDir: string }): Promise<void> {
   await removeAll(nativesDir).catch((error: unknown) =>
     log.warn(`Failed to delete ${nativesDir}:`, error),
   );

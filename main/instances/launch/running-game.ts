@@ -4,13 +4,18 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { LaunchAccount } from './launch-account.ts';
 import type { ProcessMonitor } from './process-monitor.ts';
 
+/** What is asked of a process that may have been started by an earlier launcher. */
+export interface GameProcess extends Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode'> {
+  kill(signal: NodeJS.Signals): unknown;
+}
+
 /** One game from the start of its process until its end was dealt with. */
 export interface RunningGame {
   /** As it was at the launch. */
   instance: InstanceRecord;
   account: LaunchAccount;
-  process: ChildProcess;
-  monitor: ProcessMonitor;
+  process: GameProcess;
+  monitor: Pick<ProcessMonitor, 'getCrashHint'>;
   state: GameSessionState;
   /** Milliseconds since the epoch. */
   startTime: number;

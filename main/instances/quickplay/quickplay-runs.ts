@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { QuickplayType } from '../../../bridge/records/quickplay.ts';
+import { errorCode } from '../../base/errors.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
 import { toQuickplayType } from './quickplay-file.ts';
@@ -35,15 +36,22 @@ export async function beginQuickplayRun(
   instanceId: string,
   now: number,
 ): Promise<string> {
-  const stamp = String(now);
-  const marker: QuickplayRunMarker = {
-    configId: instanceId,
-    epochLastPlayedTimeMs: now,
-    quickPlayFileId: stamp,
-  };
   await mkdir(folder, { recursive: true });
-  await writeFile(path.join(folder, stamp + MARKER_SUFFIX), JSON.stringify(marker, null, 2));
-  return path.join(folder, stamp + RESULT_SUFFIX);
+  // Another game may have been started in the same millisecond.
+  for (let stamp = now; ; stamp++) {
+    const marker: QuickplayRunMarker = {
+      configId: instanceId,
+      epochLastPlayedTimeMs: now,
+      quickPlayFileId: String(stamp),
+    };
+    const file = path.join(folder, stamp + MARKER_SUFFIX);
+    try {
+      await writeFile(file, JSON.stringify(marker, null, 2), { flag: 'wx' });
+      return path.join(folder, stamp + RESULT_SUFFIX);
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
+  }
 }
 
 /**

@@ -110,7 +110,6 @@ describe('the list', () => {
 
 describe('runs of games', () => {
   async function run(manager: QuickplayManager, instanceId: string, result?: string) {
-    clock.advance(1);
     const { quickPlayPath } = await manager.generatePerRunQuickplayFiles(instanceId);
     if (result !== undefined) writeFileSync(quickPlayPath, result);
   }
@@ -135,7 +134,7 @@ describe('runs of games', () => {
       },
     ]);
     const start = clock.now();
-    const left = [`${start - 1}.mcqpl`, `${start}.json`, `${start}.mcqpl`];
+    const left = [`${start + 3}.mcqpl`, `${start + 4}.json`, `${start + 4}.mcqpl`];
     expect((await readdir(runsDir())).sort()).toEqual(left);
   });
 

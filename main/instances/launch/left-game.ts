@@ -1,0 +1,42 @@
+import type { Clock } from '../../base/clock.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { isThere } from './end-process.ts';
+import type { GameNote } from './game-notes.ts';
+import { processStart } from './process-start.ts';
+import type { RunningGame } from './running-game.ts';
+
+const LOOK_AGAIN_MS = 1000;
+
+/** Whether the game of a note still runs, and no other process has got its id. */
+export async function isLeftRunning({ pid, processStart: start }: GameNote): Promise<boolean> {
+  if (!isThere(pid)) return false;
+  return (await processStart(pid).catch(() => undefined)) === start;
+}
+
+/** A game that an earlier launcher has started. Its output and how it ends are lost. */
+export function takeOverGame({ pid, instance, account, ...run }: GameNote): RunningGame {
+  return {
+    instance,
+    account,
+    process: {
+      pid,
+      exitCode: null,
+      signalCode: null,
+      kill: (signal) => process.kill(pid, signal),
+    },
+    monitor: { getCrashHint: () => undefined },
+    state: 'running',
+    startTime: run.startTime,
+    nativesDir: run.nativesDir,
+    userStopped: false,
+  };
+}
+
+export function whenLeftGameEnds({ process }: RunningGame, clock: Clock, end: () => void): void {
+  const cancel = clock.every(LOOK_AGAIN_MS, () => {
+    // Before the instances are loaded, its play time would be lost.
+    if (isThere(process.pid!) || getInstanceManager().getInstances().length === 0) return;
+    cancel();
+    end();
+  });
+}

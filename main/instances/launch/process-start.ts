@@ -1,0 +1,33 @@
+import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { promisify } from 'node:util';
+import { platformInfo } from '../../base/platform-info.ts';
+import { runPowerShell } from '../../platform/win32/powershell.ts';
+
+/**
+ * When a process was started, in the system's own words: together with its id that names it for
+ * good, since ids are given again. Fails for a process that is gone.
+ */
+export async function processStart(pid: number): Promise<string> {
+  switch (platformInfo.platform) {
+    case 'win32': {
+      const script = 'Answer (Get-Process -Id $in.pid).StartTime.ToFileTimeUtc()';
+      return (await runPowerShell(script, { pid })).join('');
+    }
+    case 'darwin':
+      return (await promisify(execFile)('/bin/ps', ['-o', 'lstart=', '-p', String(pid)])).stdout;
+    default:
+      return linuxProcessStart(pid);
+  }
+}
+
+/** Counted from the start of the system, which has an id of its own. */
+async function linuxProcessStart(pid: number): Promise<string> {
+  const [boot, stat] = await Promise.all([
+    readFile('/proc/sys/kernel/random/boot_id', 'utf8'),
+    readFile(`/proc/${pid}/stat`, 'utf8'),
+  ]);
+  // The name of the program stands in brackets, and may hold anything.
+  const afterName = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  return `${boot.trim()} ${afterName[19]}`;
+}
