@@ -1,8 +1,9 @@
 import { errorMessage } from '../../bridge/error-message.ts';
 import type { BulkContentResult, ContentSelector } from '../../bridge/records/content-changes.ts';
 import type { ContentItem, ContentType } from '../../bridge/records/content.ts';
+import { uniqueBy } from '../../bridge/unique-by.ts';
 
-/** Tells the items of one instance apart. */
+/** Tells the projects of one instance apart. Of some it has two copies, which differ in their paths. */
 export function contentKey({ source, projectId }: Pick<ContentItem, 'source' | 'projectId'>) {
   return `${source}|${projectId}`;
 }
@@ -11,18 +12,28 @@ export function toContentSelector({ projectId, source, filePath }: ContentItem):
   return { projectId, source, filePath };
 }
 
-/** The items that are in use and can't do without this one. */
+/** Where an item lies while it is switched on or off. */
+export function pathWhen(enabled: boolean, filePath: string): string {
+  return filePath.replace(/\.disabled$/, '') + (enabled ? '' : '.disabled');
+}
+
+/** The items in use that can't do without these, each project once. */
 export function requiredDependents(
-  item: ContentItem,
+  targets: readonly ContentItem[],
   installed: readonly ContentItem[],
 ): ContentItem[] {
-  return installed.filter(
-    ({ enabled, source, projectId, dependencies }) =>
-      enabled &&
-      source === item.source &&
-      projectId !== item.projectId &&
-      dependencies.some((each) => each.type === 'required' && each.projectId === item.projectId),
+  const paths = new Set(targets.map(({ filePath }) => filePath));
+  const others = installed.filter(({ enabled, filePath }) => enabled && !paths.has(filePath));
+  // Of a mod that is there twice, the other copy goes on to serve.
+  const leaving = new Set(targets.map(contentKey));
+  for (const item of others) leaving.delete(contentKey(item));
+  const dependents = others.filter(({ source, dependencies }) =>
+    dependencies.some(
+      ({ type, projectId }) =>
+        type === 'required' && leaving.has(contentKey({ source, projectId })),
+    ),
   );
+  return uniqueBy(dependents, contentKey);
 }
 
 /** What a bulk request that failed as a whole answers. */

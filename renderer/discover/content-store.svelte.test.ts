@@ -135,7 +135,7 @@ test('an operation that ends late does not bring back the instance that was left
   const toggles = held<boolean>();
   fakeApi.answer({ content: { mods: { toggle: toggles.ask } } });
   await store.loadManifest('a');
-  const toggled = store.toggleMod('a', 'lanterns', 'modrinth');
+  const toggled = store.toggleMod('a', sampleContentItem());
   await store.loadManifest('b');
   await toggles.answer('a', true);
   expect(await toggled).toBe(true);
@@ -182,8 +182,17 @@ test('items that are switched off together keep their updates, at their new path
   await store.setContentEnabledBulk('a', [item], false);
   expect(store.modUpdates.get('a')!.map(({ mod }) => mod)).toEqual([disabled]);
   installed = item;
-  await store.toggleMod('a', item.projectId, item.source);
+  await store.toggleMod('a', disabled);
   expect(store.modUpdates.get('a')).toEqual([]);
+});
+
+test('what is done with one of two copies names its file', async () => {
+  const { projectId, source, filePath } = sampleContentItem({ filename: 'second.jar' });
+  await store.toggleMod('a', { projectId, source, filePath });
+  await store.removeMod('a', { projectId, source, filePath });
+  const named = [['a', projectId, source, 'mods/second.jar']];
+  expect(fakeApi.calls('content.mods.toggle')).toEqual(named);
+  expect(fakeApi.calls('content.mods.remove')).toEqual(named);
 });
 
 test('a check without any answer keeps the updates known before, and is told apart', async () => {

@@ -7,6 +7,7 @@ import type {
 } from '../../../bridge/records/content.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
+import { pathWhen } from '../content-items.ts';
 import { ProjectSearch } from './project-search.svelte.ts';
 
 const MAX_AGE_MS = 300_000;
@@ -116,8 +117,8 @@ export class ContentUpdates extends ProjectSearch {
       updates.map((update) => {
         const { filePath } = update.mod;
         if (!moved.has(filePath)) return update;
-        const newPath = filePath.replace(/\.disabled$/, '') + (enabled ? '' : '.disabled');
-        return { ...update, mod: { ...update.mod, filePath: newPath, enabled } };
+        const mod = { ...update.mod, filePath: pathWhen(enabled, filePath), enabled };
+        return { ...update, mod };
       }),
     );
   }

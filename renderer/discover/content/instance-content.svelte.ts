@@ -2,9 +2,10 @@ import { SvelteMap } from 'svelte/reactivity';
 import { errorMessage } from '../../../bridge/error-message.ts';
 import type {
   BulkContentResult,
+  ContentSelector,
   DuplicateModGroup,
 } from '../../../bridge/records/content-changes.ts';
-import type { ContentItem, ContentSource, ModpackLink } from '../../../bridge/records/content.ts';
+import type { ContentItem, ModpackLink } from '../../../bridge/records/content.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
@@ -99,17 +100,21 @@ export class InstanceContent extends ContentUpdates {
   }
 
   /** Switches an item on or off. Answers whether that worked. */
-  async toggleMod(instanceId: string, projectId: string, source: ContentSource): Promise<boolean> {
-    return this.#change(instanceId, () => api.content.mods.toggle(instanceId, projectId, source));
+  async toggleMod(
+    instanceId: string,
+    { projectId, source, filePath }: ContentSelector,
+  ): Promise<boolean> {
+    return this.#change(instanceId, () =>
+      api.content.mods.toggle(instanceId, projectId, source, filePath),
+    );
   }
 
   async removeMod(
     instanceId: string,
-    projectId: string,
-    source: ContentSource,
+    { projectId, source, filePath }: ContentSelector,
   ): Promise<SuccessResult> {
     try {
-      const answer = await api.content.mods.remove(instanceId, projectId, source);
+      const answer = await api.content.mods.remove(instanceId, projectId, source, filePath);
       if (answer.success) await this.reloadManifest(instanceId);
       return answer;
     } catch (error) {

@@ -1,0 +1,20 @@
+import type { ModUpdate } from '../../../bridge/records/content.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
+
+/** Answers whether all of them worked; the user is told when some didn't. */
+export async function applyUpdates(
+  ...request: [instanceId: string, updates: readonly ModUpdate[], options?: ApplyOptions]
+): Promise<boolean> {
+  const { applied, failed } = await contentStore.applyUpdates(...request);
+  if (failed === 0) return true;
+  toastStore.push({
+    icon: 'alert-triangle',
+    tone: 'error',
+    title: m.content_bulk_partial_toast({ ok: applied, failed }),
+  });
+  return false;
+}
+
+type ApplyOptions = Parameters<typeof contentStore.applyUpdates>[2];

@@ -1,0 +1,132 @@
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import type { BulkContentResult } from '../../../bridge/records/content-changes.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
+import { askAboutDependents } from './ask-about-dependents.ts';
+import type { ContentSelection } from './content-selection.svelte.ts';
+
+export type BulkAction = 'enable' | 'disable' | 'copy' | 'delete';
+
+/** Does the same with all selected items, one action at a time, and tells how that went. */
+export class BulkChanges {
+  #busy = $state<BulkAction | null>(null);
+  /** Which of its dialogs is open. */
+  #question = $state<'delete' | 'copy' | null>(null);
+  readonly #instanceId: string;
+  readonly #selection: ContentSelection;
+  readonly #isLocked: () => boolean;
+
+  constructor(instanceId: string, selection: ContentSelection, isLocked: () => boolean) {
+    this.#instanceId = instanceId;
+    this.#selection = selection;
+    this.#isLocked = isLocked;
+  }
+
+  get busy(): BulkAction | null {
+    return this.#busy;
+  }
+
+  get question(): 'delete' | 'copy' | null {
+    return this.#question;
+  }
+
+  closeQuestion(): void {
+    this.#question = null;
+  }
+
+  async setEnabled(enabled: boolean): Promise<void> {
+    const items = this.#selection.items.filter((item) => item.enabled !== enabled);
+    if (!this.#canChange(items)) return;
+    if (!enabled && (await askAboutDependents('disable', items)) === 'refused') return;
+    await this.#run(enabled ? 'enable' : 'disable', items, {
+      request: () => contentStore.setContentEnabledBulk(this.#instanceId, items, enabled),
+      title: enabled ? m.content_bulk_enabled_toast : m.content_bulk_disabled_toast,
+    });
+  }
+
+  /** The user is asked in any case: about what needs the items, or whether to go on at all. */
+  async askToDelete(): Promise<void> {
+    const { items } = this.#selection;
+    if (!this.#canChange(items)) return;
+    const answer = await askAboutDependents('delete', items);
+    if (answer === 'accepted') await this.#delete(items);
+    else if (answer === 'unneeded') this.#question = 'delete';
+  }
+
+  async delete(): Promise<void> {
+    this.#question = null;
+    await this.#delete(this.#selection.items);
+  }
+
+  askWhereToCopy(): void {
+    if (this.#canChange(this.#selection.items)) this.#question = 'copy';
+  }
+
+  async copyTo(targetId: string): Promise<void> {
+    this.#question = null;
+    const { items } = this.#selection;
+    const instance = instancesStore.getById(targetId)?.name ?? '';
+    const result = await this.#run('copy', items, {
+      request: () => contentStore.copyContentToInstance(this.#instanceId, targetId, items),
+      title: ({ count }) => m.content_bulk_copied_toast({ count, instance }),
+    });
+    const count = result?.skipped?.length;
+    if (!count) return;
+    const title = m.content_bulk_skipped_existing({ count });
+    toastStore.push({ icon: 'alert-triangle', tone: 'info', title });
+  }
+
+  async #delete(items: readonly ContentItem[]): Promise<void> {
+    await this.#run('delete', items, {
+      request: () => contentStore.removeContentBulk(this.#instanceId, items),
+      title: m.content_bulk_deleted_toast,
+    });
+  }
+
+  #canChange(items: readonly ContentItem[]): boolean {
+    return items.length > 0 && this.#busy === null && !this.#isLocked();
+  }
+
+  async #run(
+    action: BulkAction,
+    items: readonly ContentItem[],
+    {
+      request,
+      title,
+    }: {
+      request: () => Promise<BulkContentResult>;
+      /** Of the notice that it worked. */
+      title: (params: { count: number }) => string;
+    },
+  ): Promise<BulkContentResult | undefined> {
+    if (!this.#canChange(items)) return undefined;
+    this.#busy = action;
+    try {
+      const result = await request();
+      this.#report(result, title({ count: result.ok }));
+      return result;
+    } finally {
+      this.#busy = null;
+    }
+  }
+
+  /** What still needs the user stays selected. */
+  #report({ ok, failed, errorCode }: BulkContentResult, title: string): void {
+    const warn = (text: string, body?: string) =>
+      toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, body });
+    if (errorCode === 'instance_running') {
+      warn(m.content_bulk_instance_running());
+    } else if (errorCode || (ok === 0 && failed.length > 0)) {
+      warn(m.content_bulk_failed_toast(), failed[0]?.error);
+    } else if (failed.length === 0) {
+      this.#selection.clear();
+      toastStore.push({ icon: 'check', tone: 'success', title });
+    } else {
+      const names = new Set(failed.map(({ filename }) => filename));
+      this.#selection.keep(({ filename }) => names.has(filename));
+      warn(title, m.content_bulk_partial_toast({ ok, failed: failed.length }));
+    }
+  }
+}

@@ -1,0 +1,114 @@
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import type { InstalledList } from './installed-list.svelte.ts';
+
+const NONE: ReadonlySet<string> = new Set();
+
+/**
+ * Which items of the content tab are selected, by their paths: of two copies of a mod one can be
+ * selected alone.
+ */
+export class ContentSelection {
+  #isOn = $state(false);
+  #paths = $state.raw(NONE);
+  /** Where a range begins. */
+  #anchor: string | undefined;
+  readonly #list: InstalledList;
+
+  constructor(list: InstalledList) {
+    this.#list = list;
+  }
+
+  /** Those that the search or a closed section hides too. */
+  readonly items: readonly ContentItem[] = $derived.by(() =>
+    this.#paths.size === 0 ? [] : this.#list.typedItems.filter((item) => this.has(item)),
+  );
+
+  readonly #shownCount = $derived.by(
+    () => this.#list.shownItems.filter((item) => this.has(item)).length,
+  );
+
+  readonly hiddenCount = $derived(this.items.length - this.#shownCount);
+
+  readonly shown: 'all' | 'some' | 'none' = $derived.by(() => {
+    if (this.#shownCount === 0) return 'none';
+    return this.#shownCount === this.#list.shownItems.length ? 'all' : 'some';
+  });
+
+  /** The rows offer to be selected. */
+  get isOn(): boolean {
+    return this.#isOn;
+  }
+
+  has({ filePath }: ContentItem): boolean {
+    return this.#paths.has(filePath);
+  }
+
+  start(): void {
+    this.#isOn = true;
+  }
+
+  end(): void {
+    this.#isOn = false;
+    this.clear();
+  }
+
+  clear(): void {
+    this.#paths = NONE;
+    this.#anchor = undefined;
+  }
+
+  /** `toHere` adds all from the last item that was selected alone. */
+  toggle({ filePath }: ContentItem, { toHere }: { toHere: boolean }): void {
+    this.#isOn = true;
+    const range = toHere ? selectRange(this.#shownPaths(), this.#anchor, filePath) : [];
+    if (range.length > 0) {
+      this.#paths = new Set([...this.#paths, ...range]);
+      return;
+    }
+    const others = [...this.#paths].filter((path) => path !== filePath);
+    this.#paths = new Set(this.#paths.has(filePath) ? others : [...others, filePath]);
+    this.#anchor = filePath;
+  }
+
+  /** Takes or leaves the items on show. */
+  toggleShown(): void {
+    const shown = this.#shownPaths();
+    if (this.shown === 'all') {
+      const left = new Set(shown);
+      this.#paths = new Set([...this.#paths].filter((path) => !left.has(path)));
+      this.#anchor = undefined;
+    } else {
+      this.#paths = new Set([...this.#paths, ...shown]);
+    }
+  }
+
+  keep(isKept: (item: ContentItem) => boolean): void {
+    this.#paths = new Set(this.items.filter(isKept).map(({ filePath }) => filePath));
+  }
+
+  add(filePath: string): void {
+    this.#paths = new Set([...this.#paths, filePath]);
+  }
+
+  /** What comes back later under the path of a deleted item is another one. */
+  forgetMissing(): void {
+    const installed = new Set(contentStore.installedContent.map(({ filePath }) => filePath));
+    const left = [...this.#paths].filter((path) => installed.has(path));
+    if (left.length < this.#paths.size) this.#paths = new Set(left);
+  }
+
+  #shownPaths(): string[] {
+    return this.#list.shownItems.map(({ filePath }) => filePath);
+  }
+}
+
+/** The keys from one to the other, in either direction; none when one of them is missing. */
+export function selectRange(
+  keys: readonly string[],
+  anchor: string | undefined,
+  clicked: string,
+): readonly string[] {
+  const [from, to] = [keys.indexOf(anchor ?? ''), keys.indexOf(clicked)].sort((a, b) => a - b);
+  return from! < 0 ? [] : keys.slice(from, to! + 1);
+}

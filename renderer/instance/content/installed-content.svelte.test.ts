@@ -1,0 +1,225 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import {
+  sampleContentItem,
+  sampleInstance,
+  sampleProjectVersion,
+} from '../../base/testing/sample-records.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { dependentsWarningStore } from '../../discover/install/dependents-warning-store.svelte.ts';
+import { BulkChanges } from './bulk-changes.svelte.ts';
+import { ContentSelection, selectRange } from './content-selection.svelte.ts';
+import { InstalledList } from './installed-list.svelte.ts';
+import { RowActions } from './row-actions.svelte.ts';
+
+let instance: InstanceRecord;
+let list: InstalledList;
+let selection: ContentSelection;
+let changes: BulkChanges;
+let actions: RowActions;
+
+beforeEach(() => {
+  instance = sampleInstance({ gameType: 'fabric' });
+  list = new InstalledList(() => instance);
+  selection = new ContentSelection(list);
+  changes = new BulkChanges('meadow', selection, () => false);
+  actions = new RowActions('meadow', { list, selection, isLocked: () => false });
+  contentStore.modUpdates.clear();
+  for (const { id } of toastStore.items) toastStore.dismiss(id);
+});
+
+/** Each with a project of its own, unless the fields say otherwise. */
+function item(name: string, fields: Partial<ContentItem> = {}): ContentItem {
+  return sampleContentItem({ name, projectId: name, filename: `${name}.jar`, ...fields });
+}
+
+async function install(content: ContentItem[], isLinked = false): Promise<void> {
+  const modpackLink = isLinked ? ({ status: 'linked' } as never) : undefined;
+  fakeApi.answer({
+    content: { manifest: { get: () => ({ schemaVersion: 1, content, modpackLink }) } },
+  });
+  await contentStore.loadManifest('meadow');
+}
+
+const names = (items: readonly ContentItem[]) => items.map(({ name }) => name);
+const toasts = () => toastStore.items.map(({ title, body }) => (body ? [title, body] : [title]));
+
+describe('the list', () => {
+  test('begins with what needs attention, and keeps the order otherwise', async () => {
+    const mods = [
+      item('fine'),
+      item('for-forge', { loaders: ['forge'] }),
+      item('old-game', { gameVersions: ['1.12.2'] }),
+      item('pack', { contentType: 'resourcepack', gameVersions: ['1.12.2'] }),
+      item('outdated'),
+    ];
+    await install(mods);
+    const [, , , , mod] = mods as [ContentItem, ContentItem, ContentItem, ContentItem, ContentItem];
+    const update = { mod, latestVersion: sampleProjectVersion(), source: mod.source };
+    contentStore.modUpdates.set('meadow', [{ ...update, contentType: 'mod' }]);
+    expect(names(list.items)).toEqual(['for-forge', 'old-game', 'outdated', 'fine', 'pack']);
+  });
+
+  test('finds an item by its name, its file or its author', async () => {
+    await install([
+      item('a', { author: 'Marlowe' }),
+      item('b', { filename: 'MARLOWE.jar' }),
+      item('c'),
+    ]);
+    list.searchText = 'marlo';
+    expect(names(list.items)).toEqual(['a', 'b']);
+  });
+
+  test('of a modpack has two sections, of which a closed one shows nothing', async () => {
+    const ofPack = { origin: 'modpack' } as const;
+    await install([item('own'), item('theirs', ofPack)], true);
+    list.toggleSection('modpack');
+    expect(names(list.shownItems)).toEqual(['own']);
+    list.searchText = 'theirs';
+    expect(names(list.shownItems)).toEqual(['theirs']);
+  });
+
+  test('of a vanilla instance has no place for mods, unless it holds one', async () => {
+    instance = sampleInstance({ gameType: 'vanilla' });
+    await install([item('pack', { contentType: 'resourcepack' })]);
+    list.toggleType('mod');
+    expect(list.isUnsupported).toBe(true);
+    list.toggleType('resourcepack');
+    expect(names(list.items)).toEqual(['pack']);
+
+    list = new InstalledList(() => instance);
+    await install([item('mod')]);
+    expect(list.isRestricted('mod')).toBe(false);
+  });
+});
+
+describe('the selection', () => {
+  test.each([
+    ['a', 'c', ['a', 'b', 'c']],
+    ['c', 'b', ['b', 'c']],
+    ['b', 'b', ['b']],
+    ['gone', 'b', []],
+    [undefined, 'b', []],
+  ])('a range from %s to %s', (from, to, range) => {
+    expect(selectRange(['a', 'b', 'c', 'd'], from, to)).toEqual(range);
+  });
+
+  test('takes one of two copies alone', async () => {
+    const copies = ['new', 'old'].map((name) => item(name, { projectId: 'doubled' }));
+    await install(copies);
+    selection.toggle(copies[1]!, { toHere: false });
+    expect(names(selection.items)).toEqual(['old']);
+  });
+
+  test('of all means what the search shows; what it hides stays selected', async () => {
+    const items = [item('apple'), item('pear'), item('plum')];
+    await install(items);
+    selection.toggle(items[0]!, { toHere: false });
+    list.searchText = 'plu';
+    selection.toggleShown();
+    expect(names(selection.items)).toEqual(['apple', 'plum']);
+    expect([selection.hiddenCount, selection.shown]).toEqual([1, 'all']);
+    selection.toggleShown();
+    expect(names(selection.items)).toEqual(['apple']);
+  });
+
+  test('stays with an item that is switched off', async () => {
+    const mod = item('mod');
+    await install([mod]);
+    selection.toggle(mod, { toHere: false });
+    const off = { ...mod, enabled: false, filePath: `${mod.filePath}.disabled` };
+    fakeApi.answer({
+      content: {
+        mods: { toggle: () => true },
+        manifest: { get: () => ({ schemaVersion: 1, content: [off] }) },
+      },
+    });
+    await actions.toggle(mod);
+    expect(selection.items).toEqual([off]);
+  });
+});
+
+describe('several items at once', () => {
+  test('only those that differ are switched, and the rest of the selection is let go', async () => {
+    await install([item('on'), item('off', { enabled: false })]);
+    selection.toggleShown();
+    await changes.setEnabled(false);
+    const [[, sent]] = fakeApi.calls('content.bulk.setEnabled') as [[string, ContentItem[]]];
+    expect(sent.map(({ filePath }) => filePath)).toEqual(['mods/on.jar']);
+    expect(toasts()).toEqual([['Disabled 1 items']]);
+    expect(selection.items).toEqual([]);
+    expect(selection.isOn).toBe(false);
+  });
+
+  test.each([
+    [
+      { ok: 0, failed: [], errorCode: 'instance_running' },
+      ['Close the game before changing content in bulk'],
+      ['a', 'b'],
+    ],
+    [{ ok: 0, failed: [failure('a'), failure('b')] }, ['Bulk action failed', 'EBUSY'], ['a', 'b']],
+    [{ ok: 1, failed: [failure('b')] }, ['Deleted 1 items', '1 succeeded, 1 failed'], ['b']],
+  ] as const)('what failed stays selected: %o', async (result, toast, left) => {
+    await install([item('a'), item('b')]);
+    selection.toggleShown();
+    fakeApi.answer({ content: { bulk: { remove: () => result as never } } });
+    await changes.askToDelete();
+    expect(changes.question).toBe('delete');
+    await changes.delete();
+    expect(toasts()).toEqual([toast]);
+    expect(names(selection.items)).toEqual(left);
+  });
+
+  function failure(name: string) {
+    return { projectId: name, name, filename: `${name}.jar`, error: 'EBUSY' };
+  }
+
+  test('a copy tells what the other instance had already', async () => {
+    await install([item('a'), item('b')]);
+    selection.toggleShown();
+    fakeApi.answer({
+      content: { bulk: { copyToInstance: () => ({ ok: 1, failed: [], skipped: [failure('b')] }) } },
+    });
+    await changes.copyTo('elsewhere');
+    expect(toasts()).toEqual([['Copied 1 items to '], ['1 already installed and were skipped']]);
+  });
+});
+
+describe('what other content needs', () => {
+  const needsLibrary = {
+    dependencies: [{ projectId: 'library', type: 'required', installed: true }],
+  } as const;
+
+  beforeEach(() => dependentsWarningStore.cancel());
+
+  test('is asked about, by name', async () => {
+    const library = item('library');
+    await install([
+      library,
+      item('user', needsLibrary as never),
+      item('off', { ...(needsLibrary as object), enabled: false }),
+    ]);
+    const deleted = actions.delete(library, { isSure: true });
+    await vi.waitUntil(() => dependentsWarningStore.isOpen);
+    expect(names(dependentsWarningStore.payload!.dependents)).toEqual(['user']);
+    dependentsWarningStore.answer(false);
+    await deleted;
+    expect(fakeApi.calls('content.mods.remove')).toEqual([]);
+  });
+
+  test('is no matter when that goes too, or another copy stays', async () => {
+    const copies = ['new', 'old'].map((name) => item(name, { projectId: 'library' }));
+    const user = item('user', needsLibrary as never);
+    await install([...copies, user]);
+    await actions.delete(copies[1]!, { isSure: true });
+    expect(fakeApi.calls('content.mods.remove')).toEqual([
+      ['meadow', 'library', 'modrinth', 'mods/old.jar'],
+    ]);
+    selection.toggleShown();
+    await changes.askToDelete();
+    expect(changes.question).toBe('delete');
+  });
+});

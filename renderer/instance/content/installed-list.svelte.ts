@@ -1,0 +1,147 @@
+import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { contentMismatch } from '../../discover/compatibility.ts';
+import { pathWhen } from '../../discover/content-items.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { INSTALLED_TYPES, type InstalledType, type InstalledView } from './content-types.ts';
+
+export type ListSection = 'modpack' | 'user';
+
+/** What the content tab shows of the installed content, and in which order. */
+export class InstalledList {
+  /** None: all types. */
+  chosenTypes = $state.raw<readonly InstalledType[]>([]);
+  searchText = $state('');
+  /** Only of use while both sections have items. */
+  collapsed = $state.raw<Readonly<Record<ListSection, boolean>>>({ modpack: false, user: false });
+
+  readonly #instance: () => InstanceRecord | undefined;
+
+  constructor(instance: () => InstanceRecord | undefined) {
+    this.#instance = instance;
+  }
+
+  /** From a file's path to its newer version. */
+  readonly updates = $derived.by(() => {
+    const updates = contentStore.modUpdates.get(this.#instance()?.id ?? '') ?? [];
+    return new Map(updates.map((update) => [update.mod.filePath, update]));
+  });
+
+  readonly counts: Readonly<Record<InstalledType, number>> = $derived.by(() => {
+    const counts = { mod: 0, resourcepack: 0, shader: 0, datapack: 0 };
+    for (const { contentType } of contentStore.installedContent) {
+      if (contentType in counts) counts[contentType as InstalledType]++;
+    }
+    return counts;
+  });
+
+  /** Nothing loads mods and shaders here. One that has mods all the same isn't as it says. */
+  readonly isVanilla = $derived.by(
+    () => this.#instance()?.gameType === 'vanilla' && this.counts.mod === 0,
+  );
+
+  readonly view: InstalledView = $derived(
+    this.chosenTypes.length === 1 ? this.chosenTypes[0]! : 'all',
+  );
+
+  /** The user asks for nothing but what the instance can't load. */
+  readonly isUnsupported = $derived(
+    this.chosenTypes.length > 0 && this.chosenTypes.every((type) => this.isRestricted(type)),
+  );
+
+  readonly hasMods = $derived(
+    !this.isVanilla && (this.chosenTypes.length === 0 || this.chosenTypes.includes('mod')),
+  );
+
+  /** Before the search. */
+  readonly typedItems: readonly ContentItem[] = $derived.by(() => {
+    const types: readonly ContentType[] = this.chosenTypes;
+    const items = contentStore.installedContent;
+    return types.length === 0
+      ? items
+      : items.filter(({ contentType }) => types.includes(contentType));
+  });
+
+  /** What needs the user's attention comes first: newer versions, and mods for other instances. */
+  readonly #ordered = $derived.by(() => {
+    const instance = this.#instance();
+    const needsAttention = (item: ContentItem) =>
+      this.updates.has(item.filePath) ||
+      (instance !== undefined && mismatchOf(item, instance) !== undefined);
+    const [urgent, others]: [ContentItem[], ContentItem[]] = [[], []];
+    for (const item of this.typedItems) (needsAttention(item) ? urgent : others).push(item);
+    return [...urgent, ...others].map((item) => ({ item, text: searchableText(item) }));
+  });
+
+  readonly items: readonly ContentItem[] = $derived.by(() => {
+    const wanted = this.searchText.toLowerCase();
+    return this.#ordered.filter(({ text }) => text.includes(wanted)).map(({ item }) => item);
+  });
+
+  readonly isLinked = $derived(contentStore.modpackLink?.status === 'linked');
+
+  readonly sections: Readonly<Record<ListSection, readonly ContentItem[]>> = $derived.by(() => {
+    const isOfPack = ({ origin }: ContentItem) => this.isLinked && origin === 'modpack';
+    return {
+      modpack: this.items.filter(isOfPack),
+      user: this.items.filter((item) => !isOfPack(item)),
+    };
+  });
+
+  readonly hasSections = $derived(
+    this.sections.modpack.length > 0 && this.sections.user.length > 0,
+  );
+
+  /** Those that have a row. */
+  readonly shownItems: readonly ContentItem[] = $derived.by(() => {
+    const { modpack, user } = this.sections;
+    if (!this.hasSections) return [...modpack, ...user];
+    return [...(this.collapsed.modpack ? [] : modpack), ...(this.collapsed.user ? [] : user)];
+  });
+
+  /** Where all comes from one platform, nobody needs to read which. */
+  readonly hasSeveralSources = $derived(
+    (['modrinth', 'curseforge'] as const).every((platform) =>
+      this.typedItems.some(({ source }) => source === platform),
+    ),
+  );
+
+  readonly #enabledPaths = $derived(
+    new Set(
+      contentStore.installedContent.flatMap(({ enabled, filePath }) => (enabled ? [filePath] : [])),
+    ),
+  );
+
+  /** Stays the same while an item is switched on and off, so that its row does too. */
+  keyOf({ enabled, filePath }: ContentItem): string {
+    const enabledPath = pathWhen(true, filePath);
+    // There may be another copy, which is in use.
+    return enabled || this.#enabledPaths.has(enabledPath) ? filePath : enabledPath;
+  }
+
+  isRestricted(type: InstalledType): boolean {
+    return this.isVanilla && type !== 'resourcepack' && type !== 'datapack';
+  }
+
+  toggleType(type: InstalledType): void {
+    const chosen = this.chosenTypes;
+    this.chosenTypes = INSTALLED_TYPES.filter((each) => chosen.includes(each) !== (each === type));
+  }
+
+  toggleSection(section: ListSection): void {
+    this.collapsed = { ...this.collapsed, [section]: !this.collapsed[section] };
+  }
+}
+
+/** Why a mod is not made for the instance. */
+export function mismatchOf(
+  { contentType, gameVersions, loaders }: ContentItem,
+  instance: InstanceRecord,
+): ReturnType<typeof contentMismatch> {
+  if (contentType !== 'mod') return undefined;
+  return contentMismatch(instance, contentType, gameVersions, loaders);
+}
+
+function searchableText({ name, filename, author = '' }: ContentItem): string {
+  return [name, filename, author].join('\n').toLowerCase();
+}

@@ -1,0 +1,90 @@
+import type { ContentItem, ModUpdate } from '../../../bridge/records/content.ts';
+import { pathWhen } from '../../discover/content-items.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { applyUpdates } from './apply-updates.ts';
+import { askAboutDependents } from './ask-about-dependents.ts';
+import type { ContentSelection } from './content-selection.svelte.ts';
+import type { InstalledList } from './installed-list.svelte.ts';
+
+/** What the buttons of one row do, and those that update rows. */
+export class RowActions {
+  /** Waits for the user's word. */
+  #toDelete = $state.raw<ContentItem | null>(null);
+  readonly #instanceId: string;
+  readonly #list: InstalledList;
+  readonly #selection: ContentSelection;
+  readonly #isLocked: () => boolean;
+
+  constructor(
+    instanceId: string,
+    {
+      list,
+      selection,
+      isLocked,
+    }: {
+      list: InstalledList;
+      selection: ContentSelection;
+      isLocked: () => boolean;
+    },
+  ) {
+    this.#instanceId = instanceId;
+    this.#list = list;
+    this.#selection = selection;
+    this.#isLocked = isLocked;
+  }
+
+  readonly updatingPaths: ReadonlySet<string> = $derived.by(
+    () => contentStore.updatingPaths.get(this.#instanceId) ?? new Set(),
+  );
+
+  get toDelete(): ContentItem | null {
+    return this.#toDelete;
+  }
+
+  async toggle(item: ContentItem): Promise<void> {
+    if (this.#isLocked()) return;
+    if (item.enabled && (await askAboutDependents('disable', [item])) === 'refused') return;
+    const isSelected = this.#selection.has(item);
+    const hasWorked = await contentStore.toggleMod(this.#instanceId, item);
+    if (hasWorked && isSelected) this.#selection.add(pathWhen(!item.enabled, item.filePath));
+  }
+
+  async delete(item: ContentItem, { isSure }: { isSure: boolean }): Promise<void> {
+    if (this.#isLocked()) return;
+    const answer = await askAboutDependents('delete', [item]);
+    if (answer === 'refused') return;
+    if (answer === 'accepted' || isSure) await this.#remove(item);
+    else this.#toDelete = item;
+  }
+
+  keep(): void {
+    this.#toDelete = null;
+  }
+
+  async confirmDelete(): Promise<void> {
+    const item = this.#toDelete;
+    this.#toDelete = null;
+    if (item) await this.#remove(item);
+  }
+
+  async update({ filePath }: ContentItem): Promise<void> {
+    const update = this.#list.updates.get(filePath);
+    if (update && !this.updatingPaths.has(filePath)) await this.#apply([update], { isAll: false });
+  }
+
+  async updateAll(): Promise<void> {
+    if (this.updatingPaths.size > 0) return;
+    await this.#apply([...this.#list.updates.values()], { isAll: true });
+  }
+
+  async #apply(updates: readonly ModUpdate[], { isAll }: { isAll: boolean }): Promise<void> {
+    if (this.#isLocked()) return;
+    const { name, icon } = instancesStore.getById(this.#instanceId) ?? {};
+    await applyUpdates(this.#instanceId, updates, { name, icon, isAll });
+  }
+
+  async #remove(item: ContentItem): Promise<void> {
+    await contentStore.removeMod(this.#instanceId, item);
+  }
+}

@@ -1,0 +1,73 @@
+import { SvelteMap, SvelteSet } from 'svelte/reactivity';
+import { contentLoadersFor } from '../../../bridge/game-types.ts';
+import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import {
+  loadDismissedSuggestions,
+  saveDismissedSuggestions,
+} from '../../base/preferences/storage-keys.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
+import type { ModSuggestion } from './mod-suggestions.ts';
+
+/** What would be installed. */
+export interface SuggestedMod {
+  project: Project;
+  version: ProjectVersion;
+}
+
+/** Looks up suggested mods, once for each game version, and remembers those that nobody wants. */
+class ModSuggestionsStore {
+  readonly dismissed = new SvelteSet(loadDismissedSuggestions());
+  readonly #installing = new SvelteSet<string>();
+  /** Null: there is nothing to install, or nobody could tell. */
+  readonly #found = new SvelteMap<string, SuggestedMod | null>();
+  readonly #lookups = new Set<string>();
+
+  /** Undefined until it was looked up. */
+  find(suggestion: ModSuggestion, instance: InstanceRecord): SuggestedMod | null | undefined {
+    return this.#found.get(keyOf(suggestion, instance));
+  }
+
+  async resolve(suggestion: ModSuggestion, instance: InstanceRecord): Promise<void> {
+    const loaders = contentLoadersFor(instance.gameType, { forInstall: true });
+    const key = keyOf(suggestion, instance);
+    if (loaders.length === 0 || this.#found.has(key) || this.#lookups.has(key)) return;
+    this.#lookups.add(key);
+    const { projectId, source } = suggestion;
+    const filter = { gameVersions: [gameVersionOf(instance)], loaders };
+    const [project, versions] = await Promise.all([
+      contentStore.getProject(projectId, source),
+      contentStore.getVersions(projectId, source, filter),
+    ]);
+    const version = versions.kind === 'ok' ? versions.value[0] : undefined;
+    const isThere = project.kind === 'ok' && version;
+    this.#found.set(key, isThere ? { project: project.value, version } : null);
+    this.#lookups.delete(key);
+  }
+
+  /** For all instances. */
+  dismiss(id: string): void {
+    this.dismissed.add(id);
+    saveDismissedSuggestions([...this.dismissed]);
+  }
+
+  isInstalling(id: string): boolean {
+    return this.#installing.has(id);
+  }
+
+  async install(instance: InstanceRecord, suggestion: ModSuggestion): Promise<void> {
+    const found = this.find(suggestion, instance);
+    if (!found || this.#installing.has(suggestion.id)) return;
+    this.#installing.add(suggestion.id);
+    await contentStore.installMod(instance.id, found.version, found.project);
+    this.#installing.delete(suggestion.id);
+  }
+}
+
+/** Loaders count too: one dependency may be missing in several instances. */
+function keyOf({ source, id }: ModSuggestion, instance: InstanceRecord): string {
+  return [source, id, instance.gameType, gameVersionOf(instance)].join(':');
+}
+
+export const modSuggestionsStore = new ModSuggestionsStore();

@@ -1,0 +1,81 @@
+import { describe, expect, test } from 'vitest';
+import type { GameType } from '../../../bridge/game-types.ts';
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import { sampleContentItem } from '../../base/testing/sample-records.ts';
+import {
+  applicableSuggestions,
+  builtinSuggestions,
+  dependencySuggestions,
+} from './mod-suggestions.ts';
+
+const FABRIC_API = { modrinth: 'P7dR8mSH', curseforge: '306612' };
+
+const needing = (name: string, projectId: string, fields: Partial<ContentItem> = {}) =>
+  sampleContentItem({
+    name,
+    projectId: name,
+    dependencies: [{ projectId, type: 'required', installed: false }],
+    ...fields,
+  });
+
+function suggested(
+  installed: ContentItem[],
+  {
+    loader = 'fabric',
+    source = 'modrinth',
+    dismissed = [],
+  }: {
+    loader?: GameType;
+    source?: 'modrinth' | 'curseforge';
+    dismissed?: string[];
+  } = {},
+): [projectId: string, reason: string][] {
+  return applicableSuggestions(
+    [...builtinSuggestions(source), ...dependencySuggestions(installed, loader)],
+    {
+      loader,
+      installedIds: new Set(installed.map(({ projectId }) => projectId)),
+      dismissed: new Set(dismissed),
+    },
+  ).map(({ projectId, reason }) => [projectId, reason()]);
+}
+
+const MOST_MODS = 'Required by most mods for this loader';
+
+describe('suggested mods', () => {
+  test.each([
+    ['the library of the loader', {}, [[FABRIC_API.modrinth, MOST_MODS]]],
+    ['the one of the platform', { source: 'curseforge' }, [[FABRIC_API.curseforge, MOST_MODS]]],
+    [
+      'on Modrinth where there is no other',
+      { source: 'curseforge', loader: 'ornithe' },
+      [['EHGtwpJv', MOST_MODS]],
+    ],
+    ['nothing that nobody wants', { dismissed: ['fabric-api'] }, []],
+    ['nothing for other loaders', { loader: 'forge' }, []],
+  ] as const)('%s', (_, options, expected) => {
+    expect(suggested([], options as never)).toEqual(expected);
+  });
+
+  test('a library that came from the other platform is there', () => {
+    expect(suggested([sampleContentItem({ projectId: FABRIC_API.curseforge })])).toEqual([]);
+  });
+
+  test('what several mods lack is suggested once', () => {
+    const installed = [
+      needing('First', 'library'),
+      needing('Second', 'library'),
+      needing('Third', 'library', { source: 'local' }),
+      needing('Fourth', FABRIC_API.modrinth),
+    ];
+    expect(suggested(installed)).toEqual([
+      [FABRIC_API.modrinth, MOST_MODS],
+      ['library', 'Required by First +1 more'],
+    ]);
+  });
+
+  test('Quilt has a library of its own in place of Fabric’s', () => {
+    const installed = [needing('First', FABRIC_API.modrinth)];
+    expect(suggested(installed, { loader: 'quilt' })).toEqual([['qvIfYCYJ', MOST_MODS]]);
+  });
+});
