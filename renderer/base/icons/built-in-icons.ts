@@ -83,3 +83,7 @@ export const BUILTIN_INSTANCE_ICONS = [
 ] as const;
 
 export type BuiltInIcon = (typeof BUILTIN_INSTANCE_ICONS)[number];
+
+export function randomDefaultIcon(): BuiltInIcon {
+  return BUILTIN_INSTANCE_ICONS[Math.floor(Math.random() * BUILTIN_INSTANCE_ICONS.length)]!;
+}
