@@ -1,5 +1,6 @@
-import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { ProjectVersion } from '../../../bridge/records/content.ts';
 import { contentStore } from '../content-store.svelte.ts';
+import type { InstallableProject } from './project-installation.svelte.ts';
 
 interface Target {
   gameVersion?: string | undefined;
@@ -11,7 +12,7 @@ interface Target {
  * times, so without any such version all of them come.
  */
 export async function findVersionsFor(
-  project: Project,
+  project: InstallableProject,
   { gameVersion, loaders = [] }: Target,
 ): Promise<readonly ProjectVersion[]> {
   if (project.type === 'modpack' || !gameVersion) return findVersions(project);
@@ -22,7 +23,7 @@ export async function findVersionsFor(
 }
 
 async function findVersions(
-  { id, source }: Project,
+  { id, source }: InstallableProject,
   filter?: { gameVersions?: string[]; loaders?: string[] },
 ): Promise<readonly ProjectVersion[]> {
   if (source !== 'modrinth' && source !== 'curseforge') return [];

@@ -11,8 +11,9 @@ import { downloadsStore } from '../../library/downloads/downloads-store.svelte.t
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 import { pickBestVersion } from '../compatibility.ts';
-import { chooseDependencies } from './choose-dependencies.ts';
 import { installTargetStore } from './install-target-store.svelte.ts';
+
+export type InstallableProject = Pick<Project, 'id' | 'source' | 'type' | 'name' | 'iconUrl'>;
 
 interface Wanted {
   /** The newest first. */
@@ -55,7 +56,7 @@ export class ProjectInstallation {
   }
 
   /** Answers whether the project is installed now. */
-  async install(project: Project, wanted: Wanted): Promise<boolean> {
+  async install(project: InstallableProject, wanted: Wanted): Promise<boolean> {
     if (this.isBusy || project.source === 'local') return false;
     this.#isRunning = true;
     this.#instanceId = undefined;
@@ -75,9 +76,9 @@ export class ProjectInstallation {
     }
   }
 
-  /** Undefined when the user thinks better of it. */
+  /** Undefined when the user picks no instance. */
   async #prepare(
-    project: Project,
+    project: InstallableProject,
     { versions, chosen, instanceId }: Wanted & { versions: readonly ProjectVersion[] },
   ): Promise<ModpackInstallRequest | undefined> {
     const candidates = chosen ? [chosen] : versions;
@@ -89,11 +90,7 @@ export class ProjectInstallation {
     const instance = await chooseInstance(project, candidates, instanceId);
     if (!instance) return undefined;
     const version = pickBestVersion(candidates, project.type, instance) ?? newest;
-    this.#versionId = version.id;
-    const dependencies = await chooseDependencies(instance.id, version, project);
-    return dependencies
-      ? { ...requestFor(project, version, instance.id), dependencies }
-      : undefined;
+    return requestFor(project, version, instance.id);
   }
 
   async #run(request: ModpackInstallRequest): Promise<boolean> {
@@ -125,7 +122,7 @@ export class ProjectInstallation {
 }
 
 async function chooseInstance(
-  project: Project,
+  project: InstallableProject,
   versions: readonly ProjectVersion[],
   wantedId: string | undefined,
 ): Promise<InstanceRecord | undefined> {
@@ -136,7 +133,7 @@ async function chooseInstance(
 }
 
 function requestFor(
-  project: Project,
+  project: InstallableProject,
   version: ProjectVersion,
   instanceId: string,
 ): ModpackInstallRequest {
