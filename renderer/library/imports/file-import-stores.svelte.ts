@@ -1,5 +1,5 @@
 /** Opens a dialog that imports a file. */
-class FileImportStore {
+export class FileImportStore {
   #isOpen = $state(false);
   #initialFilePath = $state<string | null>(null);
 
@@ -7,7 +7,7 @@ class FileImportStore {
     return this.#isOpen;
   }
 
-  /** The file that the dialog starts with, such as one that was dropped on the window. */
+  /** A file that the dialog has yet to read, such as one that was dropped on the window. */
   get initialFilePath(): string | null {
     return this.#initialFilePath;
   }
@@ -15,6 +15,12 @@ class FileImportStore {
   open(filePath: string | null = null): void {
     this.#initialFilePath = filePath;
     this.#isOpen = true;
+  }
+
+  takeFilePath(): string | null {
+    const filePath = this.#initialFilePath;
+    this.#initialFilePath = null;
+    return filePath;
   }
 
   close(): void {

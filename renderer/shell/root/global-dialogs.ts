@@ -5,6 +5,7 @@ import { hostsTamperStore } from '../../base/background/hosts-tamper-store.svelt
 import { threatStore } from '../../base/background/threat-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { addToInstanceStore } from '../../discover/add-files/add-to-instance-store.svelte.ts';
 import { changelogStore } from '../../discover/changelog/changelog-store.svelte.ts';
 import { externalLinkStore } from '../../discover/external-link-store.svelte.ts';
 import { dependencyProposalStore } from '../../discover/install/dependency-proposal-store.svelte.ts';
@@ -14,6 +15,10 @@ import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelt
 import { duplicateDialogStore } from '../../library/duplicate/duplicate-dialog-store.svelte.ts';
 import { exportDialogStore } from '../../library/export/export-dialog-store.svelte.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
+import {
+  importModpackDialogStore,
+  importOptifineDialogStore,
+} from '../../library/imports/file-import-stores.svelte.ts';
 import { lazy, type LazyComponent } from './lazy-component.svelte.ts';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';
@@ -96,6 +101,23 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
       () => import('../overlays/PerformanceSuggestion.svelte'),
       () => ({ open: rootDialogs.performanceSuggestion, onChoice: choosePerformanceMode }),
     ),
+  },
+  {
+    isWanted: () => importModpackDialogStore.isOpen,
+    dialog: lazy(() => import('../../discover/imports/ImportModpackDialogHost.svelte')),
+  },
+  {
+    isWanted: () => importOptifineDialogStore.isOpen,
+    dialog: lazy(() => import('../../discover/imports/ImportOptiFineDialogHost.svelte')),
+  },
+  {
+    isWanted: () => addToInstanceStore.isOpen,
+    dialog: lazy(() => import('../../discover/add-files/AddToInstanceDialog.svelte')),
+  },
+  {
+    // Files may be dropped at any time.
+    isWanted: () => true,
+    dialog: lazy(() => import('../../discover/add-files/FileDropOverlay.svelte')),
   },
   {
     isWanted: () => changelogStore.isOpen,

@@ -27,11 +27,6 @@ export const PAGE_SCREENS: readonly PageScreen[] = [
     detailTypes: ['instance'],
     screen: lazy(() => import('../../instance/page/InstanceDetailsPage.svelte')),
   },
-  {
-    page: 'detail',
-    detailTypes: ['modpack', 'mod', 'resourcepack', 'shader', 'datapack', 'world'],
-    screen: lazy(() => import('../../discover/project/ProjectDetailPage.svelte')),
-  },
 ];
 
 export function screenOf(

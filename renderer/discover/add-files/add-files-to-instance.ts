@@ -1,0 +1,73 @@
+import { api } from '../../base/api.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
+import { contentStore } from '../content-store.svelte.ts';
+import { addToInstanceStore, type ImportFileRef } from './add-to-instance-store.svelte.ts';
+
+interface Options {
+  forgeOnly?: boolean;
+  /** The instance that the current page is about gets the files without a question. */
+  preferActiveInstance?: boolean;
+}
+
+/** Copies files into an instance, which the user picks if need be, and tells what came of it. */
+export async function addFilesToInstance(
+  files: readonly ImportFileRef[],
+  options: Options = {},
+): Promise<void> {
+  const instanceId = await chooseImportTarget(files, options);
+  if (!instanceId) return;
+  let imported = 0;
+  let hasFailures = false;
+  for (const subdir of ['mods', 'resourcepacks'] as const) {
+    const paths = files.filter((file) => file.subdir === subdir).map(({ path }) => path);
+    if (paths.length === 0) continue;
+    try {
+      const answer = await api.instances.importFiles(instanceId, subdir, paths);
+      imported += answer.imported;
+      hasFailures ||= answer.errors.length > 0;
+      if (answer.errors.length > 0) console.warn('Files were not added:', answer.errors);
+    } catch (error) {
+      hasFailures = true;
+      console.error('Files could not be added:', error);
+    }
+  }
+  await contentStore.refreshInstance(instanceId, { force: true });
+  report(imported, files.length, hasFailures);
+}
+
+/** Of a page of an instance, or of a project that was opened from one. */
+export function activeInstanceId(): string | null {
+  const { page, params } = navigationStore;
+  if (page !== 'detail' || !params) return null;
+  return (params.type === 'instance' ? params.slug : params.instanceId) ?? null;
+}
+
+async function chooseImportTarget(
+  files: readonly ImportFileRef[],
+  { forgeOnly, preferActiveInstance = true }: Options,
+): Promise<string | null> {
+  const active = preferActiveInstance && activeInstanceId();
+  if (active) return active;
+  if (instancesStore.instances.length > 0) return addToInstanceStore.pick(files, { forgeOnly });
+  toastStore.push({ icon: 'alert-triangle', title: m.drop_no_instances() });
+  return null;
+}
+
+function report(imported: number, total: number, hasFailures: boolean): void {
+  const body = m.files_imported_message({ count: imported, total });
+  if (imported === 0) {
+    toastStore.push({
+      icon: 'alert-triangle',
+      tone: 'error',
+      title: m.files_import_failed_title(),
+      body: m.files_import_failed_message(),
+    });
+  } else if (hasFailures) {
+    toastStore.push({ icon: 'alert-triangle', title: m.files_import_partial_title(), body });
+  } else {
+    toastStore.push({ icon: 'check', tone: 'success', title: m.files_imported_title(), body });
+  }
+}

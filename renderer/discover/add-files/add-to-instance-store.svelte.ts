@@ -1,0 +1,30 @@
+import { QuestionStore } from '../question-store.svelte.ts';
+
+/** A file on the user's disk that an instance gets a copy of. */
+export interface ImportFileRef {
+  path: string;
+  /** Of the instance's folder. */
+  subdir: 'mods' | 'resourcepacks';
+}
+
+interface FilesToAdd {
+  files: readonly ImportFileRef[];
+  /** Only Forge and NeoForge can use them. */
+  forgeOnly: boolean;
+}
+
+/** Asks which instance files are added to; answers its id. */
+class AddToInstanceStore extends QuestionStore<FilesToAdd, string | null> {
+  readonly requiresLoader = $derived(
+    this.payload?.files.some(({ subdir }) => subdir === 'mods') ?? false,
+  );
+
+  pick(
+    files: readonly ImportFileRef[],
+    { forgeOnly = false }: { forgeOnly?: boolean } = {},
+  ): Promise<string | null> {
+    return this.open({ files, forgeOnly });
+  }
+}
+
+export const addToInstanceStore = new AddToInstanceStore(null);

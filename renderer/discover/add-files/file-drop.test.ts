@@ -1,0 +1,177 @@
+import { flushSync } from 'svelte';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { until } from '../../../tests/until.ts';
+import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
+import { show } from '../../base/testing/shown-components.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import {
+  importModpackDialogStore,
+  importOptifineDialogStore,
+} from '../../library/imports/file-import-stores.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { addToInstanceStore } from './add-to-instance-store.svelte.ts';
+import AddToInstanceDialog from './AddToInstanceDialog.svelte';
+import FileDropOverlay from './FileDropOverlay.svelte';
+
+const HINT = 'Drop a mod, resource pack, or modpack';
+
+function drag(type: string, { files = [] as string[], types = ['Files'] } = {}) {
+  const dataTransfer = { types, files: files.map((name) => new File([], name)) };
+  const event = new Event(type, { bubbles: true, cancelable: true });
+  Object.assign(event, { dataTransfer, relatedTarget: null });
+  document.body.dispatchEvent(event);
+  flushSync();
+  return event;
+}
+
+async function drop(...files: string[]): Promise<void> {
+  drag('drop', { files });
+  await fakeApi.settled();
+  flushSync();
+}
+
+const toasts = () => toastStore.items.map(({ title }) => title);
+
+async function haveInstances(...instances: InstanceRecord[]): Promise<void> {
+  fakeApi.answer({ instances: { initialize: () => instances } });
+  await instancesStore.initialize();
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const recognized = { mcVersion: '1', edition: 'a', optifineVersion: 'a', modCompatible: true };
+  fakeApi.answer({
+    installation: {
+      previewOptifineFile: (filename) =>
+        filename.includes('fake')
+          ? { recognized: false, filename }
+          : { recognized: true, filename, ...recognized },
+      previewModpackFile: (path) => {
+        if (path.includes('textures')) throw new Error('Damaged');
+        return path.includes('pack') ? ({ name: 'Pack' } as never) : null;
+      },
+    },
+  });
+  await haveInstances(sampleInstance({ gameType: 'fabric' }));
+  show(FileDropOverlay, {});
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  for (const { id } of toastStore.items) toastStore.dismiss(id);
+  importModpackDialogStore.close();
+  importOptifineDialogStore.close();
+  addToInstanceStore.cancel();
+  navigationStore.navigateTo('library');
+});
+
+describe('a drop of', () => {
+  const mods = (...names: string[]) =>
+    names.map((name) => ({ path: expect.stringContaining(name), subdir: 'mods' }));
+  const textures = { path: expect.stringContaining('textures.zip'), subdir: 'resourcepacks' };
+
+  test.each([
+    [['a.mrpack', 'b.jar', 'textures.zip'], 'a.mrpack', 2],
+    [['b.jar', 'export-pack.ZIP', 'c.tarnpack'], 'export-pack.ZIP', 1],
+    [['a.mrpack', 'b.mrpack'], 'a.mrpack', 0],
+  ])('%j imports the pack %s and leaves %i', async (files, pack, left) => {
+    await drop(...files);
+    expect(importModpackDialogStore.initialFilePath).toContain(pack);
+    expect(toasts()).toEqual(
+      left ? [`Importing the modpack. ${left} other file(s) were not added`] : [],
+    );
+  });
+
+  test('two OptiFine installers and a mod imports the first', async () => {
+    await drop('OptiFine_1.jar', 'optifine_2.jar', 'b.jar');
+    expect(importOptifineDialogStore.initialFilePath).toContain('OptiFine_1.jar');
+    expect(toasts()).toEqual(['Importing OptiFine. 2 other file(s) were not added']);
+    expect(fakeApi.calls('installation.previewOptifineFile')).toHaveLength(1);
+  });
+
+  test('anything else for an instance asks which one', async () => {
+    await drop('a.jar', 'fake-optifine.jar', 'textures.zip', 'notes.txt');
+    const files = [...mods('a.jar', 'fake-optifine.jar'), textures];
+    expect(addToInstanceStore.payload).toEqual({ files, forgeOnly: false });
+  });
+
+  test('nothing of use says so', async () => {
+    await drop('notes.txt', 'a.png');
+    expect(toasts()).toEqual(['That file type cannot be added here']);
+  });
+});
+
+test('the hint is there while files are over the window, unless a part of the page takes them', async () => {
+  const isShown = () => document.body.textContent.includes(HINT);
+  drag('dragover', { types: ['text/plain'] });
+  expect(isShown()).toBe(false);
+  expect(drag('dragover').defaultPrevented).toBe(true);
+  expect(isShown()).toBe(true);
+
+  const take = (event: Event) => event.preventDefault();
+  document.body.addEventListener('dragover', take);
+  drag('dragover');
+  document.body.removeEventListener('dragover', take);
+  await until(() => expect(isShown()).toBe(false));
+
+  drag('dragover');
+  drag('dragleave');
+  await until(() => expect(isShown()).toBe(false));
+});
+
+test('files go to the instance on screen, and one word tells what came of it', async () => {
+  navigationStore.navigateToDetail('mod', 'lanterns', 'modrinth', 'meadow');
+  fakeApi.answer({
+    instances: {
+      importFiles: (_id, folder) =>
+        folder === 'mods' ? { imported: 1, errors: ['b.jar: full'] } : { imported: 1, errors: [] },
+    },
+  });
+  await drop('a.jar', 'b.jar', 'textures.zip');
+  expect(fakeApi.calls('instances.importFiles')).toEqual([
+    ['meadow', 'mods', [expect.stringContaining('a.jar'), expect.stringContaining('b.jar')]],
+    ['meadow', 'resourcepacks', [expect.stringContaining('textures.zip')]],
+  ]);
+  expect(toastStore.items).toMatchObject([
+    { title: 'Some files could not be imported', body: '2 of 3 item(s) added to this folder' },
+  ]);
+  expect(fakeApi.calls('content.manifest.refresh')).toEqual([['meadow']]);
+});
+
+test('without an instance there is nothing to ask', async () => {
+  await haveInstances();
+  await drop('a.jar');
+  expect(addToInstanceStore.isOpen).toBe(false);
+  expect(toasts()).toEqual(['Create an instance first, then drop the mod onto it']);
+});
+
+test.each([
+  ['mods', false, ['Plain'], 'No mod loader'],
+  ['mods', true, ['Plain', 'Fabric'], 'Needs Forge'],
+  ['resourcepacks', false, [], ''],
+] as const)(
+  'for %s (only Forge: %s), %j can not be picked',
+  async (subdir, forgeOnly, out, why) => {
+    await haveInstances(
+      sampleInstance({ id: 'plain', name: 'Plain' }),
+      sampleInstance({ id: 'fabric', name: 'Fabric', gameType: 'fabric' }),
+      sampleInstance({ id: 'forge', name: 'Forge', gameType: 'neoforge' }),
+    );
+    show(AddToInstanceDialog, {});
+    const answer = addToInstanceStore.pick([{ path: '/a', subdir }], { forgeOnly });
+    flushSync();
+    const rows = [...document.querySelectorAll<HTMLElement>('button[aria-disabled]')];
+    const disabled = rows.filter((row) => row.ariaDisabled === 'true');
+    expect(disabled.map((row) => out.find((name) => row.textContent.includes(name)))).toEqual(out);
+    for (const row of disabled) {
+      expect(row.textContent).toContain(why);
+      row.click();
+    }
+    expect(addToInstanceStore.isOpen).toBe(true);
+    rows.at(-1)!.click();
+    expect(await answer).toBe('forge');
+  },
+);

@@ -1,0 +1,54 @@
+import { api } from '../../base/api.ts';
+import { fileNameOf } from '../imports/file-import.svelte.ts';
+import type { ImportFileRef } from './add-to-instance-store.svelte.ts';
+
+export interface DroppedFiles {
+  /** The paths of the first ones; a dialog imports one at a time. */
+  modpack?: string;
+  optifine?: string;
+  /** What an instance can be given. */
+  additions: ImportFileRef[];
+}
+
+/** Files that are nothing of all this, or lie nowhere, are left out. */
+export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedFiles> {
+  const sorted: DroppedFiles = { additions: [] };
+  for (const file of files) {
+    const path = await api.utils.getPathForFile(file);
+    switch (/\.([^.]+)$/.exec(path.toLowerCase())?.[1]) {
+      case 'jar':
+        // Many mods at once cost no request each.
+        if (!sorted.optifine && (await isOptifineInstaller(path))) sorted.optifine = path;
+        else sorted.additions.push({ path, subdir: 'mods' });
+        break;
+      case 'mrpack':
+      case 'tarnpack':
+        sorted.modpack ??= path;
+        break;
+      case 'zip':
+        if (await isModpack(path)) sorted.modpack ??= path;
+        else sorted.additions.push({ path, subdir: 'resourcepacks' });
+        break;
+    }
+  }
+  return sorted;
+}
+
+async function isOptifineInstaller(path: string): Promise<boolean> {
+  if (!fileNameOf(path).toLowerCase().includes('optifine')) return false;
+  try {
+    return (await api.installation.previewOptifineFile(path)).recognized;
+  } catch (error) {
+    console.warn('A dropped file is taken for a mod:', error);
+    return false;
+  }
+}
+
+async function isModpack(path: string): Promise<boolean> {
+  try {
+    return (await api.installation.previewModpackFile(path)) !== null;
+  } catch (error) {
+    console.warn('A dropped file is taken for a resource pack:', error);
+    return false;
+  }
+}
