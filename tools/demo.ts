@@ -3,9 +3,11 @@
  * starts, prints and ends: everything can be tried without an account or a network.
  */
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { randomInt } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { startServices } from '../tests/services/all.ts';
+import { StandIn } from '../tests/services/server.ts';
 import { passSignals } from './prepare.mjs';
 
 const root = path.join(import.meta.dirname, '..');
@@ -13,7 +15,14 @@ const root = path.join(import.meta.dirname, '..');
 const home = process.env.TARNWICK_HOME ?? path.join(root, '.demo');
 mkdirSync(home, { recursive: true });
 
+// What is kept names addresses of the services, so each of them keeps its port.
+const portsFile = path.join(home, 'demo-ports.json');
+const ports = existsSync(portsFile)
+  ? (JSON.parse(readFileSync(portsFile, 'utf8')) as Record<string, number>)
+  : {};
+StandIn.portFor = (name) => (ports[name] ??= randomInt(10_000, 30_000));
 const services = await startServices();
+writeFileSync(portsFile, JSON.stringify(ports, null, 2));
 console.log(`The demo keeps its files in ${home}. Any offline name signs in.`);
 
 const program = spawn(

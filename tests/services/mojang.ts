@@ -71,6 +71,8 @@ export async function startMojang(): Promise<StandIn> {
     versions,
   };
   mojang.get('/mc/game/version_manifest_v2.json', manifest);
+  // Old versions run with it on newer Macs.
+  await library(mojang, 'net.java.dev.jna:jna:5.12.1');
   mojang.endpoints = {
     VANILLA_MANIFEST_URL: `${mojang.url}/mc/game/version_manifest_v2.json`,
     MINECRAFT_LIBRARIES_URL: `${mojang.url}/libraries/`,

@@ -43,6 +43,9 @@ export type Trouble =
  * adds routes with small but complete data.
  */
 export class StandIn {
+  /** The port of a service by its name; with 0 the system chooses one. */
+  static portFor: (name: string) => number = () => 0;
+
   readonly name: string;
   /** The program's addresses that lead here. */
   endpoints: Partial<EndpointTable> = {};
@@ -68,7 +71,7 @@ export class StandIn {
     this.#server = certificate ? createSecureServer(certificate, answer) : createServer(answer);
   }
 
-  async start(port = 0): Promise<this> {
+  async start(port = StandIn.portFor(this.name)): Promise<this> {
     this.#server.listen(port, '127.0.0.1');
     await once(this.#server, 'listening');
     this.#port = (this.#server.address() as AddressInfo).port;

@@ -2,7 +2,7 @@ import type { AccountType } from '../../../bridge/records/accounts.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchWithRetry, type FetchOptions } from '../../base/network/fetch-with-retry.ts';
-import { isLoopbackHost } from '../../base/network/hosts.ts';
+import { overHttps } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { toTextureAddress } from './texture-download.ts';
 
@@ -53,8 +53,7 @@ export function textureUrlFromProfile(
   if (texture || accountType === 'microsoft') return texture?.href;
   // The maker's service keeps its own pictures where it likes.
   const url = URL.parse(address);
-  if (url && !isLoopbackHost(url.hostname)) url.protocol = 'https:';
-  return url?.href;
+  return url ? overHttps(url.href) : undefined;
 }
 
 function namedTexture(profile: unknown, kind: 'SKIN' | 'CAPE'): string | undefined {

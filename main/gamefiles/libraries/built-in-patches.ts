@@ -13,18 +13,17 @@ const MAC_NATIVES = 'natives-macos-arm64';
 
 /**
  * The patches that come with the program: they let old versions of the game run on Apple silicon.
- * Each needs a library that only the maker's repository has, and works only as a whole.
+ * Those with LWJGL 2 need a library that only the maker's repository has; for many others the
+ * public libraries suffice.
  */
 export function builtInPatches(): LibraryPatchSet {
   const maker = endpointTable.MAKER_MAVEN_URL;
-  if (!maker) {
-    log.info("Leaving out the built-in patches: the maker's repository has no address");
-  }
-  const patches = maker ? [lwjgl3(maker), objcBridge(maker), lwjgl2(maker)] : [];
+  if (!maker) log.info("The maker's repository has no address: only public libraries are used");
+  const patches = [lwjgl3(maker), objcBridge(maker), ...(maker ? [lwjgl2(maker)] : [])];
   return { formatVersion: 1, updatedAt: UPDATED_AT, patches };
 }
 
-function lwjgl3(maker: string): LibraryPatch {
+function lwjgl3(maker: string | undefined): LibraryPatch {
   const central = endpointTable.MAVEN_CENTRAL_URL;
   const replace = (artifact: string, version: string, repository: string, size: number) => ({
     match: { name: `org.lwjgl:${artifact}`, versionMatches: '^3\\.[12]\\.' },
@@ -45,7 +44,9 @@ function lwjgl3(maker: string): LibraryPatch {
     skipIf: [{ anyLibrary: { nameMatches: '^org\\.lwjgl:', hasNativeClassifier: MAC_NATIVES } }],
     libraryOverrides: [
       replace('lwjgl', '3.3.3', central, 785029),
-      replace('lwjgl-glfw', '3.3.3-trw.1', maker, 140169),
+      maker
+        ? replace('lwjgl-glfw', '3.3.3-trw.1', maker, 140169)
+        : replace('lwjgl-glfw', '3.3.3', central, 0),
       replace('lwjgl-jemalloc', '3.3.3', central, 43896),
       replace('lwjgl-openal', '3.3.3', central, 110586),
       replace('lwjgl-opengl', '3.3.3', central, 929192),
@@ -69,21 +70,22 @@ function lwjgl3(maker: string): LibraryPatch {
   };
 }
 
-function objcBridge(maker: string): LibraryPatch {
+function objcBridge(maker: string | undefined): LibraryPatch {
   const minecraft = endpointTable.MINECRAFT_LIBRARIES_URL;
+  const bridge = (repository: string) => ({
+    match: { name: 'ca.weblite:java-objc-bridge', versionMatches: '^1\\.0\\.' },
+    override: {
+      version: '1.1-trw.1',
+      artifact: published(repository, 'ca.weblite:java-objc-bridge:1.1-trw.1', 89168),
+      natives: null,
+      classifiers: null,
+    },
+  });
   return {
     id: 'objc-bridge-macos-arm64',
     rules: APPLE_SILICON,
     libraryOverrides: [
-      {
-        match: { name: 'ca.weblite:java-objc-bridge', versionMatches: '^1\\.0\\.' },
-        override: {
-          version: '1.1-trw.1',
-          artifact: published(maker, 'ca.weblite:java-objc-bridge:1.1-trw.1', 89168),
-          natives: null,
-          classifiers: null,
-        },
-      },
+      ...(maker ? [bridge(maker)] : []),
       {
         match: { name: 'net.java.dev.jna:jna', versionMatches: '^4\\.' },
         override: {
@@ -131,7 +133,7 @@ function library(repository: string, name: string, size: number): LibraryEntry {
   return { name, downloads: { artifact: published(repository, name, size) } };
 }
 
-/** Without a hash, so that the download asks the repository for it. */
+/** Without a hash, so that the download asks the repository for it. A size of 0 is unknown. */
 function published(repository: string, coordinate: string, size: number): RemoteFile {
   return { url: joinRepositoryUrl(repository, mavenPath(coordinate)), sha1: '', size };
 }

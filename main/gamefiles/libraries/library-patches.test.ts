@@ -181,8 +181,22 @@ describe('the built-in patches', () => {
     ]);
   });
 
-  it('are left out where their repository has no address', () => {
+  it('do with public libraries what these can where the maker has no repository', () => {
     replaceEndpoints({ MAKER_MAVEN_URL: undefined });
-    expect(builtInPatches().patches).toEqual([]);
+    const libraries = [
+      ...OLD_LWJGL3,
+      { name: 'org.lwjgl:lwjgl-glfw:3.2.2' },
+      { name: 'net.java.dev.jna:jna:4.4.0' },
+      { name: 'org.lwjgl.lwjgl:lwjgl:2.9.0' },
+    ];
+    const patched = patchLibraryList(libraries, builtInPatches(), MAC, 'arm64');
+    const names = patched.map(({ name }) => name);
+    expect(names.slice(2, 6)).toEqual([
+      'ca.weblite:java-objc-bridge:1.0.0',
+      'org.lwjgl:lwjgl-glfw:3.3.3',
+      'net.java.dev.jna:jna:5.12.1',
+      'org.lwjgl.lwjgl:lwjgl:2.9.0',
+    ]);
+    expect(names).toContain('org.lwjgl:lwjgl-glfw:3.3.3:natives-macos-arm64');
   });
 });

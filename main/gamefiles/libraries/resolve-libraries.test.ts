@@ -22,7 +22,7 @@ describe('resolveLibraries', () => {
     ],
     [
       'the path of the record in the library’s own repository',
-      { url: 'https://maven.example', downloads: { artifact: { ...artifact, url: '' } } },
+      { url: 'http://maven.example', downloads: { artifact: { ...artifact, url: '' } } },
       { path: 'own/path.jar', url: 'https://maven.example/own/path.jar' },
     ],
     [
@@ -119,7 +119,7 @@ describe('resolveNatives', () => {
       },
       { name: 'g:a:2', natives: { osx: 'natives-osx' }, url: 'https://m' },
       { name: 'g:a:3', natives },
-      { name: 'g:a:4', natives, url: 'https://maven.example' },
+      { name: 'g:a:4', natives, url: 'http://maven.example' },
       { name: 'g:a:5', natives, url: 'https://maven.example' },
     ];
     const file = 'g/a/4/a-4-natives-linux.jar';

@@ -1,6 +1,7 @@
 import type { LibraryEntry, RemoteFile } from '../../../bridge/records/version-json.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
+import { overHttps } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { joinRepositoryUrl, mavenClassifier, mavenGroupArtifact, mavenToPath } from './maven.ts';
 import type { Platform } from './platform.ts';
@@ -104,7 +105,7 @@ function resolveLibrary(library: LibraryEntry): ResolvedLibrary {
   const { name, downloads, url: repository = endpointTable.MINECRAFT_LIBRARIES_URL } = library;
   const artifact = downloads?.artifact;
   const path = artifact?.path ?? mavenToPath(name);
-  const url = artifact?.url || joinRepositoryUrl(repository, path);
+  const url = overHttps(artifact?.url || joinRepositoryUrl(repository, path));
   // Without a hash the record proves nothing; the download then asks the repository for one.
   return artifact?.sha1 ? { name, path, url, artifact } : { name, path, url };
 }
@@ -119,7 +120,7 @@ function resolveNative(library: LibraryEntry, classifier: string): ResolvedNativ
   return {
     name,
     path: artifact.path ?? path,
-    artifact,
+    artifact: { ...artifact, url: overHttps(artifact.url) },
     ...(extract && { extractRules: extract }),
   };
 }
