@@ -1,3 +1,4 @@
+import type { ProjectWithVersion } from './content-changes.ts';
 import type { ContentSource, ContentType } from './content.ts';
 import type { DownloadFailureReport, InstallFailure } from './downloads.ts';
 
@@ -92,6 +93,8 @@ export interface ModpackInstallRequest {
   /** May be a data address. */
   iconUrl?: string;
   contentType?: ContentType;
+  /** What a content file needs and the user wants. Without it, all that is missing is installed. */
+  dependencies?: ProjectWithVersion[];
   /** Updates the modpack of an existing instance. */
   mode?: 'update';
   /** Downloads again what can't be verified. */

@@ -3,12 +3,11 @@ import { errorMessage } from '../../bridge/error-message.ts';
 import type { InstallContentResult } from '../../bridge/records/content-changes.ts';
 import type { ModUpdate, Project, ProjectVersion } from '../../bridge/records/content.ts';
 import type { SuccessResult } from '../../bridge/records/success-result.ts';
-import { uniqueBy } from '../../bridge/unique-by.ts';
 import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
 import { InstanceContent } from './content/instance-content.svelte.ts';
-import { dependencyProposalStore } from './install/dependency-proposal-store.svelte.ts';
+import { chooseDependencies } from './install/choose-dependencies.ts';
 
 interface ApplyOptions {
   /** Of the row in the downloads. */
@@ -35,25 +34,7 @@ export class ContentStore extends InstanceContent {
     project: Project,
   ): Promise<InstallContentResult> {
     try {
-      const found = await api.content.mods.resolveDependencies(instanceId, version, project);
-      const { unresolvable } = found;
-      const missingRequired = uniqueBy(found.missingRequired, (each) => each.project.id);
-      const incompatibleInstalled = uniqueBy(
-        found.incompatibleInstalled,
-        (each) => each.installed.filePath,
-      );
-      const isClear = [missingRequired, incompatibleInstalled, unresolvable].every(
-        (list) => list.length === 0,
-      );
-      const chosen = isClear
-        ? []
-        : await dependencyProposalStore.open({
-            targetProject: project,
-            targetVersion: version,
-            missingRequired,
-            incompatibleInstalled,
-            unresolvable,
-          });
+      const chosen = await chooseDependencies(instanceId, version, project);
       if (!chosen) return { success: false, error: 'Cancelled' };
       const result = await api.content.mods.install(instanceId, version, project, {
         preresolvedDependencies: chosen,

@@ -1,6 +1,5 @@
-import type { ProjectVersion } from '../../../bridge/records/content.ts';
+import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import { contentStore } from '../content-store.svelte.ts';
-import type { InstallableProject } from './project-installation.svelte.ts';
 
 interface Target {
   gameVersion?: string | undefined;
@@ -12,7 +11,7 @@ interface Target {
  * times, so without any such version all of them come.
  */
 export async function findVersionsFor(
-  project: InstallableProject,
+  project: Project,
   { gameVersion, loaders = [] }: Target,
 ): Promise<readonly ProjectVersion[]> {
   if (project.type === 'modpack' || !gameVersion) return findVersions(project);
@@ -23,7 +22,7 @@ export async function findVersionsFor(
 }
 
 async function findVersions(
-  { id, source }: InstallableProject,
+  { id, source }: Project,
   filter?: { gameVersions?: string[]; loaders?: string[] },
 ): Promise<readonly ProjectVersion[]> {
   if (source !== 'modrinth' && source !== 'curseforge') return [];

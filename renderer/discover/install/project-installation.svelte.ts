@@ -11,9 +11,8 @@ import { downloadsStore } from '../../library/downloads/downloads-store.svelte.t
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 import { pickBestVersion } from '../compatibility.ts';
+import { chooseDependencies } from './choose-dependencies.ts';
 import { installTargetStore } from './install-target-store.svelte.ts';
-
-export type InstallableProject = Pick<Project, 'id' | 'source' | 'type' | 'name' | 'iconUrl'>;
 
 interface Wanted {
   /** The newest first. */
@@ -56,7 +55,7 @@ export class ProjectInstallation {
   }
 
   /** Answers whether the project is installed now. */
-  async install(project: InstallableProject, wanted: Wanted): Promise<boolean> {
+  async install(project: Project, wanted: Wanted): Promise<boolean> {
     if (this.isBusy || project.source === 'local') return false;
     this.#isRunning = true;
     this.#instanceId = undefined;
@@ -76,9 +75,9 @@ export class ProjectInstallation {
     }
   }
 
-  /** Undefined when the user picks no instance. */
+  /** Undefined when the user thinks better of it. */
   async #prepare(
-    project: InstallableProject,
+    project: Project,
     { versions, chosen, instanceId }: Wanted & { versions: readonly ProjectVersion[] },
   ): Promise<ModpackInstallRequest | undefined> {
     const candidates = chosen ? [chosen] : versions;
@@ -90,7 +89,11 @@ export class ProjectInstallation {
     const instance = await chooseInstance(project, candidates, instanceId);
     if (!instance) return undefined;
     const version = pickBestVersion(candidates, project.type, instance) ?? newest;
-    return requestFor(project, version, instance.id);
+    this.#versionId = version.id;
+    const dependencies = await chooseDependencies(instance.id, version, project);
+    return dependencies
+      ? { ...requestFor(project, version, instance.id), dependencies }
+      : undefined;
   }
 
   async #run(request: ModpackInstallRequest): Promise<boolean> {
@@ -122,7 +125,7 @@ export class ProjectInstallation {
 }
 
 async function chooseInstance(
-  project: InstallableProject,
+  project: Project,
   versions: readonly ProjectVersion[],
   wantedId: string | undefined,
 ): Promise<InstanceRecord | undefined> {
@@ -133,7 +136,7 @@ async function chooseInstance(
 }
 
 function requestFor(
-  project: InstallableProject,
+  project: Project,
   version: ProjectVersion,
   instanceId: string,
 ): ModpackInstallRequest {

@@ -27,6 +27,11 @@ export const PAGE_SCREENS: readonly PageScreen[] = [
     detailTypes: ['instance'],
     screen: lazy(() => import('../../instance/page/InstanceDetailsPage.svelte')),
   },
+  {
+    page: 'detail',
+    detailTypes: ['modpack', 'mod', 'resourcepack', 'shader', 'datapack', 'world'],
+    screen: lazy(() => import('../../discover/project/ProjectDetailPage.svelte')),
+  },
 ];
 
 export function screenOf(

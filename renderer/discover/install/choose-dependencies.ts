@@ -1,0 +1,31 @@
+import type { MissingDependency } from '../../../bridge/records/content-changes.ts';
+import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
+import { api } from '../../base/api.ts';
+import { dependencyProposalStore } from './dependency-proposal-store.svelte.ts';
+
+/**
+ * What to install besides a version. The user is asked when it needs other content, or doesn't get
+ * on with some; null: they would rather not have it at all.
+ */
+export async function chooseDependencies(
+  instanceId: string,
+  version: ProjectVersion,
+  project: Project,
+): Promise<MissingDependency[] | null> {
+  const found = await api.content.mods.resolveDependencies(instanceId, version, project);
+  const { unresolvable } = found;
+  const missingRequired = uniqueBy(found.missingRequired, (each) => each.project.id);
+  const incompatibleInstalled = uniqueBy(
+    found.incompatibleInstalled,
+    (each) => each.installed.filePath,
+  );
+  if (missingRequired.length + incompatibleInstalled.length + unresolvable.length === 0) return [];
+  return dependencyProposalStore.open({
+    targetProject: project,
+    targetVersion: version,
+    missingRequired,
+    incompatibleInstalled,
+    unresolvable,
+  });
+}

@@ -1,0 +1,126 @@
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
+import type {
+  ContentPlatform,
+  ContentType,
+  Project,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import { normalizeProjectType } from '../content-items.ts';
+import { contentStore } from '../content-store.svelte.ts';
+
+export interface ProjectRequest {
+  /** An id or a slug. */
+  slug: string;
+  /** As what the page was opened. */
+  type: ContentType;
+  /** Without it both platforms are asked. */
+  source?: ContentPlatform | undefined;
+}
+
+interface ProjectState {
+  project: Project | null;
+  isLoading: boolean;
+  error: string | null;
+  /** The newest first. */
+  versions: readonly ProjectVersion[];
+  areVersionsLoading: boolean;
+  versionsError: string | null;
+}
+
+const NOTHING: ProjectState = {
+  project: null,
+  isLoading: false,
+  error: null,
+  versions: [],
+  areVersionsLoading: false,
+  versionsError: null,
+};
+
+/** The project on screen, for its page and for the panel beside it. */
+class ProjectStore {
+  #state = $state.raw(NOTHING);
+  /** Answers to older ones are dropped. */
+  #request: ProjectRequest | undefined;
+
+  /** What any of the versions runs on, the newest first. */
+  readonly gameVersions: readonly string[] = $derived(
+    [...new Set(this.#state.versions.flatMap(({ gameVersions }) => gameVersions))].sort((a, b) =>
+      compareVersionStrings(b, a),
+    ),
+  );
+
+  readonly loaders: readonly string[] = $derived([
+    ...new Set(this.#state.versions.flatMap(({ loaders }) => loaders)),
+  ]);
+
+  get project(): Project | null {
+    return this.#state.project;
+  }
+
+  get isLoading(): boolean {
+    return this.#state.isLoading;
+  }
+
+  /** Why there is no project; null also when no platform knows it. */
+  get error(): string | null {
+    return this.#state.error;
+  }
+
+  get versions(): readonly ProjectVersion[] {
+    return this.#state.versions;
+  }
+
+  get areVersionsLoading(): boolean {
+    return this.#state.areVersionsLoading;
+  }
+
+  get versionsError(): string | null {
+    return this.#state.versionsError;
+  }
+
+  async load(request: ProjectRequest): Promise<void> {
+    this.#request = request;
+    this.#state = { ...NOTHING, isLoading: true };
+    let error: string | null = null;
+    for (const source of request.source ? [request.source] : PLATFORMS) {
+      const result = await contentStore.getProject(request.slug, source);
+      if (this.#request !== request) return;
+      if (result.kind === 'ok') {
+        const type = normalizeProjectType(result.value.type, request.type);
+        this.#state = { ...NOTHING, project: { ...result.value, type } };
+        await this.#loadVersions(request, result.value.id, source);
+        return;
+      }
+      if (result.kind === 'error') error ??= result.message;
+    }
+    this.#state = { ...NOTHING, error };
+  }
+
+  /** Whatever failed. */
+  async retry(): Promise<void> {
+    const { project } = this.#state;
+    if (!this.#request) return;
+    if (!project) await this.load({ ...this.#request });
+    else await this.#loadVersions(this.#request, project.id, project.source as ContentPlatform);
+  }
+
+  async #loadVersions(
+    request: ProjectRequest,
+    projectId: string,
+    source: ContentPlatform,
+  ): Promise<void> {
+    this.#state = { ...this.#state, areVersionsLoading: true, versionsError: null };
+    const result = await contentStore.getVersions(projectId, source);
+    if (this.#request !== request) return;
+    this.#state = {
+      ...this.#state,
+      areVersionsLoading: false,
+      versions: result.kind === 'ok' ? result.value : [],
+      versionsError: result.kind === 'error' ? result.message : null,
+    };
+  }
+}
+
+const PLATFORMS = ['modrinth', 'curseforge'] as const;
+
+export const projectStore = new ProjectStore();
