@@ -75,6 +75,19 @@ it('installs single files one after the other, once the instance is there', asyn
   expect(installations.installer.getAllJobs()).toEqual([]);
 });
 
+it('leaves out what the player did not want besides', async () => {
+  await installations.ended(id);
+  const request = await requestFor('lanterns');
+  expect(await api.installation.start({ ...request, dependencies: [] })).toMatchObject({
+    success: true,
+  });
+  const names = () =>
+    getContentManager()
+      .getContent(id)
+      .map(({ name }) => name);
+  expect(names()).toEqual(['Lanterns Everywhere']);
+});
+
 it('says why a file can not be installed', async () => {
   await installations.ended(id);
   expect(await start('chainwork')).toMatchObject({ success: true });

@@ -54,6 +54,7 @@ export async function installContentFile(
     const result = await content.installContent(instanceId, version, project, {
       contentType: CONTENT_TYPES.find((type) => type === contentType) ?? 'mod',
       origin: 'user',
+      preresolvedDependencies: request.dependencies,
       abortSignal: signal,
     });
     if (!result.success) {
