@@ -20,6 +20,7 @@ export type Services = Awaited<ReturnType<typeof startServices>>;
 export async function startServices() {
   const maven = await startMaven();
   const mojang = await startMojang();
+  const platforms = await startContentPlatforms();
   const services = {
     /** Has nothing. Addresses without a stand-in lead here, so that no real service is asked. */
     elsewhere: await new StandIn('elsewhere').start(),
@@ -29,11 +30,11 @@ export async function startServices() {
     forge: await startForge(maven),
     neoforge: await startNeoForge(maven),
     foojay: await startFoojay(),
-    maker: await startMaker(),
-    olvero: await startOlvero(),
+    maker: await startMaker(platforms.pictures),
+    olvero: await startOlvero(platforms.pictures),
     microsoft: await startMicrosoft(),
     paste: await new PasteService().start(),
-    ...(await startContentPlatforms()),
+    ...platforms,
   };
   const all: StandIn[] = Object.values(services);
   const endpoints = endpointsOf(services.elsewhere, all);

@@ -43,6 +43,19 @@ function usualGame() {
   };
 }
 
+/** Like the game, it notes where it was led to; the launcher then offers to go there again. */
+function noteQuickPlay() {
+  const valueOf = (option) => (args.includes(option) ? args[args.indexOf(option) + 1] : undefined);
+  const world = valueOf('--quickPlaySingleplayer');
+  const server = valueOf('--quickPlayMultiplayer');
+  const file = valueOf('--quickPlayPath');
+  const id = world ?? server;
+  if (!file || !id) return;
+  const type = world ? 'singleplayer' : 'multiplayer';
+  const lastPlayedTime = new Date().toISOString();
+  write(file, JSON.stringify([{ type, id, name: id, lastPlayedTime, gamemode: 'survival' }]));
+}
+
 function holds({ file, text }) {
   return existsSync(file) && readFileSync(file, 'utf8').includes(text);
 }
@@ -59,6 +72,7 @@ async function play() {
   write('tiny-game-run.json', JSON.stringify(run, null, 2));
   // A real Java ends with this code when it is asked to stop.
   process.on('SIGTERM', () => process.exit(143));
+  noteQuickPlay();
   for (const line of plan.lines ?? []) console.log(line);
   for (const line of plan.errors ?? []) console.error(line);
   for (const [file, content] of Object.entries(plan.files ?? {})) write(file, content);

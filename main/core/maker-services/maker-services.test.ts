@@ -1,13 +1,16 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { startMaker } from '../../../tests/services/maker.ts';
 import { startOlvero } from '../../../tests/services/olvero.ts';
+import { PictureService } from '../../../tests/services/pictures.ts';
 import { replaceEndpoints } from '../endpoints.ts';
 import { fetchNews } from './news.ts';
 import { fetchRemoteConfig } from './remote-config.ts';
 import { fetchServer, fetchServers, trackAddressCopy } from './server-list.ts';
 
-const maker = await startMaker();
-const olvero = await startOlvero();
+/** Nobody looks at them here. */
+const pictures = new PictureService();
+const maker = await startMaker(pictures);
+const olvero = await startOlvero(pictures);
 
 beforeEach(() => {
   replaceEndpoints({ ...maker.endpoints, ...olvero.endpoints });
@@ -18,8 +21,8 @@ beforeEach(() => {
 afterAll(() => Promise.all([maker.stop(), olvero.stop()]));
 
 test('hands over the documents as they are', async () => {
-  expect(await fetchServers()).toMatchObject({ total_servers: 2 });
-  expect(await fetchServer(2)).toMatchObject({ language: 'en' });
+  expect(await fetchServers()).toMatchObject({ total_servers: 6 });
+  expect(await fetchServer(2)).toMatchObject({ language: 'english' });
   expect(await fetchRemoteConfig()).toEqual({ dashboardVariant: 'full' });
 });
 
@@ -48,7 +51,7 @@ test('pictures of the news get whole addresses', async () => {
   });
   expect(await fetchNews('http://127.0.0.1/other.json')).toEqual({
     entries: [
-      { playPageImage: { url: `${maker.url}/images/b.png` } },
+      { playPageImage: { url: `${pictures.url}/images/b.png` } },
       { newsPageImage: { url: absolute } },
     ],
   });
