@@ -61,6 +61,7 @@ interface Repairer {
 export class DownloadsStore {
   readonly instanceDownloads = new SvelteMap<string, InstanceDownloadRow>();
   #completionListeners = new Set<(instanceId: string) => void>();
+  #failureListeners = new Set<(instanceId: string) => void>();
   #repairer: Repairer | undefined;
 
   readonly #underWay = $derived(
@@ -178,10 +179,16 @@ export class DownloadsStore {
     return () => void this.#completionListeners.delete(listener);
   }
 
+  /** The same for every instance whose installation fails or is cancelled. */
+  onFailure(listener: (instanceId: string) => void): () => void {
+    this.#failureListeners.add(listener);
+    return () => void this.#failureListeners.delete(listener);
+  }
+
   /** For a completion that the caller saw itself: the back end reports it by no event. */
   notifyCompletionExternal(instanceId: string): void {
     this.#change(instanceId, COMPLETED);
-    this.#notifyCompletion(instanceId);
+    this.#notify(this.#completionListeners, instanceId);
   }
 
   /** A window that was hidden starts anew, and a job that waits would tell it nothing for long. */
@@ -203,6 +210,7 @@ export class DownloadsStore {
     const { instanceId, phase, queuePosition } = progress;
     if (phase === 'cancelled' && queuePosition === 0) {
       this.removeInstanceDownload(instanceId);
+      this.#notify(this.#failureListeners, instanceId);
       return;
     }
     this.#put({
@@ -223,13 +231,14 @@ export class DownloadsStore {
     const row = this.#rowOf(completed);
     if (row.status === 'completed') return;
     this.#put({ ...row, ...COMPLETED });
-    this.#notifyCompletion(completed.instanceId);
+    this.#notify(this.#completionListeners, completed.instanceId);
   }
 
   #followFailure(failed: InstallationFailed): void {
     const isCancelled = failed.installFailure?.reason === 'cancelled';
     const row = this.#rowOf(failed);
     this.#put({ ...row, ...failure(failed.error), phase: isCancelled ? 'cancelled' : 'error' });
+    this.#notify(this.#failureListeners, failed.instanceId);
     if (!isCancelled) this.#alertFailure(row, failed);
   }
 
@@ -303,6 +312,7 @@ export class DownloadsStore {
   #followInstanceFailure({ instanceId, error }: InstanceInstallFailed): void {
     if (this.getInstanceDownload(instanceId)?.status === 'error') return;
     this.#change(instanceId, failure(error));
+    this.#notify(this.#failureListeners, instanceId);
   }
 
   #rowOf({ instanceId, instanceName, kind }: InstallJobName): InstanceDownloadRow {
@@ -319,12 +329,12 @@ export class DownloadsStore {
     if (row) this.#put({ ...row, ...changes });
   }
 
-  #notifyCompletion(instanceId: string): void {
-    for (const listener of this.#completionListeners) {
+  #notify(listeners: ReadonlySet<(instanceId: string) => void>, instanceId: string): void {
+    for (const listener of listeners) {
       try {
         listener(instanceId);
       } catch (error) {
-        console.error('[downloadsStore] completion subscriber threw', error);
+        console.error('[downloadsStore] A subscriber threw:', error);
       }
     }
   }
