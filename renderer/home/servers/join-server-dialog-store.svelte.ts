@@ -1,8 +1,11 @@
 import type { ServerModpackResult } from '../../../bridge/records/game-servers.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import { api } from '../../base/api.ts';
+import { navigateTo } from '../../base/routing/navigation-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { whenInstalled } from '../../library/downloads/when-installed.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { gameVersionOf, instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { reportAddressCopy } from './address-copy.svelte.ts';
@@ -13,12 +16,14 @@ export type ServerModpackFailure = Exclude<ServerModpackResult['reason'], null>;
 
 /** Which instance the user plays on a server with, or the way from its modpack into the game. */
 export class JoinServerDialogStore {
-  #server = $state.raw<ServerEntry>();
-  #pendingJoin: { instanceId: string; server: ServerEntry } | undefined;
+  /** Each opening has a record of its own: what ends late concerns only the one that began it. */
+  #opening = $state.raw<{ readonly server: ServerEntry }>();
+  /** The installation after which the game joins a server; only the last one counts. */
+  #callOffPendingJoin = () => {};
 
   /** Instances of the server's own modpack. */
   readonly matchingInstances: readonly InstanceRecord[] = $derived.by(() => {
-    const modpack = this.#server?.modpack;
+    const modpack = this.server?.modpack;
     if (!modpack) return [];
     return instancesStore.instances.filter(
       ({ modpackInfo }) =>
@@ -28,7 +33,7 @@ export class JoinServerDialogStore {
 
   /** Instances with a game version that the server takes. */
   readonly compatibleInstances: readonly InstanceRecord[] = $derived.by(() => {
-    const range = this.#server?.version;
+    const range = this.server?.version;
     if (!range) return [];
     return instancesStore.instances.filter((instance) =>
       isVersionInRange(gameVersionOf(instance), range),
@@ -40,12 +45,13 @@ export class JoinServerDialogStore {
     ...this.compatibleInstances.filter(({ id }) => !this.isModpackMatch(id)),
   ]);
 
-  get isOpen(): boolean {
-    return this.#server !== undefined;
+  /** Another one whenever the dialog is opened, also for the same server. */
+  get opening(): { readonly server: ServerEntry } | undefined {
+    return this.#opening;
   }
 
   get server(): ServerEntry | undefined {
-    return this.#server;
+    return this.#opening?.server;
   }
 
   isModpackMatch(instanceId: string): boolean {
@@ -53,47 +59,54 @@ export class JoinServerDialogStore {
   }
 
   open(server: ServerEntry): void {
-    this.#server = server;
+    this.#opening = { server };
     reportAddressCopy(server);
   }
 
   close(): void {
-    this.#server = undefined;
+    this.#opening = undefined;
   }
 
-  /** Answers why nothing can be installed. Otherwise the game starts once the installation ends. */
+  /** The dialog closes once the game has started. */
+  async join(instanceId: string): Promise<void> {
+    const opening = this.#opening;
+    if (!opening) return;
+    const hasStarted = await joinServer(instanceId, opening.server);
+    if (hasStarted && opening === this.#opening) this.close();
+  }
+
+  /** Answers why nothing can be installed. Otherwise the game joins once the installation ends. */
   async installAndJoin(): Promise<ServerModpackFailure | undefined> {
-    const server = this.#server;
-    const modpack = server?.modpack;
+    const opening = this.#opening;
+    const modpack = opening?.server.modpack;
     if (!modpack) return undefined;
     const { platform, projectId, version, name, iconUrl } = modpack;
-    const answer = await api.servers.installModpack({
-      platform,
-      projectId,
-      versionId: version?.id ?? null,
-      name,
-      iconUrl,
-    });
-    if (answer.instanceId === null) return answer.reason;
-    this.#pendingJoin = { instanceId: answer.instanceId, server };
-    void downloadsStore.nameStartedDownload(answer.instanceId, name, iconUrl);
-    this.close();
-    return undefined;
-  }
-
-  /** Answers the function that ends it. */
-  initializeListeners(): () => void {
-    return downloadsStore.onCompletion((instanceId) => {
-      if (this.#pendingJoin?.instanceId !== instanceId) return;
-      const { server } = this.#pendingJoin;
-      this.#pendingJoin = undefined;
-      const name = instancesStore.getById(instanceId)?.name ?? server.name;
-      void gameStore.launchQuickplay(instanceId, name, {
-        type: 'multiplayer',
-        identifier: serverRecordAddress(server),
-        name: server.name,
+    let answer: ServerModpackResult;
+    try {
+      answer = await api.servers.installModpack({
+        platform,
+        projectId,
+        versionId: version?.id ?? null,
+        name,
+        iconUrl,
       });
-    });
+    } catch (error) {
+      console.error('The modpack of a server was refused:', error);
+      return 'fetch-failed';
+    }
+    const { instanceId, reason } = answer;
+    if (instanceId === null) return reason;
+    void downloadsStore.nameStartedDownload(instanceId, name, iconUrl);
+    // Who has closed the dialog since then isn't taken into a game.
+    if (opening !== this.#opening) return undefined;
+    this.#callOffPendingJoin();
+    this.#callOffPendingJoin = whenInstalled(
+      instanceId,
+      () => void joinServer(instanceId, opening.server),
+    );
+    this.close();
+    navigateTo('library');
+    return undefined;
   }
 }
 
@@ -102,4 +115,13 @@ export const joinServerDialogStore = new JoinServerDialogStore();
 export const openJoinServerDialog = (server: ServerEntry): void =>
   joinServerDialogStore.open(server);
 
-export const closeJoinServerDialog = (): void => joinServerDialogStore.close();
+/** Answers whether the game has started; a failure is shown by the games' store. */
+function joinServer(instanceId: string, server: ServerEntry): Promise<boolean> {
+  const target: QuickplayTarget = {
+    type: 'multiplayer',
+    identifier: serverRecordAddress(server),
+    name: server.name,
+  };
+  const name = instancesStore.getById(instanceId)?.name ?? server.name;
+  return gameStore.launchQuickplay(instanceId, name, target);
+}

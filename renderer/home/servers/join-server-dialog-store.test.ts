@@ -27,7 +27,7 @@ beforeEach(async () => {
   fakeApi.answer({ instances: { initialize: () => instances } });
   await instancesStore.initialize();
   store = new JoinServerDialogStore();
-  endings = [downloadsStore.initializeListeners(), store.initializeListeners()];
+  endings = [downloadsStore.initializeListeners()];
 });
 afterEach(() => endings.forEach((end) => end()));
 
@@ -54,7 +54,7 @@ test('the game joins the server once its modpack is installed, and only then', a
   });
   store.open(server);
   expect(await store.installAndJoin()).toBeUndefined();
-  expect(store.isOpen).toBe(false);
+  expect(store.opening).toBeUndefined();
   completed('plain');
   await fakeApi.settled();
   expect(fakeApi.calls('game.launchQuickplay')).toEqual([]);
@@ -77,5 +77,5 @@ test('a modpack that can not be installed keeps the dialog open', async () => {
   });
   store.open(server);
   expect(await store.installAndJoin()).toBe('no-download');
-  expect(store.isOpen).toBe(true);
+  expect(store.opening).toBeDefined();
 });

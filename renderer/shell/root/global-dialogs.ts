@@ -11,6 +11,8 @@ import { externalLinkStore } from '../../discover/external-link-store.svelte.ts'
 import { dependencyProposalStore } from '../../discover/install/dependency-proposal-store.svelte.ts';
 import { dependentsWarningStore } from '../../discover/install/dependents-warning-store.svelte.ts';
 import { installTargetStore } from '../../discover/install/install-target-store.svelte.ts';
+import { newsArticleDialogStore } from '../../home/news/news-article-dialog-store.svelte.ts';
+import { joinServerDialogStore } from '../../home/servers/join-server-dialog-store.svelte.ts';
 import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelte.ts';
 import { duplicateDialogStore } from '../../library/duplicate/duplicate-dialog-store.svelte.ts';
 import { exportDialogStore } from '../../library/export/export-dialog-store.svelte.ts';
@@ -55,6 +57,14 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
     isWanted: () => exportDialogStore.isOpen,
     dialog: lazy(() => import('../../library/export/ExportInstanceDialog.svelte')),
+  },
+  {
+    isWanted: () => joinServerDialogStore.opening !== undefined,
+    dialog: lazy(() => import('../../home/servers/JoinServerDialog.svelte')),
+  },
+  {
+    isWanted: () => newsArticleDialogStore.isOpen,
+    dialog: lazy(() => import('../../home/news/NewsArticleDialog.svelte')),
   },
   {
     isWanted: () => friendsDrawerStore.isOpen,

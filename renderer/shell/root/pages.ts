@@ -16,11 +16,18 @@ interface PageScreen {
 
 /** Which screen shows which page. A new screen is a line here. */
 export const PAGE_SCREENS: readonly PageScreen[] = [
+  { page: 'dashboard', screen: lazy(() => import('../../home/dashboard/HomePage.svelte')) },
   { page: 'library', screen: lazy(() => import('../../library/page/LibraryPage.svelte')) },
   { page: 'discoverContent', screen: lazy(() => import('../../discover/ContentHubPage.svelte')) },
   {
     page: 'contentbrowser',
     screen: lazy(() => import('../../discover/ContentBrowserPage.svelte')),
+  },
+  { page: 'servers', screen: lazy(() => import('../../home/servers/ServersPage.svelte')) },
+  {
+    page: 'detail',
+    detailTypes: ['server'],
+    screen: lazy(() => import('../../home/servers/ServerDetailPage.svelte')),
   },
   {
     page: 'detail',

@@ -5,7 +5,6 @@ import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { featureFlagStore } from '../../base/features/feature-flag-store.svelte.ts';
 import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
-import { joinServerDialogStore } from '../../home/servers/join-server-dialog-store.svelte.ts';
 import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { followNews } from './follow-news.ts';
@@ -29,7 +28,6 @@ export function startStores(): () => void {
 
   ends.push(
     updaterStore.initialize(),
-    joinServerDialogStore.initializeListeners(),
     downloadsStore.onCompletion((id) => void contentStore.invalidateAndRefresh(id)),
   );
   return () => ends.forEach((end) => end());

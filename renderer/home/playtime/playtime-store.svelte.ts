@@ -1,0 +1,58 @@
+import { untrack } from 'svelte';
+import type { PlaytimeSummary } from '../../../bridge/records/playtime.ts';
+import { api } from '../../base/api.ts';
+
+const EMPTY_SUMMARY: PlaytimeSummary = {
+  daily: [],
+  chartDays: 7,
+  sessionCount: 0,
+  longestSessionSeconds: 0,
+};
+
+/** How long the player played lately, and whether that is counted at all. */
+export class PlaytimeStore {
+  #disabled = $state(false);
+  #summary = $state.raw(EMPTY_SUMMARY);
+  #isLoaded = false;
+
+  get disabled(): boolean {
+    return this.#disabled;
+  }
+
+  get summary(): PlaytimeSummary {
+    return this.#summary;
+  }
+
+  /** Once; from then on the back end's changes are followed. */
+  load(): Promise<void> {
+    return untrack(() => this.#load());
+  }
+
+  /** The back end says nothing when a new day begins. */
+  async refresh(): Promise<void> {
+    try {
+      this.#summary = await api.playtime.getSummary();
+    } catch (error) {
+      console.warn('The play time is as it was before:', error);
+    }
+  }
+
+  /** Shown at once; a change that can't be stored fails for the caller. */
+  async setDisabled(disabled: boolean): Promise<void> {
+    this.#disabled = disabled;
+    await api.settings.set({ disablePlaytimeTracking: disabled });
+  }
+
+  async #load(): Promise<void> {
+    if (this.#isLoaded) return;
+    this.#isLoaded = true;
+    api.playtime.onSummaryChanged((summary) => (this.#summary = summary));
+    try {
+      this.#disabled = (await api.settings.getAll()).disablePlaytimeTracking;
+    } catch (error) {
+      console.warn('Play time counts as counted:', error);
+    }
+  }
+}
+
+export const playtimeStore = new PlaytimeStore();

@@ -1,0 +1,24 @@
+import type { QuickplayEntry } from '../../../bridge/records/quickplay.ts';
+import { DEFAULT_INSTANCE_IDS } from '../../library/instances/instances-store.svelte.ts';
+
+/** How many entries the bar has room for. */
+const MAX_SHOWN = 8;
+
+export function quickplayEntryKey({ type, id, javaInstance }: QuickplayEntry): string {
+  return `${type}:${id}:${javaInstance?.configId ?? 'default'}`;
+}
+
+/** The instance that it is played in. */
+export function instanceIdOf({ javaInstance }: QuickplayEntry): string {
+  return javaInstance?.configId ?? DEFAULT_INSTANCE_IDS.LATEST_RELEASE;
+}
+
+/** The others take the room that the pinned ones leave. */
+export function shownEntries(entries: readonly QuickplayEntry[]): {
+  pinned: QuickplayEntry[];
+  recent: QuickplayEntry[];
+} {
+  const pinned = entries.filter((entry) => entry.pinned);
+  const recent = entries.filter((entry) => !entry.pinned);
+  return { pinned, recent: recent.slice(0, Math.max(0, MAX_SHOWN - pinned.length)) };
+}

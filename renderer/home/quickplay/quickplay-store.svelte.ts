@@ -1,0 +1,71 @@
+import { untrack } from 'svelte';
+import type { QuickplayEntry } from '../../../bridge/records/quickplay.ts';
+import { api } from '../../base/api.ts';
+
+/** How long the bar takes to slide away. */
+const SLIDE_MS = 350;
+
+/** The worlds and servers that the active account played last, in the back end's order. */
+export class QuickplayStore {
+  #entries = $state.raw<readonly QuickplayEntry[]>([]);
+  #shouldAnimate = $state(false);
+  /** The account whose entries these are, or will be; nothing before the first. */
+  #accountId: string | null | undefined;
+  /** The number of the last change of the account: what was asked before is of no use any more. */
+  #lastChange = 0;
+  #isSubscribed = false;
+
+  get entries(): readonly QuickplayEntry[] {
+    return this.#entries;
+  }
+
+  /** The bar is to slide in or away: another player's entries come or go. */
+  get shouldAnimate(): boolean {
+    return this.#shouldAnimate;
+  }
+
+  clearAnimation(): void {
+    this.#shouldAnimate = false;
+  }
+
+  /** Null: nobody plays. Does nothing for the account of before. */
+  showAccount(accountId: string | null): Promise<void> {
+    return untrack(() => this.#showAccount(accountId));
+  }
+
+  async #showAccount(accountId: string | null): Promise<void> {
+    if (accountId === this.#accountId) return;
+    this.#accountId = accountId;
+    const change = ++this.#lastChange;
+    this.#followUpdates();
+
+    if (this.#entries.length > 0) {
+      this.#shouldAnimate = true;
+      this.#entries = [];
+      if (accountId !== null) await new Promise((resolve) => setTimeout(resolve, SLIDE_MS));
+    }
+    if (accountId === null || change !== this.#lastChange) return;
+
+    let entries: readonly QuickplayEntry[] = [];
+    try {
+      entries = await api.quickplay.getInstances();
+    } catch (error) {
+      console.error('[QuickplayStore] Failed to fetch instances:', error);
+    }
+    if (change !== this.#lastChange) return;
+    this.#shouldAnimate = entries.length > 0;
+    this.#entries = entries;
+  }
+
+  /** Before the first request, so that no change falls between its answer and the first update. */
+  #followUpdates(): void {
+    if (this.#isSubscribed) return;
+    this.#isSubscribed = true;
+    api.quickplay.onUpdate((entries) => {
+      this.#shouldAnimate = false;
+      this.#entries = entries;
+    });
+  }
+}
+
+export const quickplayStore = new QuickplayStore();
