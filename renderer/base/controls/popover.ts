@@ -39,6 +39,14 @@ export function openPopoverAtPointer(
   return stopWaiting;
 }
 
+/** Where a context menu belongs: at the pointer, or at the element when a key asked for it. */
+export function placeOfMenu(event: MouseEvent): { x: number; y: number } {
+  const { clientX, clientY } = event;
+  if (clientX !== 0 || clientY !== 0) return { x: clientX, y: clientY };
+  const { left, bottom } = (event.currentTarget as Element).getBoundingClientRect();
+  return { x: left + 16, y: bottom };
+}
+
 function clamp(position: number, room: number): number {
   return Math.min(Math.max(position, EDGE), Math.max(EDGE, room - EDGE));
 }

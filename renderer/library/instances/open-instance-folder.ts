@@ -3,12 +3,12 @@ import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
 
-/** In the system's file manager. A failure is shown to the user here. */
-export async function openInstanceFolder(instanceId: string): Promise<void> {
+/** The instance's own folder, or one in it, in the system's file manager. Tells of a failure. */
+export async function openInstanceFolder(instanceId: string, path = ''): Promise<void> {
   const failed = (message: string) =>
     showAlert({ type: 'error', title: m.instance_open_folder_failed(), message });
   try {
-    const answer = await api.instances.openDirectory(instanceId);
+    const answer = await api.instances.openDirectory(instanceId, path);
     if (!answer.success) failed(answer.error);
   } catch (error) {
     console.error('Failed to open folder:', error);

@@ -1,0 +1,31 @@
+import { errorMessage } from '../../../bridge/error-message.ts';
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import { copyToClipboard } from '../../base/clipboard.ts';
+import { m } from '../../messages/messages.ts';
+
+/** Copies the full path of what is named by its path in the instance's folder. */
+export async function copyPath(instanceId: string, path: string): Promise<void> {
+  const fullPath = await api.instances.resolvePath(instanceId, path);
+  if (fullPath === null) throw new Error('invalid_path');
+  // Whoever reads it can still type it.
+  if (!(await copyToClipboard(fullPath))) throw new Error(fullPath);
+}
+
+/** The same, and tells the user how it went; `message` is for success. */
+export async function copyPathWithAlert(
+  instanceId: string,
+  path: string,
+  message: string,
+): Promise<void> {
+  try {
+    await copyPath(instanceId, path);
+    showAlert({ type: 'success', title: m.common_path_copied(), message });
+  } catch (error) {
+    showAlert({
+      type: 'error',
+      title: m.common_path_copy_failed(),
+      message: errorMessage(error),
+    });
+  }
+}

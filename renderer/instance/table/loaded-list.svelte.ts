@@ -1,0 +1,55 @@
+/** What the back end lists. Only the answer to the last request counts, whichever comes last. */
+export class LoadedList<Row> {
+  readonly #request: () => Promise<readonly Row[]>;
+  readonly #failureText: string;
+  #rows = $state.raw<readonly Row[] | null>(null);
+  #isLoading = $state(false);
+  #loadNumber = 0;
+
+  /** `failureText`, for the log, stands before the reason. */
+  constructor(request: () => Promise<readonly Row[]>, failureText: string) {
+    this.#request = request;
+    this.#failureText = failureText;
+    void this.load();
+  }
+
+  get rows(): readonly Row[] {
+    return this.#rows ?? [];
+  }
+
+  /** Whether there is an answer, though perhaps a newer one is under way. */
+  get isReady(): boolean {
+    return this.#rows !== null;
+  }
+
+  get isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  async load(): Promise<void> {
+    const number = ++this.#loadNumber;
+    this.#isLoading = true;
+    let rows: readonly Row[] = [];
+    try {
+      rows = await this.#request();
+    } catch (error) {
+      console.error(this.#failureText, error);
+    }
+    if (number !== this.#loadNumber) return;
+    this.#rows = rows;
+    this.#isLoading = false;
+  }
+
+  /** The request now asks for something else. */
+  async restart(): Promise<void> {
+    this.#rows = null;
+    await this.load();
+  }
+
+  /** What is known without asking again. */
+  change(change: (rows: readonly Row[]) => readonly Row[]): void {
+    this.#rows = change(this.rows);
+    // The answer that is on its way may not know of it yet.
+    if (this.#isLoading) void this.load();
+  }
+}

@@ -1,0 +1,129 @@
+import { flushSync } from 'svelte';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { WorldInfo } from '../../../bridge/records/worlds.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import { gameStore } from '../../library/games/game-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import InstanceWorldsTab from './InstanceWorldsTab.svelte';
+import { supportsJoinWorldOnLaunch } from './join-world.ts';
+
+test.each([
+  ['1.20', true],
+  ['1.20.1', true],
+  ['1.20-rc1', true],
+  ['1.21', true],
+  ['23w14a', true],
+  ['24w01a', true],
+  ['1.19.4', false],
+  ['1.9', false],
+  ['23w13a', false],
+  ['b1.7.3', false],
+  ['latest-release', false],
+  ['', false],
+  [undefined, false],
+])('the game %s can begin in a world: %s', (version, expected) => {
+  expect(supportsJoinWorldOnLaunch(version)).toBe(expected);
+});
+
+function world(folderName: string, fields: Partial<WorldInfo> = {}): WorldInfo {
+  return {
+    folderName,
+    levelName: '',
+    sizeBytes: 1000,
+    modifiedAt: '2026-01-01T00:00:00.000Z',
+    lastPlayedMs: 0,
+    gameMode: 'survival',
+    hardcore: false,
+    locked: false,
+    fromCurseforge: false,
+    ...fields,
+  };
+}
+
+const settle = async () => {
+  await fakeApi.settled();
+  flushSync();
+};
+const names = () =>
+  [...document.querySelectorAll('section li p:first-child')].map((name) =>
+    name.textContent!.trim(),
+  );
+
+describe('the tab', () => {
+  let worlds: WorldInfo[];
+
+  beforeEach(async () => {
+    worlds = [
+      world('survival_backup', { levelName: '§6My Base', sizeBytes: 3000 }),
+      world('Old', { lastPlayedMs: 5 }),
+    ];
+    fakeApi.answer({ content: { worlds: { listForInstance: () => worlds } } });
+    await instancesStore.initialize();
+    show(InstanceWorldsTab, { instanceId: 'redstone' });
+    await settle();
+    return () => gameStore.runningInstances.clear();
+  });
+
+  test('worlds are found by their folders, and sorted as a first press expects', () => {
+    expect(names()).toEqual(['My Base', 'Old']);
+    press('World');
+    press('Size');
+    expect(names()).toEqual(['My Base', 'Old']);
+    press('Size');
+    expect(names()).toEqual(['Old', 'My Base']);
+    const filter = document.querySelector('input')!;
+    filter.value = 'BACKUP';
+    filter.dispatchEvent(new Event('input', { bubbles: true }));
+    flushSync();
+    expect(names()).toEqual(['My Base']);
+  });
+
+  test('a world moves to another instance, and the list follows', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    press('More actions');
+    vi.advanceTimersByTime(100);
+    vi.useRealTimers();
+    flushSync();
+    press('Move to instance...');
+    fakeApi.answer({
+      content: { worlds: { move: () => ({ success: true, newFolderName: 'Old (2)' }) } },
+    });
+    worlds = worlds.slice(1);
+    document.querySelector<HTMLElement>('[role=dialog] li button')!.click();
+    await settle();
+    expect(fakeApi.calls('content.worlds.move')).toEqual([
+      ['redstone', 'survival_backup', expect.any(String)],
+    ]);
+    expect(alertDialogStore.message).toContain('Saved as "Old (2)" in ');
+    expect(names()).toEqual(['Old']);
+  });
+
+  test('while its game runs, a world can be neither joined nor taken away', async () => {
+    gameStore.runningInstances.set('redstone', {
+      instanceId: 'redstone',
+      instanceName: '',
+      state: 'running',
+      startTime: 0,
+      logBuffer: [],
+    });
+    flushSync();
+    expect(findButton('Play world')!.title).toBe('This instance is already running.');
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    press('More actions');
+    vi.advanceTimersByTime(100);
+    vi.useRealTimers();
+    flushSync();
+    expect(findButton('Delete world')!.disabled).toBe(true);
+    expect(findButton('Copy to instance...')!.disabled).toBe(false);
+
+    worlds = [];
+    fakeApi.fire('game:state-changed', { instanceId: 'another', state: 'stopped' });
+    await settle();
+    expect(names()).toHaveLength(2);
+    fakeApi.fire('game:state-changed', { instanceId: 'redstone', state: 'stopped' });
+    await settle();
+    expect(names()).toEqual([]);
+  });
+});
