@@ -36,6 +36,7 @@ test.each([
   [new Error('Around', { cause: unavailable }), failure('http', true, 'Around', 503)],
   [system('ENOSPC'), failure('io', false, 'disk')],
   [new Error('Around', { cause: system('EBUSY') }), failure('io', true, 'Around')],
+  [new Error('ENOSPC: no space left'), failure('io', false, 'ENOSPC: no space left')],
   [new Error('HTTP 429: Slow down'), failure('http', true, 'HTTP 429: Slow down', 429)],
   [new Error('HTTP 404: Not Found'), failure('http', false, 'HTTP 404: Not Found', 404)],
   [new Error('Hash mismatch: a, b'), failure('hash_mismatch', true, 'Hash mismatch: a, b')],

@@ -85,7 +85,11 @@ export function classifyInstallError(error: unknown): InstallFailure {
     return { ...classifyInstallError(cause), detail };
   }
 
-  const code = [errorCode(error), errorCode(cause)].find((code) => code && IO_ERRORS.test(code));
+  // The system's own messages begin with it, and some reach here only as a text.
+  const codeInText = /^E[A-Z]+(?=: )/.exec(detail)?.[0];
+  const code = [errorCode(error), errorCode(cause), codeInText].find(
+    (code) => code && IO_ERRORS.test(code),
+  );
   if (code) return { reason: 'io', retryable: PASSING_IO_ERRORS.test(code), detail };
   return { ...classifyText(detail), detail };
 }

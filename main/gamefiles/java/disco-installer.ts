@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { extract } from 'tar';
+import type { DownloadFailureReport } from '../../../bridge/records/downloads.ts';
+import type { JavaInstallResult } from '../../../bridge/records/java.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
@@ -23,8 +25,6 @@ const MAX_HOME_DEPTH = 4;
 /** Of the tar reader: a link or a device that it adapts or leaves out. */
 const HARMLESS_WARNINGS: ReadonlySet<string> = new Set(['TAR_ENTRY_INFO', 'TAR_ENTRY_UNSUPPORTED']);
 
-export type DiscoInstallResult = { success: true } | { success: false; error: string };
-
 /** Puts a Temurin or Zulu build in a component's place. */
 export class DiscoInstaller {
   readonly #folders: RuntimeFolders;
@@ -42,14 +42,13 @@ export class DiscoInstaller {
     component: string,
     pkg: DiscoPackage,
     onProgress: (progress: DownloadJobProgress) => void,
-  ): Promise<DiscoInstallResult> {
+  ): Promise<JavaInstallResult> {
     const staging = path.join(this.#staging, component);
     await this.#cleaned;
     try {
       const archive = path.join(staging, pkg.filename);
-      if (!(await download(pkg, archive, onProgress))) {
-        return { success: false, error: `Failed to download ${pkg.filename}` };
-      }
+      const failure = await download(pkg, archive, onProgress);
+      if (failure) return { success: false, error: `Failed to download ${pkg.filename}`, failure };
       const unpacked = path.join(staging, 'extract');
       await unpack(archive, unpacked, pkg);
       const home = await this.#findJavaHome(unpacked, 0);
@@ -142,11 +141,12 @@ async function removeLeftover(folder: string): Promise<void> {
   );
 }
 
+/** Answers what went wrong, if anything did. */
 async function download(
   pkg: DiscoPackage,
   archive: string,
   onProgress: (progress: DownloadJobProgress) => void,
-): Promise<boolean> {
+): Promise<DownloadFailureReport | undefined> {
   const job = new DownloadJob();
   job.setPhase('java');
   job.addFiles([
@@ -156,7 +156,8 @@ async function download(
       filename: pkg.filename,
     }),
   ]);
-  return (await job.downloadAll({ onProgress })).success;
+  const { success, failed, reasons, failedFiles } = await job.downloadAll({ onProgress });
+  return success ? undefined : { scope: 'java', failed, reasons, files: failedFiles };
 }
 
 async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promise<void> {

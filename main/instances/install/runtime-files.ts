@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { createLogger } from '../../base/log.ts';
+import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
@@ -62,5 +63,6 @@ async function installRuntime(component: string, signal: AbortSignal): Promise<v
   const install = getJavaRuntimeManager().downloadComponent(component);
   const result = await unlessAborted(install, signal);
   if (result.success) return;
+  if (result.failure) throw new DownloadIncompleteError(result.failure);
   throw new Error(result.error || `Failed to install Java runtime ${component}`);
 }

@@ -34,6 +34,7 @@ import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
+import { getInstallationManager } from '../install/installation-manager.ts';
 import { getInstanceManager, registerInstanceManager } from '../records/instance-manager.ts';
 import { createInstanceManager } from '../records/instance-manager.ts';
 import { registerGameRunner } from './game-runner.ts';
@@ -198,6 +199,17 @@ test('Discord hears of a game until it has ended, and of a launch that fails or 
   update({ installComplete: false });
   await api.game.launch('one');
   expect(calls()).toEqual([2, 1, 3]);
+});
+
+test('nobody repairs or installs an instance while it plays', async () => {
+  plan({ lines: ['Ready'], stayMs: 30_000 });
+  await api.game.launch('one');
+  const refusal = { success: false, error: 'Instance is running: one' };
+  expect(await api.game.repair('one')).toEqual(refusal);
+  expect(await api.game.install('one')).toEqual(refusal);
+  // A job that did not ask by itself.
+  const install = getInstallationManager().installVanilla({ instanceId: 'one' }, {} as never);
+  expect(await install).toMatchObject(refusal);
 });
 
 test('an instance is installed while all files of its version are there', async () => {
