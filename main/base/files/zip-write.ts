@@ -1,12 +1,10 @@
-import { createWriteStream } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
-import { ZipFile } from 'yazl';
-import { TEMP_SUFFIX } from './atomic.ts';
-import { renameFile } from './held-files.ts';
+import { promisify } from 'node:util';
+import { deflateRaw, deflateRawSync, type ZlibOptions } from 'node:zlib';
+import { replaceFile } from './replace-file.ts';
 import { toForwardSlashes } from './safe-paths.ts';
+import { ZipWriter, type PackedBytes, type PackedEntry } from './zip-writer.ts';
 
 /** A file on disk, bytes in memory or an empty folder, and the name that it gets in the archive. */
 export type ZipWriteEntry =
@@ -14,25 +12,58 @@ export type ZipWriteEntry =
   | { kind: 'data'; data: Uint8Array; dest: string }
   | { kind: 'folder'; dest: string };
 
+/** So many are read and packed at the same time; they are written in their order. */
+const AHEAD = 16;
+/** A larger file is packed piece by piece when its turn comes. */
+const AT_ONCE_BYTES = 4 * 1024 * 1024;
+/** Less is packed faster than another thread could take it over. */
+const PACK_HERE_BYTES = 16 * 1024;
+
 /** Writes a new archive. Nothing stands at the destination until it is complete. */
-export async function writeZip(entries: ZipWriteEntry[], destination: string): Promise<void> {
-  const temporary = destination + TEMP_SUFFIX;
+export async function writeZip(
+  entries: readonly ZipWriteEntry[],
+  destination: string,
+): Promise<void> {
   await mkdir(path.dirname(destination), { recursive: true });
-  try {
-    const zip = new ZipFile();
-    // A source that can't be read is reported here and would leave the output waiting.
-    zip.on('error', (error: Error) => (zip.outputStream as Readable).destroy(error));
-    for (const entry of entries) {
-      const name = toForwardSlashes(entry.dest);
-      if (entry.kind === 'file') zip.addFile(entry.src, name);
-      else if (entry.kind === 'folder') zip.addEmptyDirectory(name);
-      else zip.addBuffer(Buffer.from(entry.data), name);
+  await replaceFile(destination, async (temporary) => {
+    await using file = await open(temporary, 'w');
+    const writer = new ZipWriter(file);
+    /** At most AHEAD of them. */
+    const packing: Promise<PackedEntry>[] = [];
+    let next = 0;
+    while (next < entries.length || packing.length > 0) {
+      while (next < entries.length && packing.length < AHEAD) {
+        const packed = pack(entries[next++]!);
+        // Its turn comes later; until then nobody waits for it.
+        packed.catch(() => {});
+        packing.push(packed);
+      }
+      await writer.add(await packing.shift()!);
     }
-    zip.end();
-    await pipeline(zip.outputStream, createWriteStream(temporary));
-    await renameFile(temporary, destination);
-  } catch (error) {
-    await rm(temporary, { force: true });
-    throw error;
-  }
+    await writer.end();
+  });
+}
+
+async function pack(entry: ZipWriteEntry): Promise<PackedEntry> {
+  const name = toForwardSlashes(entry.dest);
+  if (entry.kind === 'folder') return { name: `${name.replace(/\/$/, '')}/`, bytes: EMPTY };
+  if (entry.kind === 'data') return { name, ...(await deflate(entry.data)) };
+  const { size } = await stat(entry.src);
+  if (size > AT_ONCE_BYTES) return { name, file: entry.src, size };
+  return { name, ...(await deflate(await readFile(entry.src))) };
+}
+
+const EMPTY = Buffer.alloc(0);
+
+const deflateElsewhere = promisify<Uint8Array, ZlibOptions, Buffer>(deflateRaw);
+
+/** What doesn't get smaller is kept as it is. */
+async function deflate(bytes: Uint8Array): Promise<Omit<PackedBytes, 'name'>> {
+  // One piece: to make several of the usual size takes longer than to pack a small file.
+  const options = { chunkSize: bytes.length + 64 };
+  const packed =
+    bytes.length <= PACK_HERE_BYTES
+      ? deflateRawSync(bytes, options)
+      : await deflateElsewhere(bytes, options);
+  return packed.length < bytes.length ? { bytes, packed } : { bytes };
 }

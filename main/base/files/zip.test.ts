@@ -58,6 +58,20 @@ test('files and bytes come back from an archive', async () => {
   expect((await readFile(path.join(folder, 'out/größe.bin'))).equals(large)).toBe(true);
 });
 
+test('an archive holds large files, and more files than its short fields can count', async () => {
+  const source = path.join(folder, 'source');
+  const bytes = Buffer.alloc(5_000_000, large);
+  await writeFile(source, bytes);
+  const small = Array.from({ length: 66_000 }, (_, n) => {
+    return { kind: 'data', data: Buffer.from(String(n)), dest: `small/${n}` } as const;
+  });
+  await writeZip([{ kind: 'file', src: source, dest: 'large' }, ...small], file);
+  expect(await listZipEntries(file)).toHaveLength(66_001);
+  const read = await readZipEntries(file, ['large', 'small/65999']);
+  expect(read.get('large')!.equals(bytes)).toBe(true);
+  expect(read.get('small/65999')!.toString()).toBe('65999');
+});
+
 test('a failed write leaves neither an archive nor a part of one', async () => {
   const entries = [
     { kind: 'data', data: large, dest: 'a' } as const,

@@ -1,0 +1,232 @@
+import { createReadStream } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { pipeline } from 'node:stream/promises';
+import { crc32, createDeflateRaw } from 'node:zlib';
+
+/** An entry in memory, `packed` if that made it smaller, or a large file that is packed on its way. */
+export type PackedEntry = PackedBytes | { name: string; file: string; size: number };
+
+export interface PackedBytes {
+  name: string;
+  bytes: Uint8Array;
+  packed?: Uint8Array;
+}
+
+interface Facts {
+  name: Buffer;
+  method: typeof STORED | typeof DEFLATED;
+  crc: number;
+  packedSize: number;
+  size: number;
+}
+
+const STORED = 0;
+const DEFLATED = 8;
+const ENTRY_HEADER = 0x04034b50;
+const DIRECTORY_RECORD = 0x02014b50;
+const END = 0x06054b50;
+const END_64 = 0x06064b50;
+const LOCATOR_64 = 0x07064b50;
+const VERSION = 20;
+const VERSION_64 = 45;
+const UTF8_NAMES = 0x0800;
+/** What doesn't fit into its field stands in an extra one of 64 bits, or in a further record. */
+const SEE_64_BIT = { short: 0xffff, long: 0xffffffff };
+/** A file near the limit may cross it when it is packed. */
+const LARGEST_SURE_BYTES = 0xff000000;
+const WRITE_BYTES = 1024 * 1024;
+
+/** Appends entries to an archive, and at its end the directory that lists them. */
+export class ZipWriter {
+  readonly #file: FileHandle;
+  readonly #time = dosTime(new Date());
+  #position = 0;
+  #waiting: Uint8Array[] = [];
+  #waitingBytes = 0;
+  readonly #directory: Buffer[] = [];
+
+  constructor(file: FileHandle) {
+    this.#file = file;
+  }
+
+  async add(entry: PackedEntry): Promise<void> {
+    const name = Buffer.from(entry.name);
+    if ('file' in entry) return this.#addFile(name, entry.file, entry.size);
+    const { bytes, packed } = entry;
+    const content = packed ?? bytes;
+    const facts: Facts = {
+      name,
+      method: packed ? DEFLATED : STORED,
+      crc: crc32(bytes),
+      packedSize: content.length,
+      size: bytes.length,
+    };
+    this.#list(facts);
+    await this.#append(this.#entryHeader(facts), content);
+  }
+
+  async end(): Promise<void> {
+    const start = this.#position;
+    const count = this.#directory.length;
+    for (const record of this.#directory) await this.#append(record);
+    const size = this.#position - start;
+    if (count >= SEE_64_BIT.short || this.#position >= SEE_64_BIT.long) {
+      await this.#append(end64(count, size, start));
+    }
+    await this.#append(endOf(count, size, start));
+    await this.#flush();
+  }
+
+  /** Its header is written last, when all is known. */
+  async #addFile(name: Buffer, source: string, expected: number): Promise<void> {
+    await this.#flush();
+    const facts: Facts = { name, method: DEFLATED, crc: 0, packedSize: 0, size: 0 };
+    const isLarge = expected >= LARGEST_SURE_BYTES;
+    const headerStart = this.#position;
+    const start = headerStart + this.#entryHeader(facts, { isLarge }).length;
+    await pipeline(
+      createReadStream(source, { highWaterMark: WRITE_BYTES }),
+      async function* (chunks: AsyncIterable<Buffer>) {
+        for await (const chunk of chunks) {
+          facts.crc = crc32(chunk, facts.crc);
+          facts.size += chunk.length;
+          yield chunk;
+        }
+      },
+      createDeflateRaw({ chunkSize: WRITE_BYTES }),
+      async (chunks: AsyncIterable<Buffer>) => {
+        for await (const chunk of chunks) {
+          await writeAll(this.#file, chunk, start + facts.packedSize);
+          facts.packedSize += chunk.length;
+        }
+      },
+    );
+    if (!isLarge && Math.max(facts.size, facts.packedSize) >= SEE_64_BIT.long) {
+      throw new Error(`The file has grown while it was packed: ${source}`);
+    }
+    this.#list(facts);
+    await writeAll(this.#file, this.#entryHeader(facts, { isLarge }), headerStart);
+    this.#position = start + facts.packedSize;
+  }
+
+  #entryHeader(facts: Facts, options?: { isLarge: boolean }): Buffer {
+    return entryHeader(facts, this.#time, options);
+  }
+
+  /** The entry begins at the present position. */
+  #list(facts: Facts): void {
+    this.#directory.push(directoryRecord(facts, this.#time, this.#position));
+  }
+
+  async #append(...parts: Uint8Array[]): Promise<void> {
+    for (const part of parts) {
+      this.#waiting.push(part);
+      this.#waitingBytes += part.length;
+      this.#position += part.length;
+    }
+    if (this.#waitingBytes >= WRITE_BYTES) await this.#flush();
+  }
+
+  async #flush(): Promise<void> {
+    const bytes = Buffer.concat(this.#waiting);
+    await writeAll(this.#file, bytes, this.#position - bytes.length);
+    this.#waiting = [];
+    this.#waitingBytes = 0;
+  }
+}
+
+async function writeAll(file: FileHandle, bytes: Buffer, position: number): Promise<void> {
+  let done = 0;
+  while (done < bytes.length) {
+    done += (await file.write(bytes, done, bytes.length - done, position + done)).bytesWritten;
+  }
+}
+
+function entryHeader(
+  { name, method, crc, packedSize, size }: Facts,
+  time: number,
+  { isLarge = false } = {},
+): Buffer {
+  const extra = isLarge ? extra64([size, packedSize]) : EMPTY;
+  const header = Buffer.alloc(30);
+  header.writeUInt32LE(ENTRY_HEADER, 0);
+  header.writeUInt16LE(isLarge ? VERSION_64 : VERSION, 4);
+  header.writeUInt16LE(UTF8_NAMES, 6);
+  header.writeUInt16LE(method, 8);
+  header.writeUInt32LE(time, 10);
+  header.writeUInt32LE(crc, 14);
+  header.writeUInt32LE(isLarge ? SEE_64_BIT.long : packedSize, 18);
+  header.writeUInt32LE(isLarge ? SEE_64_BIT.long : size, 22);
+  header.writeUInt16LE(name.length, 26);
+  header.writeUInt16LE(extra.length, 28);
+  return Buffer.concat([header, name, extra]);
+}
+
+function directoryRecord(
+  { name, method, crc, packedSize, size }: Facts,
+  time: number,
+  start: number,
+): Buffer {
+  const isLarge = (value: number): boolean => value >= SEE_64_BIT.long;
+  const extra = extra64([size, packedSize, start].filter(isLarge));
+  const record = Buffer.alloc(46);
+  record.writeUInt32LE(DIRECTORY_RECORD, 0);
+  record.writeUInt16LE(VERSION_64, 4);
+  record.writeUInt16LE(extra.length > 0 ? VERSION_64 : VERSION, 6);
+  record.writeUInt16LE(UTF8_NAMES, 8);
+  record.writeUInt16LE(method, 10);
+  record.writeUInt32LE(time, 12);
+  record.writeUInt32LE(crc, 16);
+  record.writeUInt32LE(Math.min(packedSize, SEE_64_BIT.long), 20);
+  record.writeUInt32LE(Math.min(size, SEE_64_BIT.long), 24);
+  record.writeUInt16LE(name.length, 28);
+  record.writeUInt16LE(extra.length, 30);
+  record.writeUInt32LE(Math.min(start, SEE_64_BIT.long), 42);
+  return Buffer.concat([record, name, extra]);
+}
+
+const EMPTY = Buffer.alloc(0);
+
+function extra64(values: number[]): Buffer {
+  if (values.length === 0) return EMPTY;
+  const extra = Buffer.alloc(4 + 8 * values.length);
+  extra.writeUInt16LE(1, 0);
+  extra.writeUInt16LE(8 * values.length, 2);
+  for (const [i, value] of values.entries()) extra.writeBigUInt64LE(BigInt(value), 4 + 8 * i);
+  return extra;
+}
+
+function endOf(count: number, size: number, start: number): Buffer {
+  const end = Buffer.alloc(22);
+  end.writeUInt32LE(END, 0);
+  end.writeUInt16LE(Math.min(count, SEE_64_BIT.short), 8);
+  end.writeUInt16LE(Math.min(count, SEE_64_BIT.short), 10);
+  end.writeUInt32LE(Math.min(size, SEE_64_BIT.long), 12);
+  end.writeUInt32LE(Math.min(start, SEE_64_BIT.long), 16);
+  return end;
+}
+
+/** With the record that tells where it is. */
+function end64(count: number, size: number, start: number): Buffer {
+  const end = Buffer.alloc(56 + 20);
+  end.writeUInt32LE(END_64, 0);
+  end.writeBigUInt64LE(44n, 4);
+  end.writeUInt16LE(VERSION_64, 12);
+  end.writeUInt16LE(VERSION_64, 14);
+  end.writeBigUInt64LE(BigInt(count), 24);
+  end.writeBigUInt64LE(BigInt(count), 32);
+  end.writeBigUInt64LE(BigInt(size), 40);
+  end.writeBigUInt64LE(BigInt(start), 48);
+  end.writeUInt32LE(LOCATOR_64, 56);
+  end.writeBigUInt64LE(BigInt(start + size), 64);
+  end.writeUInt32LE(1, 72);
+  return end;
+}
+
+/** Two seconds are the smallest step. */
+function dosTime(date: Date): number {
+  const time = (date.getHours() << 11) | (date.getMinutes() << 5) | (date.getSeconds() >> 1);
+  const years = Math.max(0, date.getFullYear() - 1980);
+  const day = (years << 9) | ((date.getMonth() + 1) << 5) | date.getDate();
+  return ((day << 16) | time) >>> 0;
+}
