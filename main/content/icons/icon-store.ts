@@ -121,12 +121,13 @@ export class IconStore {
   }
 }
 
-interface Picture {
+export interface Picture {
   bytes: Buffer;
   extension: IconExtension;
 }
 
-function parseDataUrl(icon: string): Picture | undefined {
+/** The picture in a data address, if it is of a kind that can be kept. */
+export function parseDataUrl(icon: string): Picture | undefined {
   if (!icon.startsWith('data:')) return undefined;
   const comma = icon.indexOf(',');
   const [type = '', ...parameters] = icon

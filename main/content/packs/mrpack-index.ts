@@ -58,7 +58,7 @@ export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoa
 }
 
 /** Without those that only servers need. */
-export function mrpackClientFiles({ files }: MrpackIndex): MrpackFile[] {
+export function mrpackClientFiles({ files }: Pick<MrpackIndex, 'files'>): MrpackFile[] {
   return files.filter(({ env }) => env?.client !== 'unsupported');
 }
 

@@ -7,10 +7,11 @@ export function mainFileOf({ files }: Pick<ProjectVersion, 'files'>): ProjectFil
 
 /** The file that was meant by its hash, as far as the version still has it. */
 export function fileWithHash(
-  { files }: Pick<ProjectVersion, 'files'>,
+  version: Pick<ProjectVersion, 'files'>,
   sha1: string,
 ): ProjectFile | undefined {
-  return files.find(({ hashes }) => hashes.sha1 === sha1.toLowerCase()) ?? files[0];
+  const isMeant = ({ hashes }: ProjectFile): boolean => hashes.sha1 === sha1.toLowerCase();
+  return version.files.find(isMeant) ?? mainFileOf(version);
 }
 
 /** Versions that name no loader run with every one. Without loaders all versions remain. */

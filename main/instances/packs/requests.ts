@@ -1,14 +1,21 @@
 import { API } from '../../../bridge/api.ts';
 import type { ServerModpackRequest } from '../../../bridge/records/game-servers.ts';
+import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { sanitizeFileName } from '../../base/files/names.ts';
 import { previewPackFile } from '../../content/packs/pack-preview.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { installServerModpack } from '../../content/servers/server-modpack.ts';
 import { getUpdateChecker } from '../../content/updates/update-checker.ts';
-import { serve } from '../../core/bridge.ts';
+import { serve, serveWindow } from '../../core/bridge.ts';
 import { assertPickedFile } from '../files/picked-file.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
+import { getPlatform } from '../../platform/current.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
+import { writeTarnpack } from './export-pack.ts';
+import { previewExport } from './export-tree.ts';
 import { importPackFile } from './import-pack.ts';
 import { log } from './modpack.ts';
 
@@ -32,6 +39,17 @@ export function registerPackRequests(): void {
         installer.installModpack(wanted),
       ),
   });
+  serve(API.instances, {
+    async exportTarnpackPreview(id) {
+      try {
+        return await previewExport(instances.getInstance(id));
+      } catch (error) {
+        log.error('Failed to build export preview:', error);
+        return { exportable: false, reason: 'not_found', defaultName: '', candidates: [] };
+      }
+    },
+  });
+  serveWindow(API.instances, { exportTarnpack });
   serve(API.servers, {
     installModpack(wanted) {
       if (!isServerModpackRequest(wanted)) throw new Error('Invalid server modpack request');
@@ -42,6 +60,32 @@ export function registerPackRequests(): void {
       });
     },
   });
+}
+
+/** Asks the player where to. */
+async function exportTarnpack(
+  window: PlatformWindow,
+  id: string,
+  options: TarnpackExportOptions,
+): Promise<ExportResult> {
+  const failed = (error: string): ExportResult => ({ success: false, skipped: [], error });
+  try {
+    const instance = getInstanceManager().getInstance(id);
+    if (!instance) return failed('not_found');
+    const name = sanitizeFileName(options.name?.trim() || instance.name, 'instance');
+    const file = await getPlatform().dialogs.save(
+      {
+        title: 'Export Instance',
+        defaultPath: `${name}.tarnpack`,
+        filters: [{ name: 'Tarnwick pack', extensions: ['tarnpack'] }],
+      },
+      window,
+    );
+    return file ? await writeTarnpack(instance, file, options) : failed('canceled');
+  } catch (error) {
+    log.error('Failed to export tarnpack:', error);
+    return failed(errorMessage(error));
+  }
 }
 
 /** Server lists come from outside. */

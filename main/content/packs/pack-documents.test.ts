@@ -1,0 +1,81 @@
+import { expect, it } from 'vitest';
+import { curseforgePrimaryLoader, type CurseforgeManifest } from './curseforge-manifest.ts';
+import {
+  mrpackClientFiles,
+  mrpackFileState,
+  mrpackLoader,
+  type MrpackFile,
+} from './mrpack-index.ts';
+import { validateTarnpackManifest } from './tarnpack-manifest.ts';
+
+const file = {
+  path: 'mods/a.jar',
+  enabled: false,
+  source: 'modrinth',
+  contentType: 'mod',
+  projectId: 'p',
+  versionId: 'v',
+  hashes: { sha1: 'h' },
+};
+const sound = () => ({
+  formatVersion: 1,
+  game: 'minecraft',
+  name: 'Pack',
+  minecraft: { gameType: 'ornithe', minecraftVersion: '1.7.10' },
+  files: [file],
+});
+
+it.each([
+  [{ formatVersion: 2 }, 'Unsupported tarnpack format version: 2'],
+  [{ game: 'chess' }, 'Unsupported game: chess'],
+  [{ name: '' }, 'Invalid tarnpack: missing name'],
+  [{ minecraft: undefined }, 'Invalid tarnpack: missing minecraft section'],
+  [{ minecraft: { gameType: 'fabric' } }, 'Invalid tarnpack: missing minecraft version'],
+  [
+    { minecraft: { gameType: 'optifine', minecraftVersion: '1.20' } },
+    'Unsupported tarnpack loader: optifine',
+  ],
+  [{ files: {} }, 'Invalid tarnpack: files must be an array'],
+  [{ files: [{ ...file, path: '../a' }] }, 'Refusing unsafe traversal segment in path: ../a'],
+  [{ files: [{ ...file, source: 'local' }] }, 'Invalid tarnpack file source: local'],
+  [{ files: [{ ...file, contentType: 'world' }] }, 'Invalid tarnpack file content type: world'],
+  [{ files: [{ ...file, versionId: '' }] }, 'Invalid tarnpack file ids for mods/a.jar'],
+  [{ files: [{ ...file, hashes: {} }] }, 'Invalid tarnpack file hashes for mods/a.jar'],
+  [{ icon: { kind: 'file', value: '/a.png' } }, 'Refusing unsafe absolute path: /a.png'],
+])('a tarnpack with %j is refused', (changes, message) => {
+  expect(() => validateTarnpackManifest({ ...sound(), ...changes })).toThrow(message);
+});
+
+it('what is only odd in a tarnpack is put right', () => {
+  const { enabled: _, ...withoutSwitch } = file;
+  const icon = { kind: 'builtin', value: 'a b' };
+  const manifest = { ...sound(), files: [withoutSwitch, file], icon };
+  validateTarnpackManifest(manifest);
+  expect(manifest).toEqual({ ...sound(), files: [{ ...file, enabled: true }, file] });
+});
+
+it.each([
+  ['mods/a.jar', undefined, { path: 'mods/a.jar', enabled: true }],
+  ['mods/a.jar', 'required', { path: 'mods/a.jar', enabled: true }],
+  ['mods/a.jar', 'optional', { path: 'mods/a.jar', enabled: false }],
+  ['mods\\a.jar.DISABLED', 'required', { path: 'mods/a.jar', enabled: false }],
+  ['mods/a.jar', 'unsupported', undefined],
+] as const)('%s of an mrpack, %s for clients', (path, client, expected) => {
+  const entry = { path, env: client && { client }, hashes: {}, downloads: [] } as MrpackFile;
+  const [kept] = mrpackClientFiles({ files: [entry] });
+  expect(kept && mrpackFileState(kept)).toEqual(expected);
+});
+
+it.each([
+  [[{ id: 'FORGE-47.2.0' }], { name: 'forge', version: '47.2.0' }],
+  [[{ id: 'forge-1' }, { id: 'neoforge-2', primary: true }], { name: 'neoforge', version: '2' }],
+  [[{ id: 'rift-1' }], undefined],
+  [undefined, undefined],
+])('a CurseForge pack with the loaders %j', (modLoaders, expected) => {
+  const minecraft = { version: '1.20.1', modLoaders };
+  expect(curseforgePrimaryLoader({ minecraft } as CurseforgeManifest)).toEqual(expected);
+});
+
+it('an mrpack may be for the plain game', () => {
+  expect(mrpackLoader({ minecraft: '1.20.4' })).toBeUndefined();
+});

@@ -1,0 +1,37 @@
+import { getIconStore, parseDataUrl } from '../../content/icons/icon-store.ts';
+import { isStoredIconUrl, parseStoredIconUrl } from '../../content/icons/stored-icon-url.ts';
+import type { PackIcon } from '../../content/packs/tarnpack-manifest.ts';
+import { log } from './modpack.ts';
+
+/** Pictures that every reader of a pack can show. */
+const EMBEDDED = new Set(['png', 'jpg', 'webp', 'gif']);
+
+export interface ExportedIcon {
+  icon: PackIcon;
+  /** The picture, when the pack holds it under the icon's name. */
+  bytes?: Buffer;
+}
+
+/** An instance's icon as a pack carries it; undefined when it can't. */
+export async function exportIcon(icon: string | undefined): Promise<ExportedIcon | undefined> {
+  if (!icon) return undefined;
+  if (icon.startsWith('data:') || isStoredIconUrl(icon)) {
+    const { bytes, extension = '' } = (await readPicture(icon)) ?? {};
+    if (!bytes || !EMBEDDED.has(extension)) {
+      log.warn('Skipping unsupported instance icon:', icon.slice(0, 40));
+      return undefined;
+    }
+    return { icon: { kind: 'file', value: `icon.${extension}` }, bytes };
+  }
+  const kind = /^https?:/i.test(icon) ? 'url' : 'builtin';
+  return { icon: { kind, value: icon } };
+}
+
+async function readPicture(
+  icon: string,
+): Promise<{ bytes: Buffer; extension: string } | undefined> {
+  if (!isStoredIconUrl(icon)) return parseDataUrl(icon);
+  const extension = parseStoredIconUrl(icon)?.filename.split('.')[1];
+  const bytes = (await getIconStore().readStoredIcon(icon))?.bytes;
+  return extension && bytes ? { bytes: Buffer.from(bytes), extension } : undefined;
+}

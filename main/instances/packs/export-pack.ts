@@ -1,0 +1,183 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { ContentItem, ContentPlatform } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
+import { hashFileSha1Sha512 } from '../../base/files/hash.ts';
+import { walkDirectory } from '../../base/files/walk.ts';
+import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
+import { createLimiter } from '../../base/limiter.ts';
+import { itemPath } from '../../content/manager/content-folders.ts';
+import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { packFileState } from '../../content/packs/pack-document.ts';
+import {
+  TARNPACK_MANIFEST,
+  TARNPACK_OVERRIDES,
+  type TarnpackFile,
+  type TarnpackManifest,
+} from '../../content/packs/tarnpack-manifest.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { fileWithHash } from '../../content/platforms/version-choice.ts';
+import { endpointTable } from '../../core/endpoints.ts';
+import { VERSION } from '../../core/version.ts';
+import { exportIcon } from './export-icon.ts';
+import {
+  exportBlockReason,
+  isJunk,
+  isPointerItem,
+  offeredFolders,
+  offeredIn,
+} from './export-tree.ts';
+import { log } from './modpack.ts';
+
+const HASHED_AT_ONCE = 8;
+
+/** Writes an instance into a pack: what a platform has as a pointer, all else as it is. */
+export async function writeTarnpack(
+  instance: InstanceRecord,
+  file: string,
+  options: TarnpackExportOptions,
+): Promise<ExportResult> {
+  const reason = exportBlockReason(instance);
+  if (reason) return { success: false, skipped: [], error: reason };
+  const selected = new Set(options.selectedPaths);
+  const { pointers, skipped } = await collectPointers(instance, selected);
+  const pointed = new Set(pointers.map(({ item }) => item.filePath));
+  const held = (await listFiles(instance.directory, selected)).filter((each) => !pointed.has(each));
+  const picture = await exportIcon(options.icon ?? instance.icon);
+  const files = await withAddresses(pointers.map((pointer) => pointer.file));
+
+  const manifest = describe(instance, options, { files, icon: picture?.icon });
+  const entries: ZipWriteEntry[] = [
+    { kind: 'data', dest: TARNPACK_MANIFEST, data: Buffer.from(JSON.stringify(manifest, null, 2)) },
+  ];
+  if (picture?.bytes) {
+    entries.push({ kind: 'data', dest: picture.icon.value, data: picture.bytes });
+  }
+  for (const each of held) {
+    const src = path.join(instance.directory, each);
+    entries.push({ kind: 'file', src, dest: `${TARNPACK_OVERRIDES}/${each}` });
+  }
+  await writeZip(entries, file);
+  log.info(
+    `Exported ${instance.id} to ${file}: ${files.length} pointers, ${held.length} overrides, ` +
+      `${skipped.length} skipped`,
+  );
+  return { success: true, path: file, skipped };
+}
+
+/** A folder stands for all that it holds; only the first two levels are offered. */
+function isChosen(filePath: string, selected: ReadonlySet<string>): boolean {
+  const [top = '', next = ''] = filePath.split('/');
+  return selected.has(top) || selected.has(`${top}/${next}`);
+}
+
+interface Pointer {
+  item: ContentItem;
+  file: TarnpackFile;
+}
+
+async function collectPointers(
+  instance: InstanceRecord,
+  selected: ReadonlySet<string>,
+): Promise<{ pointers: Pointer[]; skipped: string[] }> {
+  const chosen = loadContentManifest(instance.id).content.filter(
+    (item) => isPointerItem(item) && isChosen(item.filePath, selected),
+  );
+  const limit = createLimiter(HASHED_AT_ONCE);
+  const found = await Promise.all(chosen.map((item) => limit(() => pointTo(instance, item))));
+  return {
+    pointers: found.filter((pointer) => typeof pointer === 'object'),
+    skipped: chosen.filter((_, i) => found[i] === 'missing').map(({ filePath }) => filePath),
+  };
+}
+
+/** A file that isn't what the platform has travels as it is. */
+async function pointTo(
+  instance: InstanceRecord,
+  item: ContentItem,
+): Promise<Pointer | 'missing' | 'changed'> {
+  const { filePath, fileHash, enabled, contentType, source, projectId, versionId } = item;
+  const place = itemPath(instance, item);
+  const facts = await stat(place).catch(() => undefined);
+  if (!facts) return 'missing';
+  const hashes = await hashFileSha1Sha512(place);
+  if (fileHash.sha1 && fileHash.sha1.toLowerCase() !== hashes.sha1) {
+    log.info(`Hash mismatch for ${filePath}, exporting as override`);
+    return 'changed';
+  }
+  const { path: pathInPack } = packFileState(filePath, { enabled });
+  const file: TarnpackFile = {
+    path: pathInPack,
+    enabled,
+    contentType,
+    source: source as ContentPlatform,
+    projectId,
+    versionId,
+    hashes,
+    size: facts.size,
+  };
+  return { item, file };
+}
+
+/** Modrinth says where its files are. Without an answer the usual place has to do. */
+async function withAddresses(files: TarnpackFile[]): Promise<TarnpackFile[]> {
+  const ofModrinth = files.filter(({ source }) => source === 'modrinth');
+  if (ofModrinth.length === 0) return files;
+  const ids = new Set(ofModrinth.map(({ versionId }) => versionId));
+  const versions = await getModrinthClient().getVersionsByIds([...ids]);
+  return files.map((file) => {
+    if (file.source !== 'modrinth') return file;
+    const { projectId, versionId, hashes, path: pathInPack } = file;
+    const version = versions.get(versionId);
+    const name = encodeURIComponent(path.posix.basename(pathInPack));
+    const usual = `${endpointTable.MODRINTH_CDN_BASE}/data/${projectId}/versions/${versionId}/${name}`;
+    const url = version && fileWithHash(version, hashes.sha1)?.url;
+    return { ...file, downloads: [url ?? usual] };
+  });
+}
+
+async function listFiles(directory: string, selected: ReadonlySet<string>): Promise<string[]> {
+  const files: string[] = [];
+  const addFolder = async (folder: string): Promise<void> => {
+    // All of it: a world that lacks some of its files is damaged.
+    const bounds = { maxDepth: Infinity, maxEntries: Infinity, skipDotDirs: false };
+    const below = await walkDirectory(path.join(directory, folder), bounds);
+    files.push(...below.map((file) => `${folder}/${file}`));
+  };
+  for (const top of await offeredFolders(directory)) {
+    if (selected.has(top)) {
+      await addFolder(top);
+      continue;
+    }
+    for (const { path: entry, kind } of await offeredIn(directory, top)) {
+      if (!selected.has(entry)) continue;
+      if (kind === 'dir') await addFolder(entry);
+      else files.push(entry);
+    }
+  }
+  return files.filter((file) => !isJunk(path.posix.basename(file)));
+}
+
+function describe(
+  { name, gameType, minecraftVersion, loaderVersion, modLoaders }: InstanceRecord,
+  options: TarnpackExportOptions,
+  { files, icon }: Pick<TarnpackManifest, 'files' | 'icon'>,
+): TarnpackManifest {
+  return {
+    formatVersion: 1,
+    game: 'minecraft',
+    name: options.name?.trim() || name,
+    version: options.version?.trim() || undefined,
+    createdAt: new Date().toISOString(),
+    launcherVersion: VERSION,
+    minecraft: {
+      gameType,
+      minecraftVersion,
+      loaderVersion,
+      modLoaders: modLoaders?.length ? modLoaders : undefined,
+    },
+    icon,
+    files,
+  };
+}

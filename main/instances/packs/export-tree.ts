@@ -1,0 +1,113 @@
+import { existsSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { hasVersionSource } from '../../../bridge/game-types.ts';
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type {
+  ExportBlockReason,
+  ExportCandidate,
+  ExportPreview,
+} from '../../../bridge/records/pack-export.ts';
+import { folderSize } from '../../base/files/folder-size.ts';
+import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { isDefaultInstance } from '../records/default-instances.ts';
+
+/** What the game and its loaders make anew. */
+const NEVER_OFFERED = new Set([
+  'logs',
+  'crash-reports',
+  'natives',
+  'bin',
+  '.fabric',
+  '.mixin.out',
+  '.modpack',
+]);
+/** They are the player's own, and large. */
+const NOT_CHOSEN_AT_FIRST = new Set(['saves', 'screenshots']);
+const JUNK = new Set(['session.lock', '.ds_store', 'thumbs.db']);
+
+/** Undefined for an instance that can be exported. */
+export function exportBlockReason(instance: InstanceRecord | null): ExportBlockReason | undefined {
+  if (!instance) return 'not_found';
+  if (isDefaultInstance(instance)) return 'default_instance';
+  if (!hasVersionSource(instance.gameType)) return 'unsupported_loader';
+  return instance.installComplete === false ? 'install_incomplete' : undefined;
+}
+
+export async function previewExport(instance: InstanceRecord | null): Promise<ExportPreview> {
+  const reason = exportBlockReason(instance);
+  if (reason || !instance) return { exportable: false, reason, defaultName: '', candidates: [] };
+  const { content } = loadContentManifest(instance.id);
+  const candidates = await listExportCandidates(instance, content);
+  return { exportable: true, defaultName: instance.name, candidates };
+}
+
+/** The folders of an instance, each with what is directly in it. */
+export async function listExportCandidates(
+  { directory }: InstanceRecord,
+  content: readonly ContentItem[],
+): Promise<ExportCandidate[]> {
+  const tracked = new Set(content.filter(isPointerItem).map(({ filePath }) => filePath));
+  const folders = (await offeredFolders(directory)).map(async (name): Promise<ExportCandidate> => {
+    const defaultChecked = !NOT_CHOSEN_AT_FIRST.has(name);
+    const entries = (await offeredIn(directory, name)).map(async (entry) => ({
+      ...entry,
+      size: entry.size ?? (await folderSize(path.join(directory, entry.path))),
+      defaultChecked,
+      tracked: tracked.has(entry.path),
+    }));
+    const children = await Promise.all(entries);
+    const size = children.reduce((sum, child) => sum + child.size, 0);
+    return { path: name, kind: 'dir', size, defaultChecked, tracked: false, children };
+  });
+  return Promise.all(folders);
+}
+
+/** Only folders: what lies beside them is about this machine. */
+export async function offeredFolders(directory: string): Promise<string[]> {
+  if (!existsSync(directory)) return [];
+  const entries = await readdir(directory, { withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isDirectory() && !NEVER_OFFERED.has(entry.name))
+    .map(({ name }) => name)
+    .sort((a, b) => a.localeCompare(b));
+}
+
+interface OfferedEntry {
+  path: string;
+  kind: ExportCandidate['kind'];
+  /** Of files. */
+  size?: number;
+}
+
+/** Folders first. What can't be read is left out. */
+export async function offeredIn(directory: string, folder: string): Promise<OfferedEntry[]> {
+  const names = await readdir(path.join(directory, folder));
+  const entries = names
+    .sort((a, b) => a.localeCompare(b))
+    .map(async (name): Promise<OfferedEntry[]> => {
+      const entry = `${folder}/${name}`;
+      const facts = await stat(path.join(directory, entry)).catch(() => undefined);
+      if (facts?.isDirectory()) return [{ path: entry, kind: 'dir' }];
+      return facts?.isFile() && !isJunk(name)
+        ? [{ path: entry, kind: 'file', size: facts.size }]
+        : [];
+    });
+  const { dir = [], file = [] } = Object.groupBy(
+    (await Promise.all(entries)).flat(),
+    ({ kind }) => kind,
+  );
+  return [...dir, ...file];
+}
+
+export function isJunk(name: string): boolean {
+  return JUNK.has(name.toLowerCase()) || name.toLowerCase().endsWith('.log');
+}
+
+/** Whether a platform has the file, so that a pack need not hold it. */
+export function isPointerItem({ source, projectId, versionId, contentType }: ContentItem): boolean {
+  const isFromPlatform = source === 'modrinth' || source === 'curseforge';
+  const isKnown = Boolean(projectId && versionId) && !projectId.startsWith('local:');
+  return isFromPlatform && isKnown && contentType !== 'world' && contentType !== 'modpack';
+}

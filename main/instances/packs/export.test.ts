@@ -1,0 +1,144 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { ContentType } from '../../../bridge/records/content.ts';
+import { Installations } from '../../../tests/installations.ts';
+import { readZipEntry } from '../../base/files/zip-read.ts';
+import { getContentManager } from '../../content/manager/content-manager.ts';
+import type { TarnpackManifest } from '../../content/packs/tarnpack-manifest.ts';
+import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { getPlatform } from '../../platform/current.ts';
+import type { RecordingPlatform } from '../../platform/recording.ts';
+
+const PACK = path.join(DATA_DIR, '..', 'mine.tarnpack');
+const PNG = `data:image/png;base64,${Buffer.from('\x89PNG\r\n\x1a\n12345678', 'latin1').toString('base64')}`;
+
+let installations: Installations;
+let services: Installations['services'];
+let api: Installations['api'];
+let id: string;
+
+beforeAll(async () => {
+  installations = await Installations.start();
+  ({ services, api } = installations);
+});
+afterAll(() => services.stop());
+beforeEach(() => installations.reset());
+
+const inInstance = (...names: string[]) => path.join(INSTANCES_DIR, id, ...names);
+const contentNow = () =>
+  getContentManager()
+    .getContent(id)
+    .map(({ filePath, enabled, projectId, versionId, fileHash }) => {
+      return { filePath, enabled, projectId, versionId, sha1: fileHash.sha1 };
+    })
+    .sort((a, b) => a.filePath.localeCompare(b.filePath));
+
+function write(file: string, text: string): void {
+  mkdirSync(path.dirname(inInstance(file)), { recursive: true });
+  writeFileSync(inInstance(file), text);
+}
+
+async function create(gameType: string): Promise<void> {
+  const { versions } = await getVersionCache().getModdedManifest(gameType);
+  const entry = versions.find(({ type }) => type === 'release')!;
+  id = await installations.create('Mine', entry);
+  await installations.ended(id);
+}
+
+async function add(query: string, contentType: ContentType = 'mod'): Promise<void> {
+  const [project] = (await getModrinthClient().search({ type: contentType, query })).hits;
+  const [version] = await getModrinthClient().getVersions(project!.id);
+  const options = { contentType, installDependencies: false };
+  const content = getContentManager();
+  expect(await content.installContent(id, version!, project!, options)).toMatchObject({
+    success: true,
+  });
+}
+
+async function exportChosen(selectedPaths?: string[]) {
+  const { candidates } = await api.instances.exportTarnpackPreview(id);
+  const chosen = candidates.filter(({ defaultChecked }) => defaultChecked).map((each) => each.path);
+  (getPlatform() as RecordingPlatform).dialogs.saveAnswers.push(PACK);
+  const options = { name: ' My pack ', selectedPaths: selectedPaths ?? chosen, icon: PNG };
+  return api.instances.exportTarnpack(id, options);
+}
+
+it.each(['fabric', 'ornithe'])('a %s instance is the same on another machine', async (gameType) => {
+  await create(gameType);
+  for (const mod of ['chainwork', 'lanterns', 'almanac']) await add(mod);
+  await add('golden hour', 'shader');
+  const content = getContentManager();
+  const [chainwork, lanterns] = content.getContent(id);
+  await content.toggleContent(id, chainwork!);
+  writeFileSync(inInstance(lanterns!.filePath), 'changed by hand');
+  for (const file of ['config/deep/er/a.toml', 'saves/World/level.dat', 'logs/latest.log']) {
+    write(file, file);
+  }
+  write('options.txt', 'mine');
+  const record = installations.instances.getInstance(id)!;
+  const before = contentNow().filter(({ filePath }) => filePath !== lanterns!.filePath);
+
+  expect(await exportChosen()).toEqual({ success: true, path: PACK, skipped: [] });
+  const manifest = JSON.parse(
+    (await readZipEntry(PACK, 'tarnpack.json'))!.toString(),
+  ) as TarnpackManifest;
+  expect(manifest).toMatchObject({ name: 'My pack', icon: { kind: 'file', value: 'icon.png' } });
+  expect(manifest.files).toHaveLength(3);
+  expect(manifest.files[0]).toMatchObject({ downloads: [expect.stringContaining('/data/')] });
+
+  await installations.reset();
+  expect(await api.installation.previewModpackFile(PACK)).toMatchObject({
+    format: 'tarnpack',
+    loader: { name: gameType },
+    fallbackIconUrl: PNG,
+  });
+  id = (await api.installation.importFromFile({ filePath: PACK, instanceName: 'Again' }))
+    .instanceId;
+  await installations.ended(id);
+  const { versionId, loaderVersion, minecraftVersion } = record;
+  const same = { gameType, versionId, loaderVersion, minecraftVersion, installComplete: true };
+  expect(installations.instances.getInstance(id)).toMatchObject({ ...same, name: 'Again' });
+  expect(contentNow()).toEqual(before);
+  expect(readFileSync(inInstance(lanterns!.filePath), 'utf8')).toBe('changed by hand');
+  expect(readFileSync(inInstance('config/deep/er/a.toml'), 'utf8')).toBe('config/deep/er/a.toml');
+  expect(['saves', 'logs', 'options.txt'].filter((name) => existsSync(inInstance(name)))).toEqual(
+    [],
+  );
+});
+
+it('only what was chosen is in the pack, and what is missing is told', async () => {
+  await create('fabric');
+  await add('chainwork');
+  const [{ filePath } = { filePath: '' }] = getContentManager().getContent(id);
+  rmSync(inInstance(filePath));
+  write('saves/One/level.dat', 'one');
+  write('saves/One/session.lock', 'locked');
+  write('saves/Two/level.dat', 'two');
+  const { candidates } = await api.instances.exportTarnpackPreview(id);
+  expect(candidates.map(({ path: name, size }) => [name, size])).toEqual([
+    ['mods', 0],
+    ['saves', 12],
+  ]);
+  const selected = ['mods', 'saves/One', '../..', 'logs', 'options.txt'];
+  expect(await exportChosen(selected)).toEqual({ success: true, path: PACK, skipped: [filePath] });
+  expect(await readZipEntry(PACK, 'overrides/saves/One/level.dat')).toBeDefined();
+  expect(await readZipEntry(PACK, 'overrides/saves/One/session.lock')).toBeUndefined();
+  expect(await readZipEntry(PACK, 'overrides/saves/Two/level.dat')).toBeUndefined();
+});
+
+it('some instances can not be exported', async () => {
+  await create('fabric');
+  const reasonFor = async (instanceId: string) =>
+    (await api.instances.exportTarnpackPreview(instanceId)).reason;
+  expect(await reasonFor('gone')).toBe('not_found');
+  expect(await reasonFor('latest-release')).toBe('default_instance');
+  installations.instances.updateInstance(id, { installComplete: false });
+  expect(await reasonFor(id)).toBe('install_incomplete');
+  expect(await exportChosen()).toMatchObject({ error: 'install_incomplete' });
+  installations.instances.updateInstance(id, { installComplete: true });
+  const unanswered = { name: 'x', selectedPaths: [] };
+  expect(await api.instances.exportTarnpack(id, unanswered)).toMatchObject({ error: 'canceled' });
+});
