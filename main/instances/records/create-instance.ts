@@ -54,8 +54,14 @@ export async function changeInstanceVersion(
   assertVersionCanChange(id, tools);
   const version = await chooseVersion(versionEntry, tools);
   const old = assertVersionCanChange(id, tools);
-  // Until the new version is there the instance isn't complete, also when its installation fails.
-  const record = tools.list.replace({ ...old, ...version.fields, installComplete: false });
+  const record = tools.list.replace({
+    ...old,
+    ...version.fields,
+    // They were chosen for the old loader; the new one's own are right until somebody chooses again.
+    modLoaders: version.fields.gameType === old.gameType ? old.modLoaders : undefined,
+    // Until the new version is there, also when its installation fails.
+    installComplete: false,
+  });
   const kind = version.isInstallerBased
     ? 'installer-based version change'
     : 'version change install';

@@ -213,11 +213,19 @@ describe('changing', () => {
   it('installs another version over the files of the player', async () => {
     const { id } = await create('Test');
     fill(id, 'saves/World/level.dat');
+    await api.instances.update(id, { modLoaders: ['forge'], memoryMax: 2048 });
     const versionEntry = await newest('fabric', '1.20.1');
-    expect(await api.instances.changeVersion(id, { versionEntry })).toMatchObject({
+    const answer = await api.instances.changeVersion(id, { versionEntry });
+    expect(answer).toMatchObject({
       success: true,
-      instance: { gameType: 'fabric', minecraftVersion: '1.20.1', installComplete: false },
+      instance: {
+        gameType: 'fabric',
+        minecraftVersion: '1.20.1',
+        installComplete: false,
+        memoryMax: 2048,
+      },
     });
+    expect(answer).not.toHaveProperty('instance.modLoaders');
     expect(installs.at(-1)).toMatchObject({ target: { instanceId: id, force: true } });
     expect(filesOf(id)).toEqual(['saves/World/level.dat']);
   });

@@ -15,8 +15,14 @@ export function show<Props extends Record<string, unknown>>(
 /** By what it says, or what it is called. */
 export function findButton(name: string): HTMLButtonElement | undefined {
   return [...document.querySelectorAll('button')].find(
-    (button) => (button.ariaLabel ?? button.textContent).trim() === name,
+    (button) => (button.ariaLabel ?? readableText(button)).trim() === name,
   );
+}
+
+function readableText(element: Element): string {
+  const copy = element.cloneNode(true) as Element;
+  for (const hidden of copy.querySelectorAll('[aria-hidden=true]')) hidden.remove();
+  return copy.textContent;
 }
 
 export function press(name: string): void {

@@ -1,10 +1,9 @@
-import type { GameType } from '../../../bridge/game-types.ts';
 import type {
   InstancePatch,
   InstanceRecord,
   InstanceResolution,
 } from '../../../bridge/records/instances.ts';
-import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+import { VersionChoice, type Chosen } from '../../library/versions/version-choice.svelte.ts';
 
 /** An instance's answer to a setting of the launcher; empty: the launcher's own holds. */
 export type Override = '' | 'enabled' | 'disabled';
@@ -18,13 +17,8 @@ export class InstanceEdits {
   icon = $state<string | null>(null);
   allowModpackModUpdates = $state(false);
 
-  /** The id of a game version, or of a version that lies on disk only. */
-  minecraftVersion = $state('');
-  loader = $state<GameType>('vanilla');
-  /** The id of the version with its loader. */
-  loaderVersionId = $state('');
-  /** What would be installed; null until the user chooses. */
-  versionEntry = $state.raw<VersionEntry | ModdedVersionEntry | null>(null);
+  /** With the lists to choose from, so that leaving their section loses nothing. */
+  readonly version = new VersionChoice();
 
   fullscreen = $state(false);
   /** In pixels; null: the game decides. */
@@ -54,6 +48,8 @@ export class InstanceEdits {
   dns = $state(false);
   lan = $state(false);
 
+  readonly #storedVersion: Required<Chosen>;
+
   constructor(instance: InstanceRecord) {
     const { gameType, versionId, disableDiscordRpc, resolution } = instance;
     // Their game versions are on disk only, where the picker finds them by their own ids.
@@ -63,9 +59,12 @@ export class InstanceEdits {
     this.icon = instance.icon ?? null;
     this.allowModpackModUpdates = instance.allowModpackModUpdates ?? false;
 
-    this.minecraftVersion = isLocal ? versionId : instance.minecraftVersion;
-    this.loader = isLocal ? 'vanilla' : gameType;
-    this.loaderVersionId = versionId;
+    this.#storedVersion = {
+      minecraftVersion: isLocal ? versionId : instance.minecraftVersion,
+      loader: isLocal ? 'vanilla' : gameType,
+      loaderVersionId: versionId,
+    };
+    this.version.reset(this.#storedVersion);
 
     this.fullscreen = resolution?.fullscreen ?? false;
     this.width = resolution?.width ?? null;
@@ -90,6 +89,19 @@ export class InstanceEdits {
     this.lan = instance.lan ?? false;
   }
 
+  /** The choice may lack its entry still: then it can't be installed. */
+  get isVersionChanged(): boolean {
+    const stored = this.#storedVersion;
+    const { minecraftVersion, loader, loaderVersionId, isLocal } = this.version;
+    if (minecraftVersion !== stored.minecraftVersion) return true;
+    if (isLocal) return false;
+    // Without a loader the id may be anybody's, such as that of an imported instance.
+    return (
+      loader !== stored.loader ||
+      (loader !== 'vanilla' && loaderVersionId !== stored.loaderVersionId)
+    );
+  }
+
   /** Names every setting, since one without a value removes the stored one. */
   toPatch(storedName: string): InstancePatch {
     const command = (text: string) => (this.customLaunchHooks && text.trim()) || undefined;
@@ -97,7 +109,7 @@ export class InstanceEdits {
     return {
       name: this.name.trim() || storedName,
       icon: this.icon ?? undefined,
-      memoryMax: this.memoryMax || undefined,
+      memoryMax: wholeNumber(this.memoryMax),
       resolution: this.#resolution(),
       launcherVisibility: this.launcherVisibility,
       javaPath: this.javaPath.trim() || undefined,
@@ -119,7 +131,9 @@ export class InstanceEdits {
 
   /** A width without a height, or the other way round, says nothing. */
   #resolution(): InstanceResolution | undefined {
-    const { width, height, fullscreen } = this;
+    const { fullscreen } = this;
+    const width = wholeNumber(this.width);
+    const height = wholeNumber(this.height);
     if (width && height) return { width, height, fullscreen };
     return fullscreen ? { fullscreen } : undefined;
   }
@@ -132,4 +146,9 @@ function overrideOf(flag: boolean | undefined): Override {
 
 function flagOf(override: Override): boolean | undefined {
   return override === '' ? undefined : override === 'enabled';
+}
+
+/** The game and Java refuse to start with anything else. */
+function wholeNumber(typed: number | null): number | undefined {
+  return typed && typed >= 1 ? Math.round(typed) : undefined;
 }

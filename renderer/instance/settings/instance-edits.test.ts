@@ -38,6 +38,8 @@ describe('the edited settings of an instance', () => {
   test.each<[Partial<InstanceEdits>, InstancePatch]>([
     [{ name: '  ' }, { name: 'Meadow' }],
     [{ memoryMax: 0 }, { memoryMax: undefined }],
+    [{ memoryMax: 3000.4 }, { memoryMax: 3000 }],
+    [{ width: -1280, height: 720 }, { resolution: undefined }],
     [{ width: 1280 }, { resolution: undefined }],
     [{ width: 1280, fullscreen: true }, { resolution: { fullscreen: true } }],
     [{ jvmArgs: ' \n\n ' }, { jvmArgs: undefined }],

@@ -22,7 +22,7 @@ const TYPE_NAMES: Readonly<Record<string, string | undefined>> = {
 
 const NOTHING_LOADED: ModdedVersions = new Map();
 
-interface Chosen {
+export interface Chosen {
   minecraftVersion?: string;
   loader?: GameType;
   loaderVersionId?: string;
@@ -50,9 +50,9 @@ export class VersionChoice {
       : (this.#modded.get(this.#loader)?.versionsByMinecraft.get(this.#minecraftVersion) ?? []),
   );
   readonly #loaderEntry = $derived(
-    this.#loaderVersions.find(({ id }) => id === this.#loaderVersionId) ??
-      this.#loaderVersions.find(({ recommended }) => recommended) ??
-      this.#loaderVersions[0],
+    this.#loaderVersionId
+      ? this.#loaderVersions.find(({ id }) => id === this.#loaderVersionId)
+      : (this.#loaderVersions.find(({ recommended }) => recommended) ?? this.#loaderVersions[0]),
   );
 
   /** What is to be installed; undefined until the choice is complete. */
@@ -101,6 +101,10 @@ export class VersionChoice {
     return this.#isUnavailable;
   }
 
+  get isLoaded(): boolean {
+    return this.#data !== undefined;
+  }
+
   get hasLocalVersions(): boolean {
     return (this.#data?.local.length ?? 0) > 0;
   }
@@ -143,7 +147,7 @@ export class VersionChoice {
 
   /** Empty until there is one. Without a choice of the user's it is the recommended or first one. */
   get loaderVersionId(): string {
-    return this.#loaderEntry?.id ?? '';
+    return this.#loaderVersionId || (this.#loaderEntry?.id ?? '');
   }
 
   /** Begins anew, with nothing loaded. */
@@ -191,7 +195,8 @@ export class VersionChoice {
     const wanted = isFabricFamily(this.#loader)
       ? fabricFamilyMemberFor(this.#modded, id)
       : this.#loader;
-    this.#loader = this.supports(wanted, id) ? wanted : 'vanilla';
+    const isOffered = this.#modded.has(wanted) && this.supports(wanted, id);
+    this.#loader = isOffered ? wanted : 'vanilla';
   }
 
   chooseLoader(loader: GameType): void {

@@ -13,6 +13,7 @@ import { dependentsWarningStore } from '../../discover/install/dependents-warnin
 import { installTargetStore } from '../../discover/install/install-target-store.svelte.ts';
 import { newsArticleDialogStore } from '../../home/news/news-article-dialog-store.svelte.ts';
 import { joinServerDialogStore } from '../../home/servers/join-server-dialog-store.svelte.ts';
+import { instanceSettingsDialogStore } from '../../instance/settings/instance-settings-dialog-store.svelte.ts';
 import { crashDialogStore } from '../../library/crashes/crash-dialog-store.svelte.ts';
 import { duplicateDialogStore } from '../../library/duplicate/duplicate-dialog-store.svelte.ts';
 import { exportDialogStore } from '../../library/export/export-dialog-store.svelte.ts';
@@ -65,6 +66,10 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
     isWanted: () => newsArticleDialogStore.isOpen,
     dialog: lazy(() => import('../../home/news/NewsArticleDialog.svelte')),
+  },
+  {
+    isWanted: () => instanceSettingsDialogStore.isOpen,
+    dialog: lazy(() => import('../../instance/settings/InstanceSettingsDialog.svelte')),
   },
   {
     isWanted: () => friendsDrawerStore.isOpen,

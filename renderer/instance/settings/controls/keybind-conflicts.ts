@@ -1,0 +1,29 @@
+import { UNBOUND_KEY } from './key-names.ts';
+
+export interface KeybindConflictEntry {
+  id: string;
+  key: string;
+  /** The game itself puts some bindings on one key. */
+  atDefault: boolean;
+}
+
+/** From each binding that shares its key to the others on it, in their order. */
+export function findKeybindConflicts(
+  entries: readonly KeybindConflictEntry[],
+): ReadonlyMap<string, readonly string[]> {
+  const bound = entries.filter(({ key }) => key !== UNBOUND_KEY);
+  const conflicts = new Map<string, string[]>();
+  for (const group of Map.groupBy(bound, ({ key }) => key).values()) {
+    for (const entry of group) {
+      const others = group.filter(
+        (other) => other !== entry && !(other.atDefault && entry.atDefault),
+      );
+      if (others.length > 0)
+        conflicts.set(
+          entry.id,
+          others.map(({ id }) => id),
+        );
+    }
+  }
+  return conflicts;
+}

@@ -1,0 +1,161 @@
+import type { Keybind, KeybindView } from '../../../../bridge/records/keybinds.ts';
+import { api } from '../../../base/api.ts';
+import type { InstanceEdits } from '../instance-edits.svelte.ts';
+import { keybindLabel, keyNameForEvent, mouseKeyName, UNBOUND_KEY } from './key-names.ts';
+import { findKeybindConflicts } from './keybind-conflicts.ts';
+
+/** The keys of a game while the user changes them. */
+export class KeybindEditor {
+  readonly #edits: () => InstanceEdits;
+  #view = $state.raw<KeybindView>();
+  #isLoading = $state(true);
+  /** The binding that gets the next press. */
+  #waitingId = $state<string>();
+  search = $state('');
+
+  readonly #labels = $derived(this.#view?.labels ?? {});
+  readonly #bindings = $derived(this.#view?.bindings ?? []);
+
+  readonly #conflicts = $derived(
+    findKeybindConflicts([
+      ...this.#bindings.map((binding) => ({
+        id: binding.id,
+        key: this.keyOf(binding),
+        atDefault: this.isAtDefault(binding),
+      })),
+      // What a mod takes for its default nobody knows.
+      ...this.foreign.map(({ id, currentKey }) => ({ id, key: currentKey, atDefault: true })),
+    ]),
+  );
+
+  /** Those that the search finds, by category. */
+  readonly groups = $derived.by(() => {
+    const query = this.search.trim().toLowerCase();
+    const isFound = ({ id }: Keybind) =>
+      `${this.#labels[id] ?? ''} ${id}`.toLowerCase().includes(query);
+    const found = Map.groupBy(this.#bindings.filter(isFound), ({ category }) => category);
+    return (this.#view?.categories ?? []).flatMap((category) => {
+      const bindings = found.get(category);
+      return bindings ? [{ category, bindings }] : [];
+    });
+  });
+
+  constructor(edits: () => InstanceEdits) {
+    this.#edits = edits;
+  }
+
+  get isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  get isSupported(): boolean {
+    return this.#view?.supported ?? false;
+  }
+
+  /** The game version whose keys are shown. */
+  get basedOn(): string | undefined {
+    return this.#view?.basedOn;
+  }
+
+  /** Bindings of mods, which can only be looked at. */
+  get foreign(): KeybindView['foreign'] {
+    return this.#view?.foreign ?? [];
+  }
+
+  get pendingCount(): number {
+    return Object.keys(this.#edits().keybindChanges).length;
+  }
+
+  get areAllAtDefault(): boolean {
+    return this.#bindings.every((binding) => this.isAtDefault(binding));
+  }
+
+  async load(instanceId: string): Promise<void> {
+    try {
+      this.#view = await api.instances.getKeybinds(instanceId);
+    } catch (error) {
+      console.error('Failed to load keybinds:', error);
+    }
+    this.#isLoading = false;
+  }
+
+  keyOf({ id, currentKey }: Keybind): string {
+    return this.#edits().keybindChanges[id] ?? currentKey;
+  }
+
+  isAtDefault(binding: Keybind): boolean {
+    return this.keyOf(binding) === binding.defaultKey;
+  }
+
+  isWaiting({ id }: Keybind): boolean {
+    return id === this.#waitingId;
+  }
+
+  /** Of a binding or a category. */
+  labelOf(id: string): string {
+    return this.#labels[id] ?? id;
+  }
+
+  keyLabel(key: string): string {
+    return keybindLabel(key, this.#labels);
+  }
+
+  /** The other bindings on the same key, if that is no good. */
+  conflictsOf(id: string): string | undefined {
+    return this.#conflicts
+      .get(id)
+      ?.map((other) => this.labelOf(other))
+      .join(', ');
+  }
+
+  toggleWaiting(binding: Keybind): void {
+    this.#waitingId = this.isWaiting(binding) ? undefined : binding.id;
+  }
+
+  stopWaiting(): void {
+    this.#waitingId = undefined;
+  }
+
+  setToDefault(binding: Keybind): void {
+    this.#set(binding, binding.defaultKey);
+  }
+
+  setAllToDefault(): void {
+    this.stopWaiting();
+    this.#edits().keybindChanges = Object.fromEntries(
+      this.#bindings
+        .filter(({ currentKey, defaultKey }) => currentKey !== defaultKey)
+        .map(({ id, defaultKey }) => [id, defaultKey]),
+    );
+  }
+
+  /** Answers whether a binding waits for it. */
+  readonly takeKey = (event: KeyboardEvent): boolean => {
+    const binding = this.#waiting();
+    // A key that is still held has pressed the button that began the wait.
+    if (!binding || event.repeat) return binding !== undefined;
+    const isUnbinding = event.code === 'Escape';
+    const key = isUnbinding ? UNBOUND_KEY : keyNameForEvent(event, this.#view?.keys ?? []);
+    if (key) this.#set(binding, key);
+    return true;
+  };
+
+  /** Answers whether a binding waits for it. */
+  readonly takeMouse = ({ button }: PointerEvent): boolean => {
+    const binding = this.#waiting();
+    const key = mouseKeyName(button);
+    if (!binding || !key) return false;
+    this.#set(binding, key);
+    return true;
+  };
+
+  #waiting(): Keybind | undefined {
+    return this.#bindings.find((binding) => this.isWaiting(binding));
+  }
+
+  #set({ id, currentKey }: Keybind, key: string): void {
+    this.stopWaiting();
+    const { [id]: _, ...others } = this.#edits().keybindChanges;
+    this.#edits().keybindChanges = key === currentKey ? others : { ...others, [id]: key };
+  }
+}

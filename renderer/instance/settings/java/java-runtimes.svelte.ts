@@ -1,0 +1,79 @@
+import { api } from '../../../base/api.ts';
+import { javaMajorVersion } from './java-names.ts';
+
+interface Found {
+  installed: readonly string[];
+  available: readonly string[];
+  /** What the version of the instance asks for. */
+  recommended: string | null;
+  majors: ReadonlyMap<string, number>;
+}
+
+/** The Java runtimes that an instance can be given. */
+export class JavaRuntimes {
+  #found = $state.raw<Found>({
+    installed: [],
+    available: [],
+    recommended: null,
+    majors: new Map(),
+  });
+  #loads = 0;
+
+  /** The newest first. */
+  readonly components: readonly string[] = $derived(
+    [...new Set([...this.#found.available, ...this.#found.installed])].sort(
+      (a, b) => this.majorOf(b) - this.majorOf(a) || (a < b ? 1 : -1),
+    ),
+  );
+
+  get recommended(): string | null {
+    return this.#found.recommended;
+  }
+
+  isInstalled(component: string): boolean {
+    return this.#found.installed.includes(component);
+  }
+
+  /** 0 when it is unknown. */
+  majorOf(component: string | null | undefined): number {
+    return this.#found.majors.get(component ?? '') ?? 0;
+  }
+
+  async load(instanceId: string): Promise<void> {
+    const load = ++this.#loads;
+    try {
+      const [installed, available, recommended] = await Promise.all([
+        api.java.getInstalled(),
+        api.java.getAvailable(),
+        api.game.getRecommendedJavaComponent(instanceId),
+      ]);
+      const components = new Set([...available, ...installed]);
+      if (recommended) components.add(recommended);
+      const majors = new Map(
+        await Promise.all(
+          Array.from(components, async (component) => {
+            const isInstalled = installed.includes(component);
+            const version = await versionOf(component, { isInstalled });
+            return [component, javaMajorVersion(version)] as const;
+          }),
+        ),
+      );
+      if (load === this.#loads) this.#found = { installed, available, recommended, majors };
+    } catch (error) {
+      console.error('Failed to load Java runtimes:', error);
+    }
+  }
+}
+
+async function versionOf(
+  component: string,
+  { isInstalled }: { isInstalled: boolean },
+): Promise<string> {
+  try {
+    const installed = isInstalled && (await api.java.getInstalledVersion(component));
+    return installed || ((await api.java.getInfo(component))?.version.name ?? '');
+  } catch {
+    // The list shows a question mark.
+    return '';
+  }
+}

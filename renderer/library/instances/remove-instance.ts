@@ -1,0 +1,21 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
+import { instancesStore, isDefaultInstance } from './instances-store.svelte.ts';
+
+/**
+ * Deletes an instance as the user has confirmed it; a default one only loses its files. Fails with
+ * the text for the user.
+ */
+export async function removeInstance(
+  instance: InstanceRecord,
+  { deleteData }: { deleteData: boolean },
+): Promise<void> {
+  const { id } = instance;
+  const isReset = isDefaultInstance(instance);
+  const isDone = isReset
+    ? await instancesStore.purge(id)
+    : await instancesStore.delete(id, { deleteData });
+  if (!isDone) throw new Error(instancesStore.error || m.delete_failed());
+  if (isReset) void contentStore.reloadInstanceContent(id);
+}
