@@ -9,12 +9,18 @@ export const PAGE_LINK = {
   heldFile: 'tarnwickHeldFile',
   syncPath: '/@bridge/sync',
   filePath: '/@bridge/file/',
+  textPath: '/@bridge/text/',
 } as const;
+
+/** A long text would hold the page up, which fetches it in its own time. */
+export interface HeldText {
+  token: string;
+}
 
 /** What is used of the page; the back end's types know no pages. */
 interface PageGlobals {
   [PAGE_LINK.post](text: string): void;
-  [PAGE_LINK.receive]?: (texts: string[]) => void;
+  [PAGE_LINK.receive]?: (texts: (string | HeldText)[]) => void;
   [PAGE_LINK.heldFile]?: (token: string) => unknown;
   XMLHttpRequest: new () => {
     open(method: string, address: string, isAsync: boolean): void;
@@ -38,11 +44,30 @@ export function createPageTransport(): Transport {
       return request.responseText;
     },
     onText: (listener) => {
-      page[PAGE_LINK.receive] = (texts) => {
-        for (const text of texts) listener(text);
+      /** While a text is fetched, later ones wait, so that all arrive in their order. */
+      let earlier: Promise<void> | undefined;
+      const receive = (text: string | HeldText) => {
+        if (typeof text === 'string' && !earlier) {
+          listener(text);
+          return;
+        }
+        const fetched = typeof text === 'string' ? text : fetchText(text);
+        const delivery = Promise.allSettled([fetched, earlier]).then(([result]) => {
+          if (earlier === delivery) earlier = undefined;
+          if (result.status === 'fulfilled') listener(result.value);
+          else console.error('A message of the launcher is lost:', result.reason);
+        });
+        earlier = delivery;
       };
+      page[PAGE_LINK.receive] = (texts) => texts.forEach(receive);
     },
   };
+}
+
+async function fetchText({ token }: HeldText): Promise<string> {
+  const answer = await fetch(PAGE_LINK.textPath + token);
+  if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+  return answer.text();
 }
 
 const heldFiles = new Map<string, unknown>();

@@ -92,8 +92,10 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
 
   window.show();
   expect(await inbox.next()).toBe('1 hello ä!');
-  for (const text of ['a', 'b', 'c']) window.post(text);
-  for (const text of ['a', 'b', 'c']) expect(await inbox.next()).toBe(`1 echo ${text}`);
+  // A long one goes another way, but doesn't fall behind.
+  const texts = ['a', 'ä'.repeat(60_000), 'b', 'c'];
+  for (const text of texts) window.post(text);
+  for (const text of texts) expect(await inbox.next()).toBe(`1 echo ${text}`);
 
   await window.run('location.hash = "/mods"');
   window.hide();

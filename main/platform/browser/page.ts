@@ -1,4 +1,5 @@
-import { PAGE_LINK } from '../../../bridge/page-transport.ts';
+import { randomUUID } from 'node:crypto';
+import { PAGE_LINK, type HeldText } from '../../../bridge/page-transport.ts';
 import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -12,6 +13,9 @@ import { OWN_WORLD, type PageSession } from './session.ts';
 const log = createLogger('Windows/Page');
 
 const FORBIDDEN = 403;
+
+/** In characters: longer texts wait until the page fetches them. */
+const MAX_TEXT = 50_000;
 
 export interface PageOptions {
   address: string;
@@ -62,6 +66,8 @@ export class Page {
   /** Only then may a script of the page run. */
   #isPrepared: Promise<void> | undefined;
   #outbox: string[] = [];
+  /** Those that the page is to fetch, by their tokens. */
+  readonly #heldTexts = new Map<string, string>();
   /** The last one that was the program's own. */
   #address: string;
   /** "about:blank" and "blob:" addresses need no request, and have the program's origin. */
@@ -150,10 +156,11 @@ export class Page {
   }
 
   #flush(): void {
-    const texts = this.#outbox;
+    const outbox = this.#outbox;
     this.#outbox = [];
     // Without the page's script there is nobody to hear it.
     if (!this.#context) return;
+    const texts = outbox.map((text) => (text.length > MAX_TEXT ? this.#hold(text) : text));
     this.#session.tell('Runtime.evaluate', {
       uniqueContextId: this.#context.uniqueId,
       expression: `globalThis.${PAGE_LINK.receive}?.(${JSON.stringify(texts)})`,
@@ -174,10 +181,10 @@ export class Page {
         this.#enterContext(params as ContextCreated);
         break;
       case 'Runtime.executionContextDestroyed':
-        if (this.#context?.id === params.executionContextId) this.#context = undefined;
+        if (this.#context?.id === params.executionContextId) this.#leaveContext();
         break;
       case 'Runtime.executionContextsCleared':
-        this.#context = undefined;
+        this.#leaveContext();
         break;
       case 'Page.frameNavigated':
         if (!params.frame.parentId) {
@@ -210,6 +217,11 @@ export class Page {
       expression: PAGE_GUARD,
     });
     this.#watch().catch((error: unknown) => log.debug('Not watched:', errorMessage(error)));
+  }
+
+  #leaveContext(): void {
+    this.#context = undefined;
+    this.#heldTexts.clear();
   }
 
   async #watch(): Promise<void> {
@@ -290,11 +302,26 @@ export class Page {
       if (path.startsWith(PAGE_LINK.filePath) && resourceType !== 'Document') {
         return { status: 200, body: await this.#pathOfFile(path.slice(PAGE_LINK.filePath.length)) };
       }
+      if (path.startsWith(PAGE_LINK.textPath) && resourceType !== 'Document') {
+        return this.#handOver(path.slice(PAGE_LINK.textPath.length));
+      }
       return await this.#server.answer({ ...request, resourceType });
     } catch (error) {
       log.error(`${request.method} ${path} failed:`, errorMessage(error));
       return { status: 500, body: 'Error' };
     }
+  }
+
+  #hold(text: string): HeldText {
+    const token = randomUUID();
+    this.#heldTexts.set(token, text);
+    return { token };
+  }
+
+  #handOver(token: string): SchemeResponse {
+    const text = this.#heldTexts.get(token);
+    this.#heldTexts.delete(token);
+    return text === undefined ? { status: 404, body: 'Not found' } : { status: 200, body: text };
   }
 
   /** The page holds the file under a token; the browser alone knows where it lies. */
