@@ -6,25 +6,34 @@ import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { BUILTIN_INSTANCE_ICONS } from '../../renderer/base/icons/built-in-icons.ts';
 import { Program } from '../../tests/app/program.ts';
 import { startServices, type Services } from '../../tests/services/all.ts';
+import { longestFrame, PAINTED } from './ui/frames.ts';
+import { measureMods, writeMods } from './ui/instance.ts';
 
 const FEW = 5;
 const MANY = 500;
 const ROUNDS = 9;
-/** Of one scrolling. */
-const FRAMES = 120;
+const SCROLL = `() => { document.querySelector('.page-scroll').scrollTop += 80; }`;
+/** Of one instance. */
+const MODS = 2000;
 
 /** The library of a player with many instances, against that of one with few. */
 export async function run(): Promise<void> {
   const services = await startServices();
   const folder = mkdtempSync(path.join(tmpdir(), 'bench-ui-'));
+  writeMods(path.join(folder, String(FEW), 'data'), 'instance-0', 20);
+  writeMods(path.join(folder, String(FEW), 'data'), 'instance-3', MODS);
   const few = await openWith(services, folder, FEW);
   const many = await openWith(services, folder, MANY);
   try {
     await compare('window', few, many, timeOfWindow);
     await compare('library', few, many, timeOfLibrary);
     const frames: number[] = [];
-    for (let round = 0; round < ROUNDS; round++) frames.push(await longestFrame(many.page));
+    for (let round = 0; round < ROUNDS; round++) {
+      await many.page.evaluate(`document.querySelector('.page-scroll').scrollTop = 0`);
+      frames.push(await longestFrame(many.page, SCROLL));
+    }
     console.log(`scrolling ${MANY} instances: longest frame ${Math.min(...frames).toFixed(0)} ms`);
+    await measureMods(few.page, { few: 'World 1', many: 'World 4', count: MODS });
   } finally {
     await Promise.all([few.program.quit(), many.program.quit()]);
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -89,10 +98,6 @@ async function compare(
   );
 }
 
-/** Two frames later, what is in the document now has been painted. */
-const PAINTED = `new Promise((resolve) =>
-  requestAnimationFrame(() => requestAnimationFrame(() => resolve(performance.now()))))`;
-
 /** From the page's first moment, with the splash screen that every start shows for a while. */
 async function timeOfWindow(page: Page): Promise<number> {
   await page.reload();
@@ -114,23 +119,4 @@ async function timeOfLibrary(page: Page): Promise<number> {
 
 async function press(page: Page, label: string): Promise<void> {
   await page.evaluate(`document.querySelector('[aria-label="${label}"]').click()`);
-}
-
-/** While the list runs, from its top. */
-async function longestFrame(page: Page): Promise<number> {
-  return (await page.evaluate(`new Promise((resolve) => {
-    const list = document.querySelector('.page-scroll');
-    list.scrollTop = 0;
-    let last;
-    let longest = 0;
-    let frames = 0;
-    const step = (now) => {
-      if (last !== undefined) longest = Math.max(longest, now - last);
-      last = now;
-      list.scrollTop += 80;
-      if (++frames > ${FRAMES}) resolve(longest);
-      else requestAnimationFrame(step);
-    };
-    setTimeout(() => requestAnimationFrame(step), 300);
-  })`)) as number;
 }

@@ -5,7 +5,7 @@ import type {
   ContentSelector,
   DuplicateModGroup,
 } from '../../../bridge/records/content-changes.ts';
-import type { ContentItem, ModpackLink } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentManifest, ModpackLink } from '../../../bridge/records/content.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
@@ -179,13 +179,13 @@ export class InstanceContent extends ContentUpdates {
   }
 
   /** Does nothing for an instance that is not, or no longer, the one on screen. */
-  protected async reloadManifest(instanceId: string): Promise<void> {
+  protected async reloadManifest(instanceId: string, known?: ContentManifest): Promise<void> {
     if (this.#currentInstanceId !== instanceId) return;
     const number = ++this.#loadNumber;
     const isCurrent = () => this.#currentInstanceId === instanceId && this.#loadNumber === number;
     this.#manifestError = null;
     try {
-      const { content, modpackLink } = await api.content.manifest.get(instanceId);
+      const { content, modpackLink } = known ?? (await api.content.manifest.get(instanceId));
       if (!isCurrent()) return;
       this.#installedContent = content;
       this.#modpackLink = modpackLink ?? null;
@@ -222,8 +222,8 @@ export class InstanceContent extends ContentUpdates {
     const isCurrent = () => this.#currentInstanceId === instanceId;
     if (isCurrent()) this.#refreshError = null;
     try {
-      await api.content.manifest.refresh(instanceId);
-      await this.reloadManifest(instanceId);
+      const { manifest } = await api.content.manifest.refresh(instanceId);
+      await this.reloadManifest(instanceId, manifest);
     } catch (error) {
       if (isCurrent()) this.#refreshError = errorMessage(error) || 'Failed to refresh content';
     }

@@ -1,0 +1,99 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'puppeteer-core';
+import type { ContentItem } from '../../../bridge/records/content.ts';
+import { longestFrame, PAINTED } from './frames.ts';
+
+const ROUNDS = 7;
+
+/** Puts so many mods into an instance of a data folder. */
+export function writeMods(dataFolder: string, instanceId: string, count: number): void {
+  const mods = path.join(dataFolder, 'instances', instanceId, 'mods');
+  const manifests = path.join(dataFolder, 'manifests', 'content');
+  mkdirSync(mods, { recursive: true });
+  mkdirSync(manifests, { recursive: true });
+  const content = Array.from({ length: count }, (_, n) => modOf(n));
+  for (const { filename } of content) writeFileSync(path.join(mods, filename), filename);
+  const manifest = JSON.stringify({ schemaVersion: 1, content });
+  writeFileSync(path.join(manifests, `${instanceId}.json`), manifest);
+}
+
+function modOf(n: number): ContentItem {
+  const filename = `mod-${n}.jar`;
+  const installedAt = new Date(Date.UTC(2026, 0, 1)).toISOString();
+  return {
+    filePath: `mods/${filename}`,
+    filename,
+    contentType: 'mod',
+    name: `Lanterns ${n}`,
+    description: 'Hang lanterns from chains, walls and trees, and light them all with one lever.',
+    author: 'Marlowe',
+    projectId: `project-${n}`,
+    versionId: `version-${n}`,
+    versionNumber: `1.${n}.0`,
+    source: n % 2 ? 'modrinth' : 'curseforge',
+    fileHash: { sha1: n.toString(16).padStart(40, '0') },
+    size: filename.length,
+    enabled: n % 7 > 0,
+    origin: 'user',
+    installedAt,
+    updatedAt: installedAt,
+    gameVersions: [n % 50 ? '1.20.4' : '1.12.2'],
+    loaders: ['fabric'],
+    releaseType: 'release',
+    dependencies: [{ projectId: `project-${n + 1}`, type: 'required', installed: true }],
+  };
+}
+
+/** The page of an instance with many mods, against that of one with few. Both have a card. */
+export async function measureMods(
+  page: Page,
+  { few, many, count }: { few: string; many: string; count: number },
+): Promise<void> {
+  const best = { few: Infinity, many: Infinity };
+  for (let round = 0; round < ROUNDS; round++) {
+    best.few = Math.min(best.few, await timeOfRows(page, few));
+    best.many = Math.min(best.many, await timeOfRows(page, many));
+  }
+  console.log(
+    `first rows of ${count} mods: ${(best.many / best.few).toFixed(2)} times those of 20 ` +
+      `(${best.many.toFixed(0)} ms, ${best.few.toFixed(0)} ms)`,
+  );
+
+  const steps = {
+    'scrolling through': `() => { document.querySelector('.detail-scroll').scrollTop += 80; }`,
+    'searching in': `(frame) => {
+      if (frame % 10) return;
+      const field = document.querySelector('#search-installed');
+      field.value = 'lanterns 12'.slice(0, (frame / 10) % 12);
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    }`,
+    'selecting all of': `(frame) => {
+      if (frame === 0) document.querySelector('[aria-label="Select items"]').click();
+      else if (frame % 10 === 0) document.querySelector('[aria-label="Select all"]').click();
+    }`,
+  };
+  for (const [what, step] of Object.entries(steps)) {
+    const frames: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      await timeOfRows(page, many);
+      frames.push(await longestFrame(page, step));
+    }
+    console.log(`${what} ${count} mods: longest frame ${Math.min(...frames).toFixed(0)} ms`);
+  }
+}
+
+/** From the press on the instance's card. */
+async function timeOfRows(page: Page, name: string): Promise<number> {
+  await page.evaluate(`document.querySelector('[aria-label="Library"]').click()`);
+  await page.waitForSelector(`[data-card][aria-label="${name}"]`);
+  await page.evaluate(PAINTED);
+  return (await page.evaluate(`(async () => {
+    const started = performance.now();
+    document.querySelector('[data-card][aria-label="${name}"]').click();
+    while (!document.querySelector('[role="switch"]')) {
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    }
+    return (await ${PAINTED}) - started;
+  })()`)) as number;
+}
