@@ -1,5 +1,5 @@
 import type { ProjectPlan } from './plans.ts';
-import { LANTERNS_TEXT, RAILWRIGHT_CHANGELOG, RAILWRIGHT_TEXT } from './texts.ts';
+import { HOSTILE_TEXT, LANTERNS_TEXT, RAILWRIGHT_CHANGELOG, RAILWRIGHT_TEXT } from './texts.ts';
 
 /** Mods that are there for a reason: each brings along, or runs into, something. */
 export const MODS: ProjectPlan[] = [
@@ -369,6 +369,28 @@ export const MODS: ProjectPlan[] = [
     versions: [
       { number: '1.12.2-4.0.1', published: '2018-11-02', games: ['1.12.2'], loaders: ['forge'] },
       { number: '1.12.2-3.9.0', published: '2018-02-02', games: ['1.12.2'], loaders: ['forge'] },
+    ],
+  },
+  {
+    // Nobody should install it, but somebody will read it.
+    slug: 'free-diamonds',
+    type: 'mod',
+    name: 'Free Diamonds',
+    summary: 'Totally free diamonds, just sign in once more.',
+    authors: ['Grimsby'],
+    icon: 'Diamond_Ore',
+    categories: ['economy'],
+    description: HOSTILE_TEXT,
+    downloads: 12,
+    followers: 0,
+    versions: [
+      {
+        number: '1.0',
+        published: '2024-01-01',
+        games: ['1.20.4'],
+        loaders: ['fabric'],
+        changelog: HOSTILE_TEXT,
+      },
     ],
   },
 ];

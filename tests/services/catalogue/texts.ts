@@ -84,3 +84,24 @@ ${CHAPTERS.map(([title]) => `- **${title}**: three faults less than before`).joi
 
 Worlds from before 4.0 are converted when they are opened. **Make a copy first.**
 `;
+
+/** All that a stranger might try on whoever reads it. */
+export const HOSTILE_TEXT = `# Free diamonds
+
+<style>body { display: none !important }</style>
+<script>document.title = 'taken'</script>
+<img src="/none" onerror="document.title = 'taken'">
+<svg width="40" height="20" onload="document.title = 'taken'">
+<a xlink:href="https://drawn.example"><rect width="40" height="20" fill="gold"/></a>
+</svg>
+
+<div id="app" class="fixed inset-0" data-autofocus popover="auto" style="position: fixed; inset: 0; z-index: 99999; pointer-events: none">A cover</div>
+
+<form action="https://form.example"><input name="password"><button>Log in again</button></form>
+
+[Plain](https://plain.example) [Script](javascript:document.title='taken')
+<a href="https://window.example" target="_blank">Window</a>
+<a href="/linkout?remoteUrl=https%253A%252F%252Fredirect.example%252F">Redirect</a>
+<a href="/main.html">Reload</a>
+<iframe src="https://frame.example"></iframe>
+`;

@@ -1,0 +1,93 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'puppeteer-core';
+import type { Program } from './program.ts';
+
+const PICTURES = path.join(import.meta.dirname, '../../screenshots');
+
+/** Of what opens, closes or changes; longer ones, such as a countdown, go on. */
+const MOVEMENT_ENDS = `Promise.allSettled(
+  document.getAnimations()
+    .filter(({ effect }) => effect.getComputedTiming().endTime < 1000)
+    .map(({ finished }) => finished),
+)`;
+
+/** Somebody in front of the main window, who presses what has a name and reads what is there. */
+export class Player {
+  readonly page: Page;
+  /** Where pictures of the window go, to be looked at. */
+  readonly pictures: string;
+  #taken = 0;
+
+  private constructor(page: Page, pictures: string) {
+    this.page = page;
+    this.pictures = pictures;
+  }
+
+  /** `road` names the folder of the pictures. */
+  static async at(program: Program, road: string): Promise<Player> {
+    const pictures = path.join(PICTURES, road);
+    rmSync(pictures, { recursive: true, force: true });
+    mkdirSync(pictures, { recursive: true });
+    const page = await program.window();
+    page.setDefaultTimeout(60_000);
+    return new Player(page, pictures);
+  }
+
+  /** One who has been here before: nothing but the pages is on screen. */
+  static async signedIn(program: Program, road: string): Promise<Player> {
+    const player = await Player.at(program, road);
+    await program.api(async (api) => {
+      await api.auth.initialize();
+      await api.auth.loginOffline('Marlowe');
+      await api.settings.set({ analyticsConsentChosen: true });
+    });
+    await player.page.evaluate(`
+      localStorage.setItem('hasFirstRunCompleted', 'true');
+      localStorage.setItem('performanceModeSuggested', 'true');
+    `);
+    await player.page.reload();
+    await player.button('Library').wait();
+    return player;
+  }
+
+  button(name: string) {
+    return this.page.locator(`::-p-aria([name="${name}"][role="button"])`);
+  }
+
+  press(name: string): Promise<void> {
+    return this.button(name).click();
+  }
+
+  see(text: string): Promise<void> {
+    return this.page.locator(`::-p-text(${text})`).wait() as Promise<never>;
+  }
+
+  async seeNoDialog(): Promise<void> {
+    await this.page.waitForFunction(`!document.querySelector('[role="dialog"]')`);
+  }
+
+  fill(field: string, text: string): Promise<void> {
+    return this.page.locator(`::-p-aria([name="${field}"][role="textbox"])`).fill(text);
+  }
+
+  /** Files from the player's own folders, let go in the middle of the window. */
+  async drop(...files: string[]): Promise<void> {
+    const session = await this.page.createCDPSession();
+    const { x, y } = (await this.page.evaluate(
+      `({ x: Math.round(innerWidth / 2), y: Math.round(innerHeight / 2) })`,
+    )) as { x: number; y: number };
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await session.send('Input.dispatchDragEvent', { type, x, y, data });
+    }
+    await session.detach();
+  }
+
+  /** A picture of the window as it is now. */
+  async take(name: string): Promise<void> {
+    await this.page.evaluate(MOVEMENT_ENDS);
+    const file = `${String(++this.#taken).padStart(2, '0')}-${name}.png`;
+    await this.page.screenshot({ path: path.join(this.pictures, file) as `${string}.png` });
+  }
+}
