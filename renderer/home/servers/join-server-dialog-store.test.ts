@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ServerModpackResult } from '../../../bridge/records/game-servers.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance, sampleServer } from '../../base/testing/sample-records.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
@@ -78,4 +79,48 @@ test('a modpack that can not be installed keeps the dialog open', async () => {
   store.open(server);
   expect(await store.installAndJoin()).toBe('no-download');
   expect(store.opening).toBeDefined();
+});
+
+test('a request that is refused or can not be sent is a failure like others', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const refuse = () => {
+    throw new Error('Invalid server modpack request');
+  };
+  fakeApi.answer({ servers: { installModpack: refuse } });
+  store.open(server);
+  expect(await store.installAndJoin()).toBe('fetch-failed');
+});
+
+test('who closes the dialog while the modpack is asked for is not taken into a game', async () => {
+  let answer = (_: ServerModpackResult) => {};
+  fakeApi.answer({
+    servers: { installModpack: () => new Promise((resolve) => (answer = resolve)) },
+  });
+  store.open(server);
+  const installed = store.installAndJoin();
+  await new Promise((resolve) => setTimeout(resolve));
+  store.open({ ...server, name: 'Another one' });
+  answer({ instanceId: 'late', reason: null, message: null });
+  expect(await installed).toBeUndefined();
+  expect(store.server?.name).toBe('Another one');
+  fakeApi.fire('installation:complete', { instanceId: 'late', instanceName: '', kind: 'install' });
+  await fakeApi.settled();
+  expect(fakeApi.calls('game.launchQuickplay')).toEqual([]);
+});
+
+test('a cancelled installation ends the wish to join, also for a later repair', async () => {
+  const job = { instanceId: 'new', instanceName: 'New', kind: 'install' } as const;
+  fakeApi.answer({
+    servers: { installModpack: () => ({ instanceId: 'new', reason: null, message: null }) },
+  });
+  store.open(server);
+  await store.installAndJoin();
+  fakeApi.fire('installation:error', {
+    ...job,
+    error: 'cancelled',
+    installFailure: { reason: 'cancelled', retryable: false, detail: '' },
+  });
+  fakeApi.fire('installation:complete', job);
+  await fakeApi.settled();
+  expect(fakeApi.calls('game.launchQuickplay')).toEqual([]);
 });

@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { QuickplayEntry } from '../../../bridge/records/quickplay.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { shownEntries } from './quickplay-entry.ts';
+import { QuickplayStore } from './quickplay-store.svelte.ts';
+
+const entry = (name: string, pinned = false): QuickplayEntry => ({
+  id: name,
+  name,
+  type: 'singleplayer',
+  epochLastPlayedTimeMs: 0,
+  source: 'Java',
+  pinned,
+});
+
+/** Answers one request after the other, when the test wants it. */
+let answers: ((entries: QuickplayEntry[]) => void)[];
+let store: QuickplayStore;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  answers = [];
+  fakeApi.answer({
+    quickplay: { getInstances: () => new Promise((resolve) => answers.push(resolve)) },
+  });
+  store = new QuickplayStore();
+});
+afterEach(() => vi.useRealTimers());
+
+const later = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const names = () => store.entries.map(({ name }) => name);
+
+async function load(account: string, name: string): Promise<void> {
+  void store.showAccount(account);
+  await later();
+  answers.pop()!([entry(name)]);
+  await later();
+}
+
+test('the entries of one account slide away before those of the next appear', async () => {
+  await load('alex', 'Meadow');
+  expect([names(), store.shouldAnimate]).toEqual([['Meadow'], true]);
+  store.clearAnimation();
+
+  void store.showAccount('steve');
+  expect([names(), store.shouldAnimate]).toEqual([[], true]);
+  await later(349);
+  expect(answers).toHaveLength(0);
+  await later(1);
+  answers[0]!([entry('Mine')]);
+  await later();
+  expect(names()).toEqual(['Mine']);
+
+  void store.showAccount(null);
+  await later(1000);
+  expect([names(), answers.length]).toEqual([[], 1]);
+});
+
+test('the account given last wins, in whatever order the answers come', async () => {
+  void store.showAccount('alex');
+  void store.showAccount('steve');
+  void store.showAccount('alex');
+  await later();
+  answers[2]!([entry('of Alex')]);
+  answers[1]!([entry('of Steve')]);
+  await later();
+  expect(names()).toEqual(['of Alex']);
+});
+
+test('what changes is taken over as it is, without a movement', async () => {
+  await load('alex', 'Meadow');
+  fakeApi.fire('quickplay:updated', [entry('Mine', true), entry('Meadow')]);
+  expect([names(), store.shouldAnimate]).toEqual([['Mine', 'Meadow'], false]);
+});
+
+test('pinned entries leave the others less room', () => {
+  const pinned = Array.from({ length: 3 }, (_, index) => entry(`pinned ${index}`, true));
+  const others = Array.from({ length: 7 }, (_, index) => entry(`other ${index}`));
+  expect(shownEntries([...pinned, ...others]).recent).toHaveLength(5);
+  expect(shownEntries([...pinned, ...pinned, ...pinned, ...others]).recent).toHaveLength(0);
+});

@@ -1,0 +1,91 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { startServices, type Services } from '../services/all.ts';
+import { Player } from './player.ts';
+import { Program, waitFor } from './program.ts';
+
+let services: Services;
+let program: Program;
+let player: Player;
+
+beforeAll(async () => {
+  services = await startServices();
+  program = await Program.start(services);
+  // A hidden window would have no page to look at.
+  await program.api((api) => api.settings.set({ minimizeOnLaunch: false }));
+  player = await Player.signedIn(program, 'home');
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+});
+
+/** The server that the game of an instance was led to. */
+async function serverOf(instanceId: string): Promise<string | undefined> {
+  await waitFor(`${instanceId} to run`, async () => {
+    const running = await program.api((api) => api.game.getRunning());
+    return running.includes(instanceId) || undefined;
+  });
+  const file = path.join(program.home, 'data/instances', instanceId, 'tiny-game-run.json');
+  const { args } = await waitFor('the game to start', async () => {
+    return JSON.parse(readFileSync(file, 'utf8')) as { args: string[] };
+  });
+  return args[args.indexOf('--quickPlayMultiplayer') + 1];
+}
+
+/** After long enough to count as played. */
+async function endGame(): Promise<void> {
+  await sleep(1100);
+  await program.api((api) => api.game.stopAll());
+  await waitFor('the game to end', async () => {
+    const running = await program.api((api) => api.game.getRunning());
+    return running.length === 0 || undefined;
+  });
+}
+
+test('a player reads the news, finds a server, joins it, and comes back with one press', async () => {
+  onTestFailed(async () => {
+    await player.take('failed');
+    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
+  });
+
+  await player.see('No playtime yet');
+  await player.take('dashboard');
+  await player.page.locator('main ::-p-text(Welcome to Tarnwick)').click();
+  await player.see('It has two paragraphs.');
+  await player.take('news');
+  await player.press('Close');
+  await player.seeNoDialog();
+
+  await player.press('Servers');
+  await player.press('Game Version: Any Version');
+  await player.press('1.12.2');
+  await player.page.waitForFunction(`!document.body.textContent.includes('Old Times')`);
+  await player.take('servers');
+  await player.press('View details for Quiet Valley');
+  await player.see('A server to try things with.');
+  await player.take('server');
+  await player.press('Join');
+  await player.see('Latest Release');
+  await player.take('join');
+  await player.press('Join Server');
+  expect(await serverOf('latest-release')).toBe('valley.example.org');
+  await player.seeNoDialog();
+  await endGame();
+
+  await player.press('Dashboard');
+  await player.see('1 of 7');
+  await player.take('played');
+  await player.press('valley.example.org');
+  expect(await serverOf('latest-release')).toBe('valley.example.org');
+  await player.take('plays-again');
+  await endGame();
+
+  await player.press('Join The Lantern Road');
+  await player.press('Install and Join');
+  expect(await serverOf('lantern-road')).toBe('road.example.org');
+  await player.take('plays-with-modpack');
+  await endGame();
+}, 300_000);
