@@ -92,7 +92,7 @@ test('a request that is refused or can not be sent is a failure like others', as
 });
 
 test('who closes the dialog while the modpack is asked for is not taken into a game', async () => {
-  let answer = (_: ServerModpackResult) => {};
+  let answer: (result: ServerModpackResult) => void = () => {};
   fakeApi.answer({
     servers: { installModpack: () => new Promise((resolve) => (answer = resolve)) },
   });
