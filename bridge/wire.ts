@@ -59,7 +59,7 @@ function restoreMarked(value: Marked): unknown {
   }
 }
 
-function toBase64(bytes: Uint8Array): string {
+export function toBase64(bytes: Uint8Array): string {
   const CHUNK = 0x8000;
   let binary = '';
   for (let start = 0; start < bytes.length; start += CHUNK) {
@@ -68,6 +68,6 @@ function toBase64(bytes: Uint8Array): string {
   return btoa(binary);
 }
 
-function fromBase64(base64: string): Uint8Array {
+export function fromBase64(base64: string): Uint8Array {
   return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
 }

@@ -5,6 +5,7 @@
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import sharp from 'sharp';
+import { noise } from './colours.ts';
 
 const FOLDER = path.join(import.meta.dirname, '../../resources/event-banners');
 
@@ -27,12 +28,6 @@ const BANNERS: Record<string, Banner> = {
     sparks: '#ffc25c',
   },
 };
-
-/** The same for every run. */
-function noise(x: number, y: number): number {
-  const value = Math.sin(x * 127.1 + y * 311.7) * 43_758.5453;
-  return value - Math.floor(value);
-}
 
 function draw({ sky, hills, sparks }: Banner): string {
   const rect = (x: number, y: number, width: number, height: number, fill: string): string =>

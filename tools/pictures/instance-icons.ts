@@ -9,6 +9,7 @@ import {
   BUILTIN_INSTANCE_ICONS,
   type BuiltInIcon,
 } from '../../renderer/base/icons/built-in-icons.ts';
+import { mix } from './colours.ts';
 import { MOTIFS, type Motif } from './motifs.ts';
 
 const GRID = 16;
@@ -171,16 +172,4 @@ function badgeColour(badge: string, x: number, y: number, free: number): string 
   const isRim = x === free || x === GRID - 1 - free;
   if (isRim) return mix(badge, y < GRID / 2 ? '#ffffff' : '#000000', 0.14);
   return y < 6 ? mix(badge, '#ffffff', 0.07) : badge;
-}
-
-function mix(from: string, to: string, fraction: number): string {
-  const channels = (colour: string) => {
-    const value = Number.parseInt(colour.slice(1), 16);
-    return [value >> 16, (value >> 8) & 255, value & 255];
-  };
-  const target = channels(to);
-  const mixed = channels(from).map((channel, index) =>
-    Math.round(channel + (target[index]! - channel) * fraction),
-  );
-  return `#${mixed.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`;
 }
