@@ -10,13 +10,7 @@ let program: Program;
 
 beforeAll(async () => {
   services = await startServices();
-  program = await Program.start(services);
-  await program.api(async (api) => {
-    await api.auth.initialize();
-    await api.auth.loginOffline('Tester');
-    await api.instances.initialize();
-    await api.settings.set({ minimizeOnLaunch: false });
-  });
+  program = await Program.startForPlay(services);
 });
 afterAll(async () => {
   await program.remove();

@@ -12,14 +12,7 @@ let program: Program;
 
 beforeAll(async () => {
   services = await startServices();
-  program = await Program.start(services);
-  await program.api(async (api) => {
-    await api.auth.initialize();
-    await api.auth.loginOffline('Tester');
-    await api.instances.initialize();
-    // A hidden window would have no page to ask.
-    await api.settings.set({ minimizeOnLaunch: false });
-  });
+  program = await Program.startForPlay(services);
 });
 afterAll(async () => {
   await program.remove();

@@ -58,6 +58,19 @@ export class Program {
     return new Program(services, await freePort(), options);
   }
 
+  /** The same with a player who is signed in, and a window that stays while a game runs. */
+  static async startForPlay(services: Services): Promise<Program> {
+    const program = await Program.start(services);
+    await program.api(async (api) => {
+      await api.auth.initialize();
+      await api.auth.loginOffline('Tester');
+      await api.instances.initialize();
+      // A hidden window would have no page to ask.
+      await api.settings.set({ minimizeOnLaunch: false });
+    });
+    return program;
+  }
+
   /** What the program has printed. */
   get output(): string {
     return this.#output;

@@ -1,4 +1,5 @@
 import type { FileHashes } from '../../../bridge/records/content.ts';
+import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
 import { packFileState, readPackDocument, type PackFileState } from './pack-document.ts';
 
 /** Stands at the top of every modpack of Modrinth. */
@@ -45,6 +46,7 @@ export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
   if (game !== 'minecraft') throw new Error(`Unsupported game: ${game}`);
   if (!dependencies?.minecraft) throw new Error('Invalid mrpack: missing minecraft version');
   if (!Array.isArray(files)) throw new Error('Invalid mrpack: files must be an array');
+  for (const { path } of files) assertSafeArchivePath(String(path));
   return index as unknown as MrpackIndex;
 }
 

@@ -71,7 +71,7 @@ export class InstallationManager {
   async installModpack(request: ModpackInstallRequest): Promise<InstallResult> {
     if ((request.contentType ?? 'modpack') !== 'modpack') return this.installContentFile(request);
     const { instanceId, projectName, iconUrl, mode, force = false, localFilePath } = request;
-    const refusal = mode === 'update' ? whyNotNow(instanceId) : undefined;
+    const refusal = mode === 'update' ? whyNotNow({ instanceId, force }) : undefined;
     if (refusal) return { success: false, instanceId, error: refusal };
     return this.#enqueue({
       instanceId,
@@ -138,7 +138,7 @@ export class InstallationManager {
     { instanceId, force = false }: InstallTarget,
     plan: Omit<InstallPlan, 'force'>,
   ): Promise<InstallResult> {
-    const refusal = whyNotNow(instanceId);
+    const refusal = whyNotNow({ instanceId, force });
     if (refusal) return { success: false, instanceId, error: refusal };
     return this.#enqueue({
       instanceId,
@@ -163,10 +163,13 @@ function contentTools(): ContentTools {
   return { platforms, content: getContentManager() };
 }
 
-/** What keeps an instance that should be there from being changed. A launch may repair it. */
-function whyNotNow(instanceId: string): string | undefined {
+/** What keeps an instance that should be there from being changed. */
+function whyNotNow({ instanceId, force = false }: InstallTarget): string | undefined {
   if (!getInstanceManager().getInstance(instanceId)) return 'Instance not found';
-  return getGames().isRunning(instanceId) ? `Instance is running: ${instanceId}` : undefined;
+  const games = getGames();
+  // A launch may repair what it needs.
+  const isBusy = force ? games.isRunning(instanceId) : games.isLaunchingOrRunning(instanceId);
+  return isBusy ? `Instance is running: ${instanceId}` : undefined;
 }
 
 export const [getInstallationManager, registerInstallationManager] = replaceableService(

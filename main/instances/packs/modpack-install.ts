@@ -32,7 +32,7 @@ export async function installModpack(run: InstallRun, request: ModpackInstallReq
   const isUpdate = request.mode === 'update';
   const text = isUpdate ? 'Preparing update...' : 'Starting installation...';
   run.onProgress(phaseProgress('preparing', text));
-  if (!isUpdate) getInstanceManager().createInstanceDirectory(run.instanceId);
+  if (!isUpdate) createFolder(run);
   const workspace = new PackWorkspace(run.instanceDir);
   const tidyUp = (work: Promise<void>): Promise<void> =>
     work.catch((error: unknown) => log.warn('Cleanup failed:', errorMessage(error)));
@@ -46,6 +46,12 @@ export async function installModpack(run: InstallRun, request: ModpackInstallReq
     await tidyUp(removeRemains(workspace, run));
     throw error;
   }
+}
+
+function createFolder({ instanceId }: InstallRun): void {
+  const instances = getInstanceManager();
+  if (instances.getInstance(instanceId)) throw new Error(`Instance already exists: ${instanceId}`);
+  instances.createInstanceDirectory(instanceId);
 }
 
 async function installWith(
@@ -78,20 +84,26 @@ async function installWith(
 async function readPack(
   file: string,
   { onProgress }: InstallRun,
-  { source, filename, localFilePath }: ModpackInstallRequest,
+  request: ModpackInstallRequest,
 ): Promise<Modpack> {
   const figures = { filesTotal: 1 };
   onProgress(phaseProgress('extracting_modpack', 'Extracting modpack...', figures));
-  const isMrpack = async (): Promise<boolean> =>
-    /\.mrpack$/i.test(filename) ||
-    // A file of the player's may have any name.
-    (localFilePath !== undefined && (await detectPackFormat(file)) === 'mrpack');
-  const open =
-    source === 'tarnpack' ? openTarnpack : (await isMrpack()) ? openMrpack : openCurseforgePack;
+  const open = await openerFor(file, request);
   const pack = await open(file);
   const done = { percentage: 100, filesCompleted: 1, filesTotal: 1 };
   onProgress(phaseProgress('extracting_modpack', 'Modpack extracted', done));
   return pack;
+}
+
+async function openerFor(
+  file: string,
+  { source, filename, localFilePath }: ModpackInstallRequest,
+): Promise<(file: string) => Promise<Modpack>> {
+  if (source === 'tarnpack') return openTarnpack;
+  if (/\.mrpack$/i.test(filename)) return openMrpack;
+  // A file of the player's may have any name.
+  const isMrpack = localFilePath !== undefined && (await detectPackFormat(file)) === 'mrpack';
+  return isMrpack ? openMrpack : openCurseforgePack;
 }
 
 /** From here on the library shows it. */

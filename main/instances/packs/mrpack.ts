@@ -34,7 +34,7 @@ export async function openMrpack(file: string): Promise<Modpack> {
 }
 
 function toPackFile(file: MrpackFile): PackFile {
-  const { hashes, downloads, fileSize = 0 } = file;
+  const { hashes = {}, downloads = [], fileSize = 0 } = file;
   const state = mrpackFileState(file);
   return {
     ...state,

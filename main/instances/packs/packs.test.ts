@@ -171,7 +171,9 @@ describe('a modpack of a platform', () => {
     const id = await install('lantern-road', '1.1.0');
     const before = await filesOf(id);
     const request = await requestFor('lantern-road', '1.2.0');
-    expect(await api.installation.start(request)).toMatchObject({ success: false });
+    expect(await api.installation.start(request)).toMatchObject({
+      error: `Instance already exists: ${id}`,
+    });
     expect(await filesOf(id)).toEqual(before);
     expect(installations.isComplete(id)).toBe(true);
   });

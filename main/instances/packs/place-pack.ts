@@ -42,6 +42,8 @@ export function placePack(
   return withInstanceLock(instanceId, async () => {
     run.beginChange();
     onProgress(phaseProgress('copying_overrides', 'Copying modpack files...'));
+    // First: if the power fails now, a repair goes on with this version of the pack.
+    updateRecord(request, prepared);
     const manifest = loadContentManifest(instanceId);
     const instance = new PackedInstance(instanceDir, manifest);
     // The player may have switched something since the files were collected.
@@ -65,7 +67,7 @@ export function placePack(
       content: [...content, ...instance.playersItems],
       modpackLink: linkTo(prepared, request, { now, before: manifest.modpackLink }),
     });
-    updateRecord(request, prepared);
+    getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
     onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
   });
 }
@@ -108,6 +110,5 @@ function updateRecord(
     minecraftVersion,
     loaderVersion,
     modpackInfo: localFilePath ? undefined : { projectId, versionId, source },
-    unfinishedImport: undefined,
   });
 }
