@@ -3,6 +3,7 @@ import type { ModpackLink } from '../../../bridge/records/content.ts';
 import type { DefaultJvmArgs } from '../../../bridge/records/game.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SaveKeybindsResult } from '../../../bridge/records/keybinds.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
@@ -109,17 +110,7 @@ export class InstanceSettings {
     if (!entry) return;
     this.#isSaving = true;
     this.#isApplyingVersion = true;
-    if (await this.#store()) {
-      const answer = await instancesStore.changeVersion(this.instance.id, entry);
-      if (answer.success) this.#close();
-      else {
-        showAlert({
-          type: 'error',
-          title: m.instance_general_version_failed_title(),
-          message: answer.error || m.instance_general_version_failed_unknown(),
-        });
-      }
-    }
+    if ((await this.#store()) && (await this.#changeVersion(entry))) this.#close();
     this.#isApplyingVersion = false;
     this.#isSaving = false;
   }
@@ -177,6 +168,25 @@ export class InstanceSettings {
           : text || m.controls_save_failed(),
     });
     return false;
+  }
+
+  async #changeVersion(entry: VersionEntry | ModdedVersionEntry): Promise<boolean> {
+    const { id, javaComponent } = this.instance;
+    const answer = await instancesStore.changeVersion(id, entry);
+    if (!answer.success) {
+      showAlert({
+        type: 'error',
+        title: m.instance_general_version_failed_title(),
+        message: answer.error || m.instance_general_version_failed_unknown(),
+      });
+      return false;
+    }
+    // Each version brings its own Java, which must not replace one that was chosen together with it.
+    const chosen = this.edits.javaComponent;
+    if (chosen && chosen !== javaComponent) {
+      await instancesStore.update(id, { javaComponent: chosen });
+    }
+    return true;
   }
 
   async #saveKeybinds(): Promise<SaveKeybindsResult> {
