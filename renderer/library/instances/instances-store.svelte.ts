@@ -157,7 +157,8 @@ export class InstancesStore {
         nameDownloadOf(answer.instance);
         return answer;
       }
-      this.#error = failureText(answer);
+      const isOutOfReach = isVersionFetchErrorCode(answer.code);
+      this.#error = isOutOfReach ? m.install_fail_offline() : failureText(answer);
       return { success: false, error: this.#error };
     } catch (error) {
       const text = messageOf(error) || 'Failed to change version';

@@ -1,0 +1,92 @@
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { startServices, type Services } from '../services/all.ts';
+import { Player } from './player.ts';
+import { Program, waitFor } from './program.ts';
+
+let services: Services;
+let program: Program;
+let player: Player;
+
+beforeAll(async () => {
+  services = await startServices();
+  program = await Program.start(services);
+  await program.api(async (api) => {
+    // The game doesn't take the window away.
+    await api.settings.set({ minimizeOnLaunch: false });
+    const { versions } = await api.versions.getModded('fabric');
+    const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
+    const installed = new Promise((resolve) => api.installation.onComplete(resolve));
+    await api.instances.create({ name: 'Workshop', versionEntry });
+    await installed;
+  });
+  player = await Player.signedIn(program, 'instance-settings');
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+});
+
+const fileOf = (name: string) => path.join(program.home, 'data/instances/workshop', name);
+
+/** Saving asks first when the version changes. */
+async function saveWithVersion(): Promise<void> {
+  await player.press('Save changes');
+  await player.press('Apply');
+}
+
+test('what a player sets for an instance holds when it is played', async () => {
+  onTestFailed(async () => {
+    await player.take('failed');
+    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
+  });
+  await player.press('Workshop');
+  await player.press('Instance Settings');
+  await player.press('Java & Memory');
+  await player.press('4 GB');
+  await player.press('Java Runtime: Java 17');
+  await player.press('Java 21 (Delta)');
+  await player.take('java');
+  await player.press('Window');
+  await player.press('1366×768');
+  await player.take('window');
+  await player.press('Launch Hooks');
+  await player.page.locator('::-p-text(Enable Custom Launch Hooks)').click();
+  await player.fill('Pre-Launch Command', 'echo ready > hook.txt');
+  await player.take('hooks');
+  await player.press('Controls');
+  await player.press('Jump: Space');
+  await player.page.keyboard.press('KeyJ');
+  await player.take('controls');
+  await player.press('Installation');
+  await player.press('Minecraft Version: 1.20.4');
+  await player.press('1.20.1');
+  await player.take('installation');
+
+  // The chosen version can't be had at first.
+  services.fabricMeta.trouble('/fabric', { status: 404 });
+  await saveWithVersion();
+  await player.see('Version change failed');
+  await player.see('Could not reach the server');
+  await player.take('refused');
+  await player.press('Close');
+  services.fabricMeta.recover();
+  await saveWithVersion();
+  await player.seeNoDialog();
+  await player.see('MC 1.20.1');
+
+  await player.press('Play');
+  await waitFor('the game', async () => existsSync(fileOf('tiny-game-run.json')) || undefined);
+  const { args, env } = JSON.parse(readFileSync(fileOf('tiny-game-run.json'), 'utf8'));
+  expect(args).toEqual(expect.arrayContaining(['-Xmx4096M', '--width', '1366', '--height', '768']));
+  expect(args[args.indexOf('--version') + 1]).toContain('1.20.1');
+  expect(env.MINECRAFT_JRE_LOCATION).toContain('java-runtime-delta');
+  expect(readFileSync(fileOf('hook.txt'), 'utf8').trim()).toBe('ready');
+  expect(readFileSync(fileOf('options.txt'), 'utf8')).toContain('key_key.jump:key.keyboard.j');
+
+  await player.press('Instance Settings');
+  await player.press('Controls');
+  await player.button('Jump: J').wait();
+  await player.take('while-it-plays');
+}, 300_000);
