@@ -81,7 +81,7 @@ export class Player {
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
       await session.send('Input.dispatchDragEvent', { type, x, y, data });
     }
-    await session.detach();
+    // The browser gives the page its files only while the session lasts.
   }
 
   /** A picture of the window as it is now. */

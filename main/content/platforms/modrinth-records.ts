@@ -138,7 +138,8 @@ export function mapModrinthVersion(version: ModrinthVersion): ProjectVersion {
     versionNumber: version.version_number,
     releaseType: oneOf(RELEASE_TYPES, version.version_type) ?? 'release',
     gameVersions: version.game_versions,
-    loaders: version.loaders,
+    // That of a modpack's file stands among them.
+    loaders: version.loaders.filter((loader) => loader !== 'mrpack'),
     files: mainFilesFirst(version.files).map(({ hashes, url, filename, size, primary }) => ({
       id: hashes.sha512,
       url,

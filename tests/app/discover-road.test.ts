@@ -1,0 +1,95 @@
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { startServices, type Services } from '../services/all.ts';
+import { Player } from './player.ts';
+import { Program, waitFor } from './program.ts';
+
+let services: Services;
+let program: Program;
+let player: Player;
+
+beforeAll(async () => {
+  services = await startServices();
+  program = await Program.start(services);
+  player = await Player.signedIn(program, 'discover-road');
+  await program.api(async (api) => {
+    const { versions } = await api.versions.getModded('fabric');
+    const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
+    await api.instances.create({ name: 'Evening world', versionEntry });
+  });
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+});
+
+const filesIn = (instance: string, folder: string) =>
+  readdirSync(path.join(program.home, 'data/instances', instance, folder)).sort();
+
+function explainFailure(): void {
+  onTestFailed(async () => {
+    await player.take('failed');
+    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
+  });
+}
+
+test('a player finds a mod, looks at it and installs it with what it needs', async () => {
+  explainFailure();
+  await player.press('Content Hub');
+  await player.press('Mod');
+  await player.press('Fabric');
+  await player.press('Decoration');
+  await player.fill('Search mod...', 'lantern');
+  await player.button('Lanterns Everywhere').wait();
+  await player.take('found');
+  await player.press('Lanterns Everywhere');
+  await player.see('What you can do');
+  await player.take('description');
+  await player.press('Gallery');
+  await player.press('1 / 5');
+  await player.page.keyboard.press('ArrowRight');
+  await player.see('2 / 5');
+  await player.take('picture');
+  await player.page.keyboard.press('Escape');
+
+  await player.press('Install');
+  await player.see('Pick an instance');
+  await player.take('which-instance');
+  await player.page.locator('[role=dialog] ::-p-text(Evening world)').click();
+  await player.see('Install dependencies?');
+  await player.take('dependencies');
+  await player.page.keyboard.press('Enter');
+  await player.see('1 completed');
+  await player.press('Evening world');
+  await player.see('Chainwork');
+  await player.take('installed');
+  expect(filesIn('evening-world', 'mods')).toEqual([
+    'chainwork-3.1.1.jar',
+    'flint-api-0.96.4.jar',
+    'lanterns-everywhere-2.1.0.jar',
+  ]);
+});
+
+test('a modpack is installed, and updated after a look at what changes', async () => {
+  explainFailure();
+  const { page } = player;
+  await player.press('Content Hub');
+  await player.press('Modpack');
+  await player.press('Lantern Road');
+  await player.press('Versions');
+  await page.locator('tr:nth-child(2) [aria-label="Install"]').click();
+  await player.see('Manage your Minecraft instances');
+  await player.press('Lantern Road');
+  await player.press('Update');
+  await player.see('Quiet Steps');
+  await player.take('changes');
+  await page.locator('[role=dialog] ::-p-aria([name="Update"][role="button"])').click();
+  await waitFor(
+    'the new version',
+    async () => filesIn('lantern-road', 'mods').includes('quiet-steps-1.6.0.jar') || undefined,
+  );
+  await player.see('1.2.0');
+  await player.take('updated');
+  expect(filesIn('lantern-road', 'mods').join()).not.toContain('long-night');
+});
