@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
 import { Program, waitFor } from './program.ts';
@@ -27,15 +27,8 @@ afterAll(async () => {
 const filesIn = (instance: string, folder: string) =>
   readdirSync(path.join(program.home, 'data/instances', instance, folder)).sort();
 
-function explainFailure(): void {
-  onTestFailed(async () => {
-    await player.take('failed');
-    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-  });
-}
-
 test('a player finds a mod, looks at it and installs it with what it needs', async () => {
-  explainFailure();
+  player.explainFailure(program);
   await player.press('Content Hub');
   await player.press('Mod');
   await player.press('Fabric');
@@ -72,7 +65,7 @@ test('a player finds a mod, looks at it and installs it with what it needs', asy
 });
 
 test('a modpack is installed, and updated after a look at what changes', async () => {
-  explainFailure();
+  player.explainFailure(program);
   const { page } = player;
   await player.press('Content Hub');
   await player.press('Modpack');

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
 import { Program, waitFor } from './program.ts';
@@ -54,10 +54,7 @@ const CRASH = {
 };
 
 test('a newcomer signs in, creates an instance, plays, crashes, repairs and plays again', async () => {
-  onTestFailed(async () => {
-    await player.take('failed');
-    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-  });
+  player.explainFailure(program);
 
   await player.press('Tarnwick');
   await player.fill('Username', 'Newcomer');

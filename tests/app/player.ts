@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'puppeteer-core';
+import { onTestFailed } from 'vitest';
 import type { Program } from './program.ts';
 
 const PICTURES = path.join(import.meta.dirname, '../../screenshots');
@@ -49,6 +50,14 @@ export class Player {
     await player.page.reload();
     await player.button('Library').wait();
     return player;
+  }
+
+  /** To be called first in a test of a long road: a failure leaves what there was to see. */
+  explainFailure(program: Program): void {
+    onTestFailed(async () => {
+      await this.take('failed');
+      console.error(`The window as it was: ${this.pictures}\n${program.log().slice(-3000)}`);
+    });
   }
 
   button(name: string) {
