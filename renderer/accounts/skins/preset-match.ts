@@ -1,8 +1,11 @@
 import type { SkinVariant } from '../../../bridge/records/accounts.ts';
 import type { PresetCape, SkinPreset } from '../../../bridge/records/skins.ts';
 
-/** The cape to wear with a saved look; null for none. */
-export function resolveCapeChoice(choice: PresetCape, wornCapeId: string | null): string | null {
+/** The cape to wear with a saved look, null for none, or whatever stands for the worn one. */
+export function resolveCapeChoice<Worn extends string | null | undefined>(
+  choice: PresetCape,
+  wornCapeId: Worn,
+): string | null | Worn {
   if (choice.mode === 'keep') return wornCapeId;
   return choice.mode === 'id' ? choice.id : null;
 }

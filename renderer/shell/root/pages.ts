@@ -23,6 +23,10 @@ export const PAGE_SCREENS: readonly PageScreen[] = [
     page: 'contentbrowser',
     screen: lazy(() => import('../../discover/ContentBrowserPage.svelte')),
   },
+  {
+    page: 'customization',
+    screen: lazy(() => import('../../accounts/skins/CustomizationPage.svelte')),
+  },
   { page: 'servers', screen: lazy(() => import('../../home/servers/ServersPage.svelte')) },
   {
     page: 'detail',

@@ -1,0 +1,56 @@
+import type { CapeInfo } from '../../../bridge/records/skins.ts';
+import { api } from '../../base/api.ts';
+import { withFallback } from '../service-answer.ts';
+import { pngBytesToDataUrl, renderCapeFront } from './skin-pictures.ts';
+
+type Addresses = ReadonlyMap<string, string>;
+
+/** The pictures of an account's capes, as data addresses by the capes' ids. */
+export class CapePictures {
+  #textures = $state.raw<Addresses>(new Map());
+  #fronts = $state.raw<Addresses>(new Map());
+  #isReady = $state(false);
+
+  /** As models wear them. */
+  get textures(): Addresses {
+    return this.#textures;
+  }
+
+  /** As one looks at them. */
+  get fronts(): Addresses {
+    return this.#fronts;
+  }
+
+  /** What is missing now couldn't be had. */
+  get isReady(): boolean {
+    return this.#isReady;
+  }
+
+  reset(): void {
+    this.#textures = new Map();
+    this.#fronts = new Map();
+    this.#isReady = false;
+  }
+
+  /** Gets those that aren't here yet. Nothing changes once `isWanted` says no. */
+  async load(capes: readonly CapeInfo[], isWanted: () => boolean): Promise<void> {
+    const textures = new Map(this.#textures);
+    const fronts = new Map(this.#fronts);
+    for (const { id, url } of capes) {
+      if (textures.has(id)) continue;
+      const cape = await withFallback(api.skin.fetchTexture(url), null);
+      // What isn't a picture is left out like a cape that can't be had.
+      const front = cape && (await renderCapeFront(cape).catch(() => null));
+      if (!isWanted()) return;
+      if (!cape || !front) continue;
+      textures.set(id, pngBytesToDataUrl(cape));
+      fronts.set(id, front);
+    }
+    if (!isWanted()) return;
+    if (textures.size > this.#textures.size) {
+      this.#textures = textures;
+      this.#fronts = fronts;
+    }
+    this.#isReady = true;
+  }
+}

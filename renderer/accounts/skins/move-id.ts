@@ -1,0 +1,6 @@
+/** The ids with one of them at another place; nothing when that changes nothing or can't be. */
+export function moveId(ids: readonly string[], id: string, index: number): string[] | undefined {
+  const from = ids.indexOf(id);
+  if (from === -1 || index < 0 || index >= ids.length || index === from) return undefined;
+  return ids.toSpliced(from, 1).toSpliced(index, 0, id);
+}

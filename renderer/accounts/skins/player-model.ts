@@ -1,0 +1,106 @@
+import { IdleAnimation, SkinViewer } from 'skinview3d';
+import type { SkinVariant } from '../../../bridge/records/accounts.ts';
+
+export interface Look {
+  /** Data addresses. */
+  skinUrl: string | null;
+  capeUrl: string | null;
+  variant: SkinVariant;
+}
+
+interface ModelOptions {
+  /** In pixels. */
+  width: number;
+  height: number;
+  /** Otherwise the canvas has the resolution of the screen. */
+  pixelRatio?: number;
+}
+
+/** Half a profile, in radians. */
+const FIRST_ANGLE = Math.PI / 6;
+
+/**
+ * A player in 3D on a canvas. Stands still at first, and then still shows every change. Can't be made
+ * where the browser has no WebGL. Browsers allow few of these at once: dispose of it at once.
+ */
+export class PlayerModel {
+  readonly #viewer: SkinViewer;
+  #lastChange = 0;
+
+  constructor(canvas: HTMLCanvasElement, options: ModelOptions) {
+    this.#viewer = new SkinViewer({
+      canvas,
+      ...options,
+      zoom: 0.9,
+      fov: 40,
+      renderPaused: true,
+    });
+    this.#viewer.playerWrapper.rotation.y = FIRST_ANGLE;
+    const { controls } = this.#viewer;
+    controls.enableZoom = false;
+    controls.enablePan = false;
+    controls.addEventListener('change', () => this.#drawIfStill());
+  }
+
+  /** Breathes and slowly turns, besides being turned with the mouse. */
+  set isMoving(isMoving: boolean) {
+    if (isMoving) {
+      this.#viewer.animation ??= new IdleAnimation();
+      this.#viewer.autoRotate = true;
+      this.#viewer.autoRotateSpeed = 0.4;
+    }
+    this.#viewer.renderPaused = !isMoving;
+  }
+
+  /** Fails for a picture that is no skin or no cape: then the model shows nothing. */
+  async wear({ skinUrl, capeUrl, variant }: Look): Promise<void> {
+    const change = ++this.#lastChange;
+    try {
+      const [skin, cape] = await Promise.all([skinUrl, capeUrl].map(loadPicture));
+      // Pictures may come in another order than they were asked for.
+      if (change !== this.#lastChange) return;
+      if (skin) this.#viewer.loadSkin(skin, { model: variant === 'slim' ? 'slim' : 'default' });
+      else this.#viewer.resetSkin();
+      if (cape) this.#viewer.loadCape(cape);
+      else this.#viewer.resetCape();
+    } catch (error) {
+      if (change !== this.#lastChange) return;
+      this.#viewer.resetSkin();
+      this.#viewer.resetCape();
+      throw error;
+    } finally {
+      if (change === this.#lastChange) this.#drawIfStill();
+    }
+  }
+
+  resize(width: number, height: number): void {
+    this.#viewer.setSize(width, height);
+    this.#drawIfStill();
+  }
+
+  /** The data address of what the canvas shows. */
+  photograph(): string {
+    // The browser may have thrown the last frame away.
+    this.#viewer.render();
+    return this.#viewer.canvas.toDataURL('image/webp', 0.9);
+  }
+
+  dispose(): void {
+    this.#lastChange++;
+    this.#viewer.dispose();
+    // Otherwise the browser keeps its context until it next collects garbage.
+    this.#viewer.renderer.forceContextLoss();
+  }
+
+  #drawIfStill(): void {
+    if (this.#viewer.renderPaused) this.#viewer.render();
+  }
+}
+
+async function loadPicture(address: string | null): Promise<HTMLImageElement | null> {
+  if (!address) return null;
+  const image = new Image();
+  image.src = address;
+  await image.decode();
+  return image;
+}

@@ -1,0 +1,32 @@
+import type { SkinPreset } from '../../../bridge/records/skins.ts';
+import { pngBytesToDataUrl } from './skin-pictures.ts';
+import { skinStore } from './skin-store.svelte.ts';
+
+/** The pictures of saved skins. Many may share one. */
+export class PresetPictures {
+  /** Data addresses by texture id. */
+  #addresses = $state.raw<ReadonlyMap<string, string>>(new Map());
+  #lastPass = 0;
+
+  of({ textureId }: SkinPreset): string | null {
+    return this.#addresses.get(textureId) ?? null;
+  }
+
+  /** Gets what is missing for these, and forgets the rest. */
+  async follow(presets: readonly SkinPreset[]): Promise<void> {
+    const pass = ++this.#lastPass;
+    const known = this.#addresses;
+    const addresses = new Map<string, string>();
+    for (const { id, textureId } of presets) {
+      if (addresses.has(textureId)) continue;
+      let address = known.get(textureId);
+      if (!address) {
+        const picture = await skinStore.presetTexture(id);
+        if (pass !== this.#lastPass) return;
+        if (picture) address = pngBytesToDataUrl(picture);
+      }
+      if (address) addresses.set(textureId, address);
+    }
+    this.#addresses = addresses;
+  }
+}

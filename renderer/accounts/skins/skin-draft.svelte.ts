@@ -1,0 +1,92 @@
+import type { SkinVariant } from '../../../bridge/records/accounts.ts';
+import type { PresetCape, SkinPreset } from '../../../bridge/records/skins.ts';
+import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
+import { skinStore } from './skin-store.svelte.ts';
+
+interface Subject {
+  /** A new skin needs a picture, which can be replaced; one that is edited keeps its own. */
+  mode: 'create' | 'edit';
+  /** The saved skin that is edited. Without one, saving makes a new one. */
+  preset?: SkinPreset;
+  bytes?: Uint8Array;
+  variant?: SkinVariant;
+  /** The data address of what is shown until a picture is picked. */
+  skinUrl: string | null;
+}
+
+/** A skin in the editor, from its opening to its end. */
+export class SkinDraft {
+  readonly mode: Subject['mode'];
+  readonly #preset: SkinPreset | undefined;
+  #bytes = $state.raw<Uint8Array>();
+  #skinUrl = $state<string | null>(null);
+  #isSaving = $state(false);
+  #hasFailed = $state(false);
+  variant = $state<SkinVariant>('classic');
+  cape = $state.raw<PresetCape>({ mode: 'none' });
+
+  readonly canSave = $derived.by(() => {
+    if (this.#isSaving) return false;
+    if (!this.#preset) return this.#bytes !== undefined;
+    return this.variant !== this.#preset.variant || !isSameCape(this.cape, this.#preset.cape);
+  });
+
+  constructor({ mode, preset, bytes, variant, skinUrl }: Subject) {
+    this.mode = mode;
+    this.#preset = preset;
+    this.#bytes = bytes;
+    this.#skinUrl = skinUrl;
+    this.variant = preset?.variant ?? variant ?? 'classic';
+    this.cape = preset && preset.cape.mode !== 'keep' ? preset.cape : wornCape();
+  }
+
+  get skinUrl(): string | null {
+    return this.#skinUrl;
+  }
+
+  get isSaving(): boolean {
+    return this.#isSaving;
+  }
+
+  get hasFailed(): boolean {
+    return this.#hasFailed;
+  }
+
+  async pick(file: File): Promise<void> {
+    let bytes: Uint8Array;
+    try {
+      bytes = new Uint8Array(await file.arrayBuffer());
+    } catch (error) {
+      console.error('The picked picture could not be read:', error);
+      return;
+    }
+    this.variant = await variantOf(bytes);
+    this.#bytes = bytes;
+    this.#skinUrl = pngBytesToDataUrl(bytes);
+    this.#hasFailed = false;
+  }
+
+  /** Answers whether it is saved now. */
+  async save(): Promise<boolean> {
+    if (!this.canSave) return false;
+    this.#isSaving = true;
+    const { variant, cape } = this;
+    const saved = this.#preset
+      ? await skinStore.update(this.#preset.id, { variant, cape })
+      : await skinStore.create({ bytes: this.#bytes!, variant, cape });
+    this.#isSaving = false;
+    this.#hasFailed = saved === null;
+    return saved !== null;
+  }
+}
+
+/** As long as nobody knows what is worn, it stays. */
+function wornCape(): PresetCape {
+  if (!skinStore.appearance) return { mode: 'keep' };
+  const id = skinStore.currentCapeId;
+  return id ? { mode: 'id', id } : { mode: 'none' };
+}
+
+function isSameCape(a: PresetCape, b: PresetCape): boolean {
+  return a.mode === b.mode && (a.mode !== 'id' || a.id === (b as typeof a).id);
+}

@@ -1,0 +1,261 @@
+import type { AccountSummary, SkinVariant } from '../../../bridge/records/accounts.ts';
+import type { ServiceResult, ServiceResultCode } from '../../../bridge/records/service-result.ts';
+import type {
+  Appearance,
+  AppearanceRequest,
+  CapeInfo,
+  NewSkinPreset,
+  SkinPreset,
+} from '../../../bridge/records/skins.ts';
+import { api } from '../../base/api.ts';
+import { answerOf, withFallback } from '../service-answer.ts';
+import { CapePictures } from './cape-pictures.svelte.ts';
+import { fetchDefaultSkinBytes } from './default-skins.ts';
+import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
+
+const REFRESH_PAUSE_MS = 5000;
+
+/** Of one account. What arrives for an earlier load is dropped. */
+type Load = Pick<AccountSummary, 'uuid' | 'type'>;
+
+/**
+ * What an account wears, owns and has saved, while the skins page shows it. Nothing here fails for
+ * its caller: `errorCode` and `partialCape` tell what went wrong.
+ */
+export class SkinStore {
+  /** In the player's order. */
+  presets = $state.raw<readonly SkinPreset[]>([]);
+  /** Null for offline accounts, and until the services have told. */
+  appearance = $state.raw<Appearance | null>(null);
+  /** Of the worn skin; null without one. */
+  currentTextureId = $state<string | null>(null);
+  /** The data address of the worn skin, or of the one that the game gives the player. */
+  currentSkinUrl = $state<string | null>(null);
+  /** The data address of an offline account's cape. */
+  offlineCapeUrl = $state<string | null>(null);
+  readonly capePictures = new CapePictures();
+
+  loading = $state(false);
+  /** A look is being put on. */
+  busy = $state(false);
+  refreshing = $state(false);
+
+  errorCode = $state<ServiceResultCode | null>(null);
+  /** The last look was put on, all but its cape. */
+  partialCape = $state(false);
+
+  /** As the picture of the shown skin tells. */
+  #detectedVariant = $state<SkinVariant>('classic');
+
+  readonly currentVariant = $derived(this.appearance?.skin?.variant ?? this.#detectedVariant);
+  readonly currentCapeId = $derived(this.appearance?.activeCapeId ?? null);
+  readonly capes: readonly CapeInfo[] = $derived(this.appearance?.capes ?? []);
+
+  #load: Load | undefined;
+  #lastRefreshAt = 0;
+  #isRevalidating = false;
+  #isSubscribed = false;
+
+  loadForAccount(account: Load | null): void {
+    this.#subscribe();
+    this.#reset();
+    const load = account ? { uuid: account.uuid, type: account.type } : undefined;
+    this.#load = load;
+    this.loading = load !== undefined;
+    if (!load) return;
+    void this.#read(load).then(() => {
+      if (this.#load === load) this.loading = false;
+    });
+  }
+
+  /** Asks the services anew, but not for every impatient press. */
+  async refreshNow(): Promise<void> {
+    const load = this.#load;
+    if (!load || this.busy || this.refreshing) return;
+    if (Date.now() - this.#lastRefreshAt < REFRESH_PAUSE_MS) return;
+    this.#lastRefreshAt = Date.now();
+    this.refreshing = true;
+    await this.#read(load, { force: true });
+    // What is shown is as good as before.
+    if (this.#load === load && this.appearance) this.errorCode = null;
+    this.refreshing = false;
+  }
+
+  /** Looks whether the player has changed clothes elsewhere. */
+  async revalidate(): Promise<void> {
+    const load = this.#load;
+    if (load?.type !== 'microsoft' || this.busy || this.#isRevalidating) return;
+    this.#isRevalidating = true;
+    const appearance = await this.#readAppearance(load);
+    if (appearance) {
+      await this.#takeProfile(load, appearance);
+      await this.#readTextureId(load);
+    }
+    this.#isRevalidating = false;
+  }
+
+  /** Answers whether the player wears it now, at least all but the cape. */
+  async apply(look: AppearanceRequest): Promise<boolean> {
+    const load = this.#load;
+    if (!load || this.busy) return false;
+    this.busy = true;
+    this.clearFeedback();
+    const { code, data, partial } = await answerOf(api.skin.apply(look));
+    this.busy = false;
+    const isDone = code === 'SUCCESS' && data !== undefined;
+    if (this.#load?.uuid !== load.uuid) return isDone;
+    if (!isDone) {
+      this.errorCode = code;
+      return false;
+    }
+    this.partialCape = partial === 'cape';
+    this.#takeChange(this.#load, data);
+    return true;
+  }
+
+  create(draft: NewSkinPreset): Promise<SkinPreset | null> {
+    return this.#write(() => api.skin.presets.create(draft));
+  }
+
+  update(id: string, changes: Partial<NewSkinPreset>): Promise<SkinPreset | null> {
+    return this.#write(() => api.skin.presets.update(id, changes));
+  }
+
+  async remove(id: string): Promise<boolean> {
+    this.clearFeedback();
+    const { ok } = await withFallback(api.skin.presets.remove(id), { ok: false });
+    if (!ok) this.errorCode = 'ERROR';
+    return ok;
+  }
+
+  async reorder(ids: readonly string[]): Promise<void> {
+    const presets = new Map(this.presets.map((preset) => [preset.id, preset]));
+    // The back end tells the same a moment later.
+    this.presets = ids.flatMap((id) => presets.get(id) ?? []);
+    await withFallback(api.skin.presets.reorder([...ids]), { ok: false });
+  }
+
+  presetTexture(id: string): Promise<Uint8Array | null> {
+    return withFallback(api.skin.presets.getTexture(id), null);
+  }
+
+  clearFeedback(): void {
+    this.errorCode = null;
+    this.partialCape = false;
+  }
+
+  #subscribe(): void {
+    if (this.#isSubscribed) return;
+    this.#isSubscribed = true;
+    api.skin.presets.onUpdated((presets) => {
+      if (presets.every(({ accountUuid }) => this.#isAbout(accountUuid))) this.presets = presets;
+    });
+    api.skin.onAppearanceUpdated((appearance) => {
+      if (this.#isAbout(appearance.uuid)) this.#takeChange(this.#load!, appearance);
+    });
+  }
+
+  /** The services write ids without dashes. */
+  #isAbout(uuid: string): boolean {
+    return this.#load?.type === 'microsoft' && this.#load.uuid.replaceAll('-', '') === uuid;
+  }
+
+  #reset(): void {
+    this.presets = [];
+    this.appearance = null;
+    this.currentTextureId = null;
+    this.currentSkinUrl = null;
+    this.offlineCapeUrl = null;
+    this.#detectedVariant = 'classic';
+    this.capePictures.reset();
+    this.clearFeedback();
+  }
+
+  #read(load: Load, { force = false } = {}): Promise<void> {
+    return load.type === 'microsoft' ? this.#readMicrosoft(load) : this.#readOffline(load, force);
+  }
+
+  async #readMicrosoft(load: Load): Promise<void> {
+    const appearance = await this.#readAppearance(load, { tellsErrors: true });
+    if (this.#load !== load) return;
+    if (appearance) {
+      await this.#takeProfile(load, appearance);
+    } else {
+      void this.#loadCapes(load, this.capes);
+      await this.#showWornSkin(load);
+    }
+    const presets = await withFallback(api.skin.presets.list(), []);
+    if (this.#load !== load) return;
+    this.presets = presets;
+    await this.#readTextureId(load);
+  }
+
+  /** Nothing when the services don't tell, or when a change came in between: then that holds. */
+  async #readAppearance(load: Load, { tellsErrors = false } = {}): Promise<Appearance | undefined> {
+    const before = this.appearance;
+    const { code, data } = await answerOf(api.skin.getProfile());
+    if (this.#load !== load || this.appearance !== before) return undefined;
+    // "FORBIDDEN" is an account that must sign in again, which is said elsewhere.
+    if (tellsErrors && !data && code !== 'FORBIDDEN') this.errorCode = code;
+    return data;
+  }
+
+  async #takeProfile(load: Load, appearance: Appearance): Promise<void> {
+    this.appearance = appearance;
+    void this.#loadCapes(load, appearance.capes);
+    const address = appearance.skin?.url ?? null;
+    await this.#showWornSkin(load, await withFallback(api.skin.refreshActive(address), null));
+  }
+
+  /** After a change made here the back end has the new skin already. */
+  #takeChange(load: Load, appearance: Appearance): void {
+    this.appearance = appearance;
+    void this.#loadCapes(load, appearance.capes);
+    void this.#showWornSkin(load);
+    void this.#readTextureId(load);
+  }
+
+  #loadCapes(load: Load, capes: readonly CapeInfo[]): Promise<void> {
+    return this.capePictures.load(capes, () => this.#load === load);
+  }
+
+  async #showWornSkin(load: Load, fresh: Uint8Array | null = null): Promise<void> {
+    const skin = fresh ?? (await withFallback(api.skin.get(load.uuid, 'microsoft'), null));
+    await this.#showSkin(load, skin);
+  }
+
+  async #readOffline(load: Load, force: boolean): Promise<void> {
+    const ask = force ? api.skin.forceRefresh : api.skin.get;
+    void this.#showOfflineCape(load);
+    await this.#showSkin(load, await withFallback(ask(load.uuid, 'offline'), null));
+  }
+
+  async #showOfflineCape(load: Load): Promise<void> {
+    const cape = await withFallback(api.skin.getCape(load.uuid, 'offline'), null);
+    if (this.#load === load) this.offlineCapeUrl = cape && pngBytesToDataUrl(cape);
+  }
+
+  /** Without a skin the player wears the one that the game gives them. */
+  async #showSkin(load: Load, skin: Uint8Array | null): Promise<void> {
+    const picture = skin ?? fetchDefaultSkinBytes(load.uuid);
+    const variant = picture ? await variantOf(picture) : 'classic';
+    if (this.#load !== load) return;
+    this.currentSkinUrl = picture && pngBytesToDataUrl(picture);
+    this.#detectedVariant = variant;
+  }
+
+  async #readTextureId(load: Load): Promise<void> {
+    const id = await withFallback(api.skin.currentTextureId(), null);
+    if (this.#load === load) this.currentTextureId = id;
+  }
+
+  async #write(ask: () => Promise<ServiceResult<SkinPreset>>): Promise<SkinPreset | null> {
+    this.clearFeedback();
+    const { code, data } = await answerOf(ask());
+    if (code === 'SUCCESS' && data) return data;
+    this.errorCode = code;
+    return null;
+  }
+}
+
+export const skinStore = new SkinStore();
