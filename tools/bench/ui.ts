@@ -6,6 +6,7 @@ import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { BUILTIN_INSTANCE_ICONS } from '../../renderer/base/icons/built-in-icons.ts';
 import { Program } from '../../tests/app/program.ts';
 import { startServices, type Services } from '../../tests/services/all.ts';
+import { measureFiles, writeFiles } from './ui/files.ts';
 import { longestFrame, PAINTED } from './ui/frames.ts';
 import { measureMods, writeMods } from './ui/instance.ts';
 
@@ -15,6 +16,7 @@ const ROUNDS = 9;
 const SCROLL = `() => { document.querySelector('.page-scroll').scrollTop += 80; }`;
 /** Of one instance. */
 const MODS = 2000;
+const FILES = 20_000;
 
 /** The library of a player with many instances, against that of one with few. */
 export async function run(): Promise<void> {
@@ -22,6 +24,7 @@ export async function run(): Promise<void> {
   const folder = mkdtempSync(path.join(tmpdir(), 'bench-ui-'));
   writeMods(path.join(folder, String(FEW), 'data'), 'instance-0', 20);
   writeMods(path.join(folder, String(FEW), 'data'), 'instance-3', MODS);
+  writeFiles(path.join(folder, String(FEW), 'data'), 'instance-0', FILES);
   const few = await openWith(services, folder, FEW);
   const many = await openWith(services, folder, MANY);
   try {
@@ -34,6 +37,7 @@ export async function run(): Promise<void> {
     }
     console.log(`scrolling ${MANY} instances: longest frame ${Math.min(...frames).toFixed(0)} ms`);
     await measureMods(few.page, { few: 'World 1', many: 'World 4', count: MODS });
+    await measureFiles(few.page, 'World 1', FILES);
   } finally {
     await Promise.all([few.program.quit(), many.program.quit()]);
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -106,7 +110,7 @@ async function timeOfWindow(page: Page): Promise<number> {
 }
 
 async function timeOfLibrary(page: Page): Promise<number> {
-  await press(page, 'Dashboard');
+  await press(page, 'Servers');
   await page.waitForFunction(`!document.querySelector('[data-card]')`);
   await page.evaluate(PAINTED);
   return (await page.evaluate(`(async () => {

@@ -1,5 +1,7 @@
 import type { Page } from 'puppeteer-core';
 
+const ROUNDS = 7;
+
 /** Two frames later, what is in the document now has been painted. */
 export const PAINTED = `new Promise((resolve) =>
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(performance.now()))))`;
@@ -23,4 +25,37 @@ export async function longestFrame(page: Page, step: string, frames = 120): Prom
     };
     setTimeout(() => requestAnimationFrame(next), 300);
   })`)) as number;
+}
+
+/** Says how long the first rows of a long list take, against those of one with 20. */
+export async function compareFirstRows(
+  what: string,
+  time: { few: () => Promise<number>; many: () => Promise<number> },
+): Promise<void> {
+  const best = { few: Infinity, many: Infinity };
+  for (let round = 0; round < ROUNDS; round++) {
+    best.few = Math.min(best.few, await time.few());
+    best.many = Math.min(best.many, await time.many());
+  }
+  console.log(
+    `first rows of ${what}: ${(best.many / best.few).toFixed(2)} times those of 20 ` +
+      `(${best.many.toFixed(0)} ms, ${best.few.toFixed(0)} ms)`,
+  );
+}
+
+/** Says how smooth each of some doings is; `prepare` shows the list anew. */
+export async function reportLongestFrames(
+  page: Page,
+  what: string,
+  prepare: () => Promise<unknown>,
+  steps: Readonly<Record<string, string>>,
+): Promise<void> {
+  for (const [doing, step] of Object.entries(steps)) {
+    let shortest = Infinity;
+    for (let round = 0; round < ROUNDS; round++) {
+      await prepare();
+      shortest = Math.min(shortest, await longestFrame(page, step));
+    }
+    console.log(`${doing} ${what}: longest frame ${shortest.toFixed(0)} ms`);
+  }
 }

@@ -2,9 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'puppeteer-core';
 import type { ContentItem } from '../../../bridge/records/content.ts';
-import { longestFrame, PAINTED } from './frames.ts';
-
-const ROUNDS = 7;
+import { compareFirstRows, PAINTED, reportLongestFrames } from './frames.ts';
 
 /** Puts so many mods into an instance of a data folder. */
 export function writeMods(dataFolder: string, instanceId: string, count: number): void {
@@ -50,17 +48,12 @@ export async function measureMods(
   page: Page,
   { few, many, count }: { few: string; many: string; count: number },
 ): Promise<void> {
-  const best = { few: Infinity, many: Infinity };
-  for (let round = 0; round < ROUNDS; round++) {
-    best.few = Math.min(best.few, await timeOfRows(page, few));
-    best.many = Math.min(best.many, await timeOfRows(page, many));
-  }
-  console.log(
-    `first rows of ${count} mods: ${(best.many / best.few).toFixed(2)} times those of 20 ` +
-      `(${best.many.toFixed(0)} ms, ${best.few.toFixed(0)} ms)`,
-  );
-
-  const steps = {
+  const what = `${count} mods`;
+  await compareFirstRows(what, {
+    few: () => timeOfRows(page, few),
+    many: () => timeOfRows(page, many),
+  });
+  await reportLongestFrames(page, what, () => timeOfRows(page, many), {
     'scrolling through': `() => { document.querySelector('.detail-scroll').scrollTop += 80; }`,
     'searching in': `(frame) => {
       if (frame % 10) return;
@@ -72,15 +65,7 @@ export async function measureMods(
       if (frame === 0) document.querySelector('[aria-label="Select items"]').click();
       else if (frame % 10 === 0) document.querySelector('[aria-label="Select all"]').click();
     }`,
-  };
-  for (const [what, step] of Object.entries(steps)) {
-    const frames: number[] = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      await timeOfRows(page, many);
-      frames.push(await longestFrame(page, step));
-    }
-    console.log(`${what} ${count} mods: longest frame ${Math.min(...frames).toFixed(0)} ms`);
-  }
+  });
 }
 
 /** From the press on the instance's card. */

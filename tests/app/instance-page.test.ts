@@ -1,0 +1,124 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { writeLevelDat } from '../nbt.ts';
+import { startServices, type Services } from '../services/all.ts';
+import { Player } from './player.ts';
+import { Program, waitFor } from './program.ts';
+
+let services: Services;
+let program: Program;
+let player: Player;
+
+beforeAll(async () => {
+  services = await startServices();
+  program = await Program.start(services);
+  player = await Player.signedIn(program, 'instance-page');
+  await player.page.evaluate(`localStorage.setItem('quenfall-detail-tabs', '{ "hidden": [] }')`);
+  await player.page.reload();
+  await program.api(async (api) => {
+    // The game doesn't take the window away.
+    await api.settings.set({ minimizeOnLaunch: false });
+    const { versions } = await api.versions.getVanilla();
+    const versionEntry = versions.find(({ type }) => type === 'release')!;
+    for (const name of ['Harbour', 'Attic']) {
+      const installed = new Promise((resolve) => api.installation.onComplete(resolve));
+      await api.instances.create({ name, versionEntry });
+      await installed;
+    }
+  });
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+});
+
+const inInstance = (id: string, ...names: string[]): string =>
+  path.join(program.home, 'data/instances', id, ...names);
+
+function write(file: string, content: string | Buffer): void {
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+
+async function choose(row: string, command: string): Promise<void> {
+  await player.page.locator(`::-p-text(${row})`).click({ button: 'right' });
+  await player.press(command);
+}
+
+const CRASH = { errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 };
+
+test('files, worlds, screenshots and the log of an instance are in its page', async () => {
+  onTestFailed(async () => {
+    await player.take('failed');
+    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
+  });
+  const level = writeLevelDat({ LevelName: '§6Our Island', LastPlayed: 1_700_000_000_000n });
+  write(inInstance('harbour', 'saves/New World/level.dat'), level);
+  const picture = sharp({ create: { width: 1280, height: 720, channels: 3, background: 'teal' } });
+  write(inInstance('harbour', 'screenshots/Größe 1.png'), await picture.png().toBuffer());
+  const outside = ['map.txt', 'list.txt'].map((name) => path.join(program.home, name));
+  for (const file of outside) write(file, 'text');
+
+  await player.press('Library');
+  await player.press('Harbour');
+  await player.press('Files');
+  await player.see('saves');
+  await player.drop(...outside);
+  await player.see('2 of 2 item(s) added to this folder');
+  await player.take('dropped');
+  await player.press('Close');
+  await player.seeNoDialog();
+  await choose('list.txt', 'Rename');
+  await player.fill('New name', 'plan.md');
+  await player.page.keyboard.press('Enter');
+  await player.see('plan.md');
+  await choose('map.txt', 'Delete');
+  await player.take('delete');
+  await player.press('Delete');
+  await player.seeNoDialog();
+  await player.take('files');
+  expect(existsSync(inInstance('harbour', 'map.txt'))).toBe(false);
+  expect(readFileSync(inInstance('harbour', 'plan.md'), 'utf8')).toBe('text');
+
+  await player.press('Worlds');
+  await choose('New World', 'Copy to instance...');
+  await player.take('destinations');
+  await player.page.locator('[role="dialog"] li button').click();
+  await player.see('Saved as "New World" in Attic.');
+  expect(existsSync(inInstance('attic', 'saves/New World/level.dat'))).toBe(true);
+  await player.press('Close');
+  await player.seeNoDialog();
+  await player.page.locator('li ::-p-text(New World)').hover();
+  await player.take('worlds');
+  await player.press('Play world');
+  await waitFor('the game to begin in the world', async () => {
+    const run = JSON.parse(readFileSync(inInstance('harbour', 'tiny-game-run.json'), 'utf8'));
+    return run.args.includes('New World') || undefined;
+  });
+  await player.take('played');
+
+  await player.press('Gallery');
+  await player.see('1 screenshot(s)');
+  await player.press('1 / 1');
+  await player.press('Copy image');
+  await player.see('Screenshot copied to clipboard');
+  await player.take('picture');
+  await player.page.keyboard.press('Escape');
+  await player.seeNoDialog();
+
+  await player.press('Console');
+  await player.see('Setting user: Marlowe');
+  await player.take('log');
+  await player.press('Stop');
+  await player.see('Ready to play');
+  write(inInstance('harbour', 'tiny-game.json'), JSON.stringify(CRASH));
+  await player.press('Play');
+  await player.see('Game crashed');
+  await player.take('crashed');
+  await player.page.keyboard.press('Escape');
+  await player.seeNoDialog();
+  await player.see('OutOfMemoryError');
+  await player.take('crash-log');
+});
