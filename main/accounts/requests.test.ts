@@ -32,8 +32,10 @@ beforeAll(async () => {
     createAccounts({ folder: USER_DATA_DIR, platform, services, clock: systemClock }),
   );
   provideGames(() => gamesThatRun(() => (runningVersion ? ['some-instance'] : [])));
-  const getInstance = () => ({ minecraftVersion: runningVersion ?? '' });
-  provideInstances(() => ({ getInstance }) as unknown as InstanceManager);
+  // A built-in instance plays the newest version, which its record doesn't name.
+  const getInstance = () => ({ minecraftVersion: 'latest-release' });
+  const getGameVersion = async () => runningVersion ?? null;
+  provideInstances(() => ({ getInstance, getGameVersion }) as unknown as InstanceManager);
   registerAccountRequests();
   registerSettingsRequests();
 });

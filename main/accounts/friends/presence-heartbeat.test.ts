@@ -33,7 +33,7 @@ beforeEach(() => {
       },
     },
     isFriendsListDisabled: () => isDisabled,
-    runningVersions: () => running,
+    runningVersions: async () => running,
     clock,
   });
 });

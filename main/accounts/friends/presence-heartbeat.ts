@@ -22,7 +22,7 @@ export interface PresenceHeartbeatOptions {
   friends: Pick<FriendsService, 'postPresence'>;
   isFriendsListDisabled: () => boolean;
   /** The game versions that run now. */
-  runningVersions: () => string[];
+  runningVersions: () => Promise<string[]>;
   clock?: Clock;
 }
 
@@ -73,9 +73,9 @@ export class PresenceHeartbeat {
     this.#dirty = true;
   }
 
-  anyRunningGameHandlesPresence(): boolean {
+  async anyRunningGameHandlesPresence(): Promise<boolean> {
     try {
-      return this.#options.runningVersions().some(gameHandlesPresence);
+      return (await this.#options.runningVersions()).some(gameHandlesPresence);
     } catch (error) {
       log.debug('Could not ask which games run:', errorMessage(error));
       return false;
@@ -101,12 +101,13 @@ export class PresenceHeartbeat {
 
   async #tick(): Promise<void> {
     if (!this.#wantedAccountId()) return this.stop();
-    if (this.anyRunningGameHandlesPresence()) return;
     const now = this.#clock.now();
     if (now < this.#nextAllowedPostAt) return;
     if (!this.#dirty && now - this.#lastPostAt < PRESENCE_POST_INTERVAL_MS) return;
-
     const accountId = this.#accountId;
+    if (await this.anyRunningGameHandlesPresence()) return;
+    if (this.#accountId !== accountId) return;
+
     const { code, retryAfterMs } = await this.#options.friends.postPresence('ONLINE');
     // The answer says nothing about an account that became active meanwhile.
     if (this.#accountId !== accountId) return;
@@ -120,8 +121,8 @@ export class PresenceHeartbeat {
   }
 }
 
-export function gameHandlesPresence(version: string | undefined): boolean {
-  const text = version?.trim() ?? '';
+export function gameHandlesPresence(version: string): boolean {
+  const text = version.trim();
   if (!/^\d/.test(text)) return false;
   const [core = '', ...qualifier] = text.split('-');
   const order = compareVersionStrings(core, PRESENCE_GATE_VERSION);
@@ -136,9 +137,10 @@ export const getPresenceHeartbeat = service(
       accounts: getAccountManager(),
       friends: getFriendsService(),
       isFriendsListDisabled: () => appSettings.disableFriendsList,
-      runningVersions: () =>
-        getGames()
-          .getRunningInstances()
-          .flatMap((id) => getInstances().getInstance(id)?.minecraftVersion ?? []),
+      runningVersions: async () => {
+        const running = getGames().getRunningInstances();
+        const versions = await Promise.all(running.map((id) => getInstances().getGameVersion(id)));
+        return versions.filter((version) => version !== null);
+      },
     }),
 );

@@ -41,7 +41,7 @@ export function registerFriendsRequests(options: FriendsRequestOptions): void {
     presence: () =>
       andTell('friends:presence-updated', async () =>
         // "ONLINE" must not replace what a running game says about the player.
-        heartbeat.anyRunningGameHandlesPresence()
+        (await heartbeat.anyRunningGameHandlesPresence())
           ? friends.getCachedPresence()
           : friends.postPresence('ONLINE'),
       ),
