@@ -65,6 +65,9 @@ describe('with the catalogue', () => {
     const { hits } = await curseforge.search({ loaders: ['neoforge'], limit: 50 });
     expect(hits.map(({ slug }) => slug)).toContain('railwright');
     expect(hits.map(({ slug }) => slug)).not.toContain('old-signposts');
+    const fabric = '4';
+    await curseforge.search({ gameVersions: ['1.20.4'], loaders: ['quilt', 'fabric'] });
+    expect(services.curseforge.requests.at(-1)?.query.get('modLoaderType')).toBe(fabric);
     await curseforge.search({ offset: 30_000 });
     expect(services.curseforge.requests.at(-1)?.query.get('index')).toBe('9980');
   });

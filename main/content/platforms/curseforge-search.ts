@@ -13,7 +13,9 @@ const SORT_FIELDS = { relevance: 1, follows: 2, updated: 3, downloads: 6, newest
 
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
-  const loaderType = curseforgeLoaderTypeFor(query.loaders);
+  const { loaders = [] } = query;
+  // The platform takes one loader at a time. What runs on Quilt is mostly made for Fabric.
+  const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
   const pageSize = Math.min(limit, MAX_PAGE_SIZE);
   return new URLSearchParams({
     gameId: String(CURSEFORGE_GAME_ID),
