@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeLevelDat } from '../nbt.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
@@ -50,10 +50,7 @@ async function choose(row: string, command: string): Promise<void> {
 const CRASH = { errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 };
 
 test('files, worlds, screenshots and the log of an instance are in its page', async () => {
-  onTestFailed(async () => {
-    await player.take('failed');
-    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-  });
+  player.explainFailure(program);
   const level = writeLevelDat({ LevelName: '§6Our Island', LastPlayed: 1_700_000_000_000n });
   write(inInstance('harbour', 'saves/New World/level.dat'), level);
   const picture = sharp({ create: { width: 1280, height: 720, channels: 3, background: 'teal' } });

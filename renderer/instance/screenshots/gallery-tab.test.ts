@@ -1,0 +1,81 @@
+import { flushSync } from 'svelte';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ScreenshotEntry } from '../../../bridge/records/instance-files.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { press, show } from '../../base/testing/shown-components.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import InstanceGalleryTab from './InstanceGalleryTab.svelte';
+
+const screenshot = (name: string): ScreenshotEntry => ({
+  name,
+  size: 1,
+  modifiedAt: '2026-01-01T00:00:00.000Z',
+  url: `quenfall-screenshot://redstone/${name}`,
+});
+
+const settle = async () => {
+  await fakeApi.settled();
+  flushSync();
+};
+const caption = () => document.querySelector('h2')!.textContent!.trim();
+const shownNames = () =>
+  [...document.querySelectorAll('section img')].map((image) =>
+    image.getAttribute('src')!.split('/').at(-1),
+  );
+const toasts = () => toastStore.items.map(({ title }) => title);
+const take = (name: string, instanceId = 'redstone') =>
+  fakeApi.fire('instances:screenshot-added', { instanceId, ...screenshot(name) });
+
+beforeEach(async () => {
+  fakeApi.answer({
+    instances: { listScreenshots: () => [screenshot('b.png'), screenshot('a.png')] },
+  });
+  show(InstanceGalleryTab, { instanceId: 'redstone' });
+  await settle();
+});
+afterEach(() => toastStore.items.forEach(({ id }) => toastStore.dismiss(id)));
+
+test('a new screenshot of the game comes first, and once', async () => {
+  take('c.png');
+  take('a.png');
+  take('foreign.png', 'meadow');
+  await settle();
+  expect(shownNames()).toEqual(['a.png', 'c.png', 'b.png']);
+  expect(caption()).toBe('3 screenshot(s)');
+});
+
+test('the menu keeps its screenshot while others arrive', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const [first] = document.querySelectorAll('section li button');
+  first!.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, clientX: 5 }));
+  flushSync();
+  vi.advanceTimersByTime(100);
+  vi.useRealTimers();
+  take('c.png');
+  await settle();
+  press('Delete');
+  const dialog = document.querySelector('[role=dialog]')!;
+  expect(dialog.textContent).toContain('delete b.png?');
+  [...dialog.querySelectorAll('button')].at(-1)!.click();
+  await settle();
+  expect(fakeApi.calls('instances.deleteFile')).toEqual([['redstone', 'screenshots/b.png']]);
+  expect(shownNames()).toEqual(['c.png', 'a.png']);
+  expect(toasts()).toEqual(['Screenshot deleted']);
+});
+
+test('whoever closes the save dialog is told nothing; a failure is told', async () => {
+  document.querySelector<HTMLElement>('section li button')!.click();
+  flushSync();
+  fakeApi.answer({
+    instances: {
+      saveScreenshotAs: () => ({ success: false, canceled: true }),
+      copyScreenshot: () => ({ success: false, error: 'read_failed' }),
+    },
+  });
+  press('Save a copy');
+  await settle();
+  expect(toasts()).toEqual([]);
+  press('Copy image');
+  await settle();
+  expect(toasts()).toEqual(['Could not copy the screenshot']);
+});
