@@ -121,7 +121,7 @@ export const API = {
     getOsInfo: request<() => OsInfo>('app:get-os-info'),
     getMemoryInfo: request<() => MemoryInfo>('app:get-memory-info'),
     shareLauncherLog: request<() => ShareLogResult>('app:share-launcher-log'),
-    /** Ends the program at once and starts it again. */
+    /** Ends the program in the usual way and starts it again. */
     restart: message<() => void>('app:restart'),
   },
 

@@ -3,7 +3,7 @@ import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { serve, serveWindow } from '../bridge.ts';
 import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb, totalMemoryMb } from '../memory.ts';
-import { restartNow } from '../restart.ts';
+import { restart } from '../restart.ts';
 import { VERSION } from '../version.ts';
 import { showConsoleWindow } from './console-windows.ts';
 import { getJumpListManager } from './jump-list.ts';
@@ -26,7 +26,7 @@ export function registerAppWindowRequests(): void {
       autoMB: recommendedMaxMemoryMb(),
       minMB: MIN_GAME_MEMORY_MB,
     }),
-    restart: restartNow,
+    restart,
   });
   serve(API.system, { openExternal });
   serveWindow(API.dialog, {

@@ -43,9 +43,10 @@ export class FeatureToggleStore {
 
   async load(): Promise<void> {
     if (this.#loaded) return;
+    let toggles: Toggles;
     try {
       const settings = await api.settings.getAll();
-      this.#toggles = {
+      toggles = {
         disableFriendsList: settings.disableFriendsList,
         disableOfflineAccounts: settings.disableOfflineAccounts,
         disableQuickplay: settings.disableQuickplay,
@@ -56,7 +57,7 @@ export class FeatureToggleStore {
       return;
     }
     this.#loaded = true;
-    this.#tellListeners();
+    this.#show(toggles);
   }
 
   /** Answers the function that ends it. */
@@ -77,11 +78,21 @@ export class FeatureToggleStore {
     await this.#set({ disableDeleteNameConfirmation: disabled });
   }
 
-  /** Screens follow at once; a change that can't be stored fails for the caller. */
+  /** Screens follow at once; a change that can't be stored is taken back, and fails for the caller. */
   async #set(change: Partial<Toggles>): Promise<void> {
-    this.#toggles = { ...this.#toggles, ...change };
+    const before = this.#toggles;
+    this.#show({ ...before, ...change });
+    try {
+      await api.settings.set(change);
+    } catch (error) {
+      this.#show(before);
+      throw error;
+    }
+  }
+
+  #show(toggles: Toggles): void {
+    this.#toggles = toggles;
     this.#tellListeners();
-    await api.settings.set(change);
   }
 
   #tellListeners(): void {

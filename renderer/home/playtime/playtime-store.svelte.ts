@@ -37,10 +37,15 @@ export class PlaytimeStore {
     }
   }
 
-  /** Shown at once; a change that can't be stored fails for the caller. */
+  /** Shown at once; a change that can't be stored is taken back, and fails for the caller. */
   async setDisabled(disabled: boolean): Promise<void> {
     this.#disabled = disabled;
-    await api.settings.set({ disablePlaytimeTracking: disabled });
+    try {
+      await api.settings.set({ disablePlaytimeTracking: disabled });
+    } catch (error) {
+      this.#disabled = !disabled;
+      throw error;
+    }
   }
 
   async #load(): Promise<void> {

@@ -22,6 +22,7 @@ import {
   importModpackDialogStore,
   importOptifineDialogStore,
 } from '../../library/imports/file-import-stores.svelte.ts';
+import { settingsModalStore } from '../../settings/settings-modal-store.svelte.ts';
 import { lazy, type LazyComponent } from './lazy-component.svelte.ts';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';
@@ -70,6 +71,10 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
     isWanted: () => instanceSettingsDialogStore.isOpen,
     dialog: lazy(() => import('../../instance/settings/InstanceSettingsDialog.svelte')),
+  },
+  {
+    isWanted: () => settingsModalStore.isOpen,
+    dialog: lazy(() => import('../../settings/SettingsModal.svelte')),
   },
   {
     isWanted: () => friendsDrawerStore.isOpen,

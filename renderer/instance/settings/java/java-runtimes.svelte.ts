@@ -1,5 +1,6 @@
 import { api } from '../../../base/api.ts';
 import { javaMajorVersion } from './java-names.ts';
+import { javaVersionOf } from './java-version.ts';
 
 interface Found {
   installed: readonly string[];
@@ -53,7 +54,7 @@ export class JavaRuntimes {
         await Promise.all(
           Array.from(components, async (component) => {
             const isInstalled = installed.includes(component);
-            const version = await versionOf(component, { isInstalled });
+            const version = await javaVersionOf(component, { isInstalled });
             return [component, javaMajorVersion(version)] as const;
           }),
         ),
@@ -62,18 +63,5 @@ export class JavaRuntimes {
     } catch (error) {
       console.error('Failed to load Java runtimes:', error);
     }
-  }
-}
-
-async function versionOf(
-  component: string,
-  { isInstalled }: { isInstalled: boolean },
-): Promise<string> {
-  try {
-    const installed = isInstalled && (await api.java.getInstalledVersion(component));
-    return installed || ((await api.java.getInfo(component))?.version.name ?? '');
-  } catch {
-    // The list shows a question mark.
-    return '';
   }
 }

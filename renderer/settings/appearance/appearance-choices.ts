@@ -1,5 +1,6 @@
-import type { ColorThemeId } from '../base/theme/color-themes.ts';
-import type { ColorMode } from '../base/theme/theme-store.svelte.ts';
+import type { ColorThemeId } from '../../base/theme/color-themes.ts';
+import type { ColorMode } from '../../base/theme/theme-store.svelte.ts';
+import { findMessage } from '../../messages/messages.ts';
 
 interface ModeChoice {
   id: ColorMode;
@@ -35,3 +36,10 @@ export const COLOR_THEME_CHOICES: readonly ColorThemeChoice[] = [
   { id: 'amethyst', name: 'Amethyst Geode', preview: { from: '#c084fc', to: '#a5b4fc' } },
   { id: 'modern', name: 'Modern', preview: { from: '#7c3aed', to: '#db2777' } },
 ];
+
+/** What the colour theme is called; empty for one that nobody knows. */
+export function colorThemeName(id: string): string {
+  const choice = COLOR_THEME_CHOICES.find((theme) => theme.id === id);
+  const key = `settings_color_${id === 'tarnwk' ? 'classic' : id}`;
+  return findMessage(key) ?? choice?.name ?? '';
+}

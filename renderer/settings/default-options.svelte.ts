@@ -1,0 +1,62 @@
+import type { AppSettings, DefaultLaunchOptions } from '../../bridge/records/settings.ts';
+import { api } from '../base/api.ts';
+import { logFailure } from '../base/log-failure.ts';
+import { JvmArgList } from '../instance/settings/java/jvm-arg-list.svelte.ts';
+
+type TextOption = Exclude<keyof DefaultLaunchOptions, 'jvmArgs'>;
+
+/** What instances are started with that set nothing of their own, while it is edited. */
+export class DefaultOptions {
+  readonly jvmArgs = new JvmArgList((args) => {
+    this.#store({ jvmArgs: args.length > 0 ? args.map((arg) => arg.trim()) : undefined });
+  });
+  #texts = $state.raw<Partial<Record<TextOption, string>>>({});
+  #isLoaded = $state(false);
+  /** The launcher itself wraps the game then. */
+  #isWrapperLocked = $state(false);
+
+  constructor() {
+    void this.#load();
+  }
+
+  /** True however the reading has ended. */
+  get isLoaded(): boolean {
+    return this.#isLoaded;
+  }
+
+  get isWrapperLocked(): boolean {
+    return this.#isWrapperLocked;
+  }
+
+  text(option: TextOption): string {
+    return this.#texts[option] ?? '';
+  }
+
+  setText(option: TextOption, text: string): void {
+    this.#texts = { ...this.#texts, [option]: text };
+    // The variables are lines, and what stands at their ends may be meant.
+    const stored = option === 'envVars' ? text : text.trim();
+    this.#store({ [option]: text.trim() ? stored : undefined });
+  }
+
+  /** Only what was changed, so that fields that could not be read stay as they are stored. */
+  #store(defaultOptions: { [Key in keyof DefaultLaunchOptions]: DefaultLaunchOptions[Key] }): void {
+    api.settings
+      .set({ defaultOptions })
+      .catch((error: unknown) => logFailure('The default options were not stored:', error));
+  }
+
+  async #load(): Promise<void> {
+    let settings: AppSettings | undefined;
+    try {
+      settings = await api.settings.getAll();
+    } catch (error) {
+      logFailure('The default options could not be read:', error);
+    }
+    const { jvmArgs = [], ...texts } = settings?.defaultOptions ?? {};
+    this.jvmArgs.show(jvmArgs);
+    this.#texts = texts;
+    this.#isWrapperLocked = api.app.platform === 'win32' && settings?.preferDedicatedGpu === true;
+    this.#isLoaded = true;
+  }
+}

@@ -1,0 +1,148 @@
+import { errorMessage } from '../../../bridge/error-message.ts';
+import type { JavaProvider, JavaSource } from '../../../bridge/records/java.ts';
+import { api } from '../../base/api.ts';
+import { logFailure } from '../../base/log-failure.ts';
+import { javaMajorVersion } from '../../instance/settings/java/java-names.ts';
+import { javaVersionOf } from '../../instance/settings/java/java-version.ts';
+import { JavaRuntimeRow, type FoundComponent } from './java-runtime-row.svelte.ts';
+
+/** The Java runtimes that the launcher brings, and where each comes from. */
+export class JavaManager {
+  #rows = $state.raw<readonly JavaRuntimeRow[]>([]);
+  #isLoading = $state(true);
+  #error = $state<string>();
+  #diskUsage = $state(0);
+  #sources = $state.raw<Record<string, JavaProvider>>({});
+
+  /** The newest first. */
+  get rows(): readonly JavaRuntimeRow[] {
+    return this.#rows;
+  }
+
+  get isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  /** Why there is no list. */
+  get error(): string | undefined {
+    return this.#error;
+  }
+
+  /** In bytes; 0 when unknown. */
+  get diskUsage(): number {
+    return this.#diskUsage;
+  }
+
+  sourceOf({ major }: JavaRuntimeRow): JavaSource {
+    return this.#sources[major] ?? 'auto';
+  }
+
+  /** Answers the function that ends it. */
+  open(): () => void {
+    void this.load();
+    void this.#loadSources();
+    const subscriptions = [
+      api.downloads.onProgress(({ instanceId, percentage }) => {
+        this.#rowWith(instanceId)?.followProgress(percentage);
+      }),
+      api.java.onInstallComplete(({ component }) => {
+        const row = this.#rowWith(component);
+        if (row && !row.isInstalling) void row.markInstalled(component);
+      }),
+    ];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }
+
+  async load(): Promise<void> {
+    this.#isLoading = true;
+    this.#error = undefined;
+    try {
+      this.#rows = this.#group(await findComponents());
+      for (const row of this.#rows) void row.verify();
+      void this.#measure();
+    } catch (error) {
+      logFailure('The Java runtimes are unknown:', error);
+      this.#error = errorMessage(error) || 'Failed to load Java runtimes';
+    } finally {
+      this.#isLoading = false;
+    }
+  }
+
+  /** Answers whether an installed runtime comes from somewhere else. */
+  async setSource(row: JavaRuntimeRow, source: JavaSource): Promise<boolean> {
+    const before = this.#sources;
+    const { [row.major]: _, ...others } = before;
+    this.#sources = source === 'auto' ? others : { ...others, [row.major]: source };
+    try {
+      await api.java.setSourcePreference(row.major, source);
+    } catch (error) {
+      logFailure('The source of a Java runtime was not stored:', error);
+      this.#sources = before;
+      return false;
+    }
+    return row.isInstalled && source !== 'auto' && source !== row.provider;
+  }
+
+  #rowWith(component: string): JavaRuntimeRow | undefined {
+    return this.#rows.find((row) => row.has(component));
+  }
+
+  #group(found: readonly FoundComponent[]): JavaRuntimeRow[] {
+    const groups = Map.groupBy(found, ({ version }) => javaMajorVersion(version));
+    groups.delete(0);
+    return [...groups]
+      .sort(([a], [b]) => b - a)
+      .map(([major, components]) => {
+        const newestFirst = components.sort((a, b) => (a.name < b.name ? 1 : -1));
+        return new JavaRuntimeRow(major, newestFirst, () => void this.#measure());
+      });
+  }
+
+  async #measure(): Promise<void> {
+    try {
+      this.#diskUsage = await api.java.getDiskUsage();
+    } catch (error) {
+      logFailure('The size of the Java runtimes is unknown:', error);
+      this.#diskUsage = 0;
+    }
+  }
+
+  async #loadSources(): Promise<void> {
+    try {
+      this.#sources = await api.java.getSourcePreferences();
+    } catch (error) {
+      logFailure('The chosen sources of Java are unknown:', error);
+    }
+  }
+}
+
+async function findComponents(): Promise<FoundComponent[]> {
+  const [installed, available, all] = await Promise.all([
+    api.java.getInstalled(),
+    api.java.getAvailable(),
+    api.java.getAllComponents(),
+  ]);
+  return Promise.all(
+    Array.from(new Set([...all, ...installed]), async (name) => {
+      const isInstalled = installed.includes(name);
+      return {
+        name,
+        isInstalled,
+        isAvailable: available.includes(name),
+        version: await javaVersionOf(name, { isInstalled }),
+        provider: isInstalled ? await providerOf(name) : null,
+      };
+    }),
+  );
+}
+
+async function providerOf(component: string): Promise<JavaProvider | null> {
+  try {
+    return await api.java.getProvider(component);
+  } catch {
+    // The line does without.
+    return null;
+  }
+}

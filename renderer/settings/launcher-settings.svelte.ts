@@ -1,0 +1,62 @@
+import type { AppSettings } from '../../bridge/records/settings.ts';
+import { api } from '../base/api.ts';
+import { logFailure } from '../base/log-failure.ts';
+
+/** What a switch shows until the settings have arrived; the others are off. */
+const ON_AT_FIRST: Partial<Record<SwitchKey, true>> = {
+  minimizeToTray: true,
+  minimizeOnLaunch: true,
+  hardwareAcceleration: true,
+  secureDns: true,
+  disableAnalytics: true,
+  notificationsEnabled: true,
+  notificationSound: true,
+  notifyGameRelease: true,
+  notifyDownloadComplete: true,
+  notifyInstallFailed: true,
+  notifyFriendActivity: true,
+};
+
+/** The settings that are on or off. */
+export type SwitchKey = {
+  [Key in keyof AppSettings]: AppSettings[Key] extends boolean ? Key : never;
+}[keyof AppSettings];
+
+/** The launcher's settings, for one visit of a page that changes them. */
+export class LauncherSettings {
+  #values = $state.raw<Partial<AppSettings>>({});
+  readonly #ready = this.#load();
+
+  get curseforgeApiKey(): string {
+    return this.#values.curseforgeApiKey ?? '';
+  }
+
+  isOn(key: SwitchKey): boolean {
+    return this.#values[key] ?? ON_AT_FIRST[key] ?? false;
+  }
+
+  /** Shown at once, and taken back when it can't be stored; answers whether it was. */
+  async set(change: Partial<AppSettings>): Promise<boolean> {
+    await this.#ready;
+    const before = Object.fromEntries(
+      (Object.keys(change) as (keyof AppSettings)[]).map((key) => [key, this.#values[key]]),
+    );
+    this.#values = { ...this.#values, ...change };
+    try {
+      await api.settings.set(change);
+      return true;
+    } catch (error) {
+      logFailure('A setting was not stored:', error);
+      this.#values = { ...this.#values, ...before };
+      return false;
+    }
+  }
+
+  async #load(): Promise<void> {
+    try {
+      this.#values = await api.settings.getAll();
+    } catch (error) {
+      logFailure('The settings could not be read:', error);
+    }
+  }
+}

@@ -1,0 +1,155 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { StorageSummary } from '../../bridge/records/storage.ts';
+import { alertDialogStore } from '../base/alerts/alert-dialog-store.svelte.ts';
+import { fakeApi } from '../base/testing/fake-api.ts';
+import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
+import { formatLastChecked } from './about/last-checked.ts';
+import { DefaultOptions } from './default-options.svelte.ts';
+import { JavaManager } from './java/java-manager.svelte.ts';
+import { LauncherSettings } from './launcher-settings.svelte.ts';
+import { MalwareScan } from './privacy/malware-scan.svelte.ts';
+import { StorageOverview } from './storage/storage-overview.svelte.ts';
+
+beforeEach(() => {
+  downloadsStore.instanceDownloads.clear();
+});
+
+function refuse(): never {
+  throw new Error('offline: no');
+}
+
+test('a switch whose change was not stored shows the old state again', async () => {
+  const settings = new LauncherSettings();
+  await fakeApi.settled();
+  const before = settings.isOn('minimizeToTray');
+  fakeApi.answer({ settings: { set: refuse } });
+  expect(await settings.set({ minimizeToTray: !before })).toBe(false);
+  expect(settings.isOn('minimizeToTray')).toBe(before);
+});
+
+test('default options send only what was changed, also when they could not be read', async () => {
+  fakeApi.answer({ settings: { getAll: refuse, set: () => {} } });
+  const options = new DefaultOptions();
+  await fakeApi.settled();
+  options.setText('envVars', 'A=1\n');
+  options.setText('wrapperCommand', '  ');
+  options.jvmArgs.setText('-Xss2M "-Dname=a b"');
+  await fakeApi.settled();
+  const changes = fakeApi.calls('settings.set').map(([change]) => change);
+  expect(changes.slice(-3)).toEqual([
+    { defaultOptions: { envVars: 'A=1\n' } },
+    { defaultOptions: { wrapperCommand: undefined } },
+    { defaultOptions: { jvmArgs: ['-Xss2M', '-Dname=a b'] } },
+  ]);
+  expect(changes.at(-2)).toHaveProperty('defaultOptions.wrapperCommand');
+});
+
+test('runtimes of one major version are one row, and a retry goes on with what is missing', async () => {
+  const versions: Record<string, string> = { 'java-a': '17.0.1', 'java-b': '17.0.9+7' };
+  const installed = new Set<string>();
+  let fails = true;
+  fakeApi.answer({
+    java: {
+      getInstalled: () => [...installed],
+      getAvailable: () => Object.keys(versions),
+      getAllComponents: () => Object.keys(versions),
+      getInstalledVersion: (component) => versions[component] ?? null,
+      getInfo: (component) => ({
+        manifest: { sha1: '', size: 1, url: '' },
+        version: { name: versions[component]!, released: '' },
+      }),
+      getProvider: () => 'zulu',
+      install: (component) => {
+        if (component === 'java-a' && fails) {
+          return { success: false, error: 'blocked', antivirusSuspected: true };
+        }
+        installed.add(component);
+        return { success: true };
+      },
+    },
+  });
+  const java = new JavaManager();
+  const close = java.open();
+  await fakeApi.settled();
+  const [row] = java.rows;
+  expect(java.rows).toHaveLength(1);
+
+  await row!.installAll(['java-b', 'java-a']);
+  expect(row).toMatchObject({ installed: ['java-b'], version: '17.0.9', provider: 'zulu' });
+  expect(row!.failure).toContain('antivirus');
+  // No event ends a row whose request was refused.
+  expect(downloadsStore.getInstanceDownload('java-a')).toBeUndefined();
+
+  fails = false;
+  await row!.retry();
+  expect(row).toMatchObject({ installed: ['java-a', 'java-b'], failure: undefined });
+  close();
+});
+
+test('what is removed at once is reported at once, and a late listing changes nothing', async () => {
+  const summaryOf = (...ids: string[]): StorageSummary => ({
+    basePath: '/data',
+    totalBytes: 100,
+    freeBytes: 50,
+    instances: ids.map((id) => ({ id, name: `World ${id}`, directory: `/data/${id}` })),
+    sharedFolders: [],
+  });
+  const answers = [summaryOf('a', 'b'), summaryOf('a')];
+  fakeApi.answer({
+    storage: { getSummary: () => answers.shift() ?? summaryOf('a'), computeSizes: () => {} },
+    instances: {
+      delete: (id) =>
+        id === 'a' ? { success: false, code: 'GAME_RUNNING', error: 'runs' } : { success: true },
+    },
+  });
+  const storage = new StorageOverview();
+  const close = storage.open();
+  await fakeApi.settled();
+  fakeApi.fire('storage:item-size', { kind: 'instance', id: 'b', sizeBytes: 30 });
+  expect(storage.items.map(({ name }) => name)).toEqual(['World b', 'World a']);
+  for (const item of storage.items) storage.toggle(item);
+  expect(storage.selectedBytes).toBe(30);
+
+  await storage.uninstall(storage.selected);
+  expect(alertDialogStore.message).toBe('World a: runs');
+  expect(storage.items.map(({ name }) => name)).toEqual(['World a']);
+  expect(storage.selected).toEqual([]);
+  close();
+});
+
+test.each([
+  [{ threats: [], removed: [], incomplete: false }, 'clean'],
+  [{ threats: [], removed: [], incomplete: true }, 'incomplete'],
+  [
+    {
+      threats: [],
+      removed: [{ instanceId: 'a', filename: 'a.jar', reason: 'malicious-hash' as const }],
+      incomplete: true,
+    },
+    'removed',
+  ],
+  [
+    {
+      threats: [{ id: 'weedhack' as const, foundPaths: ['/a'], infoUrl: '' }],
+      removed: [],
+      incomplete: false,
+    },
+    'threats',
+  ],
+])('a scan that found %j is called %s', async (result, status) => {
+  fakeApi.answer({ security: { runManualScan: () => result } });
+  const scan = new MalwareScan();
+  await scan.run();
+  expect(scan.outcome?.status).toBe(status);
+});
+
+test.each([
+  [0, ''],
+  [0.5, 'Just now'],
+  [5, '5 minutes ago'],
+  [60 * 5, '5 hours ago'],
+  [60 * 24 * 3, '3 days ago'],
+])('the last check %d minutes ago reads "%s"', (minutes, text) => {
+  const now = 1_000_000_000_000;
+  expect(formatLastChecked(minutes && now - minutes * 60_000 - 1000, now)).toBe(text);
+});

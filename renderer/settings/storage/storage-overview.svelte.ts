@@ -1,0 +1,222 @@
+import { errorMessage } from '../../../bridge/error-message.ts';
+import type {
+  DataDirInfo,
+  StorageItemSize,
+  StorageSummary,
+} from '../../../bridge/records/storage.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { api } from '../../base/api.ts';
+import { formatDaysAgo } from '../../base/formats/dates.ts';
+import { logFailure } from '../../base/log-failure.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import {
+  instancesStore,
+  isDefaultInstance,
+} from '../../library/instances/instances-store.svelte.ts';
+import { m, messageByKey } from '../../messages/messages.ts';
+
+export interface StorageItem {
+  /** Kind and id. */
+  key: string;
+  kind: StorageItemSize['kind'];
+  id: string;
+  name: string;
+  icon?: string | undefined;
+  /** When it was played, or where it lies. */
+  subtitle: string;
+  /** In milliseconds since 1970; 0: never. */
+  lastPlayed: number;
+  removable: boolean;
+}
+
+export type StorageOrder = 'size' | 'name' | 'lastPlayed';
+
+const EMPTY: StorageSummary = {
+  basePath: '',
+  totalBytes: 0,
+  freeBytes: 0,
+  instances: [],
+  sharedFolders: [],
+};
+
+/** What lies in the data folder, how large it is, and what of it the user wants to be rid of. */
+export class StorageOverview {
+  #summary = $state.raw(EMPTY);
+  #dataDir = $state.raw<DataDirInfo>();
+  #sizes = $state.raw<ReadonlyMap<string, number>>(new Map());
+  #selection = $state.raw<ReadonlySet<string>>(new Set());
+  #isLoading = $state(true);
+  #isUninstalling = $state(false);
+  #listings = 0;
+  order = $state<StorageOrder>('size');
+
+  readonly items: readonly StorageItem[] = $derived(
+    itemsOf(this.#summary).sort((a, b) => this.#compare(a, b)),
+  );
+  readonly selected: readonly StorageItem[] = $derived(
+    this.items.filter(({ key, removable }) => removable && this.#selection.has(key)),
+  );
+  readonly instanceBytes = $derived(this.#sumOf('instance'));
+  readonly sharedBytes = $derived(this.#sumOf('shared'));
+
+  get basePath(): string {
+    return this.#summary.basePath;
+  }
+
+  /** Of the drive; 0 when unknown, like the next. */
+  get totalBytes(): number {
+    return this.#summary.totalBytes;
+  }
+
+  get freeBytes(): number {
+    return this.#summary.freeBytes;
+  }
+
+  /** Where the data folder would be by default; nothing while it is there. */
+  get defaultPath(): string | undefined {
+    const { current, default: original } = this.#dataDir ?? {};
+    return current === original ? undefined : original;
+  }
+
+  get isLoading(): boolean {
+    return this.#isLoading;
+  }
+
+  get isUninstalling(): boolean {
+    return this.#isUninstalling;
+  }
+
+  get selectedBytes(): number {
+    return this.selected.reduce((sum, { key }) => sum + (this.#sizes.get(key) ?? 0), 0);
+  }
+
+  /** Undefined until it is known. */
+  sizeOf({ key }: StorageItem): number | undefined {
+    return this.#sizes.get(key);
+  }
+
+  isSelected({ key }: StorageItem): boolean {
+    return this.#selection.has(key);
+  }
+
+  toggle({ key }: StorageItem): void {
+    const selection = new Set(this.#selection);
+    if (!selection.delete(key)) selection.add(key);
+    this.#selection = selection;
+  }
+
+  /** Answers the function that ends it. */
+  open(): () => void {
+    void this.load();
+    api.dataDir.get().then(
+      (dataDir) => (this.#dataDir = dataDir),
+      (error: unknown) => logFailure('The default data folder is unknown:', error),
+    );
+    const subscriptions = [
+      api.storage.onItemSize(({ kind, id, sizeBytes }) => {
+        this.#sizes = new Map(this.#sizes).set(`${kind}:${id}`, sizeBytes);
+      }),
+      api.instances.onStateChange(() => void this.load()),
+    ];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }
+
+  async load(): Promise<void> {
+    const listing = ++this.#listings;
+    this.#isLoading = true;
+    try {
+      const summary = await api.storage.getSummary();
+      if (listing !== this.#listings) return;
+      this.#summary = summary;
+      const keys = new Set(this.items.map(({ key }) => key));
+      this.#selection = new Set([...this.#selection].filter((key) => keys.has(key)));
+      api.storage
+        .computeSizes()
+        .catch((error: unknown) => logFailure('The sizes are unknown:', error));
+    } catch (error) {
+      logFailure('The contents of the data folder are unknown:', error);
+    } finally {
+      if (listing === this.#listings) this.#isLoading = false;
+    }
+  }
+
+  /** What can't be removed is named in one alert. */
+  async uninstall(items: readonly StorageItem[]): Promise<void> {
+    if (this.#isUninstalling || items.length === 0) return;
+    this.#isUninstalling = true;
+    const reasons = await Promise.all(items.map(removeItem));
+    this.#selection = new Set();
+    await this.load();
+    this.#isUninstalling = false;
+    const failures = items.flatMap(({ name }, index) => {
+      const reason = reasons[index];
+      return reason === undefined ? [] : [reason ? `${name}: ${reason}` : name];
+    });
+    if (failures.length === 0) return;
+    showAlert({
+      type: 'error',
+      title: m.settings_storage_uninstall_failed_title({ count: failures.length }),
+      message: failures.join('\n'),
+    });
+  }
+
+  #compare(a: StorageItem, b: StorageItem): number {
+    if (this.order === 'name') return a.name.localeCompare(b.name);
+    if (this.order === 'size') {
+      return (this.#sizes.get(b.key) ?? -1) - (this.#sizes.get(a.key) ?? -1);
+    }
+    if (a.kind !== b.kind) return a.kind === 'instance' ? -1 : 1;
+    return a.kind === 'shared' ? a.name.localeCompare(b.name) : b.lastPlayed - a.lastPlayed;
+  }
+
+  #sumOf(kind: StorageItem['kind']): number {
+    const items = this.items.filter((item) => item.kind === kind);
+    return items.reduce((sum, { key }) => sum + (this.#sizes.get(key) ?? 0), 0);
+  }
+}
+
+function itemsOf({ instances, sharedFolders }: StorageSummary): StorageItem[] {
+  return [
+    ...instances.map(({ id, name, icon, lastPlayed }) => ({
+      key: `instance:${id}`,
+      kind: 'instance' as const,
+      id,
+      name,
+      icon,
+      subtitle: `${m.instance_last_played()} ${formatDaysAgo(lastPlayed)}`,
+      lastPlayed: lastPlayed ? Date.parse(lastPlayed) || 0 : 0,
+      removable: true,
+    })),
+    ...sharedFolders.map(({ id, labelKey, path, removable }) => ({
+      key: `shared:${id}`,
+      kind: 'shared' as const,
+      id,
+      name: messageByKey(labelKey),
+      subtitle: path,
+      lastPlayed: 0,
+      removable,
+    })),
+  ];
+}
+
+/** Answers the reason for a failure, which may be empty. */
+async function removeItem({ kind, id }: StorageItem): Promise<string | undefined> {
+  try {
+    const answer = await (kind === 'shared' ? api.storage.clearShared(id) : removeInstance(id));
+    return answer.success ? undefined : (answer.error ?? '');
+  } catch (error) {
+    return errorMessage(error);
+  }
+}
+
+/** A built-in instance stays, empty. */
+async function removeInstance(id: string): Promise<SuccessResult> {
+  const instance = instancesStore.getById(id);
+  if (!instance || !isDefaultInstance(instance)) return api.instances.delete(id, true);
+  const answer = await api.instances.purge(id);
+  if (answer.success) await contentStore.refreshInstance(id, { force: true });
+  return answer;
+}
