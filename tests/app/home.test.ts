@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
 import { Program, waitFor } from './program.ts';
@@ -46,10 +46,7 @@ async function endGame(): Promise<void> {
 }
 
 test('a player reads the news, finds a server, joins it, and comes back with one press', async () => {
-  onTestFailed(async () => {
-    await player.take('failed');
-    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-  });
+  player.explainFailure(program);
 
   await player.see('No playtime yet');
   await player.take('dashboard');

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
 import { Program, waitFor } from './program.ts';
@@ -37,10 +37,7 @@ async function saveWithVersion(): Promise<void> {
 }
 
 test('what a player sets for an instance holds when it is played', async () => {
-  onTestFailed(async () => {
-    await player.take('failed');
-    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-  });
+  player.explainFailure(program);
   await player.press('Workshop');
   await player.press('Instance Settings');
   await player.press('Java & Memory');

@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ContentPlatform } from '../../bridge/records/content.ts';
 import { jar, zip } from '../services/archives.ts';
 import { startServices, type Services } from '../services/all.ts';
@@ -30,15 +30,8 @@ async function fileWith(name: string, content: Promise<Buffer>): Promise<string>
 const filesOf = (id: string, folder: string) =>
   readdirSync(path.join(program.home, 'data', 'instances', id, folder)).sort();
 
-function keepPictureOfFailure(): void {
-  onTestFailed(async () => {
-    await player.take('failed');
-    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-  });
-}
-
 test('a pack, mods and a resource pack are dropped on the window', async () => {
-  keepPictureOfFailure();
+  player.explainFailure(program);
   const index = {
     formatVersion: 1,
     game: 'minecraft',
@@ -101,7 +94,7 @@ async function tryLinks(): Promise<void> {
 test.each(['modrinth', 'curseforge'] as const)(
   'what a stranger wrote on %s can be read without harm',
   async (source) => {
-    keepPictureOfFailure();
+    player.explainFailure(program);
     const slug = await program.api(async (api, source: ContentPlatform) => {
       const { hits } = await api.content[source].search({ query: 'free diamonds', type: 'mod' });
       return hits[0]!.id;

@@ -28,6 +28,11 @@ globalThis.ResizeObserver ??= class {
   disconnect() {}
 };
 
+globalThis.IntersectionObserver ??= class {
+  observe() {}
+  disconnect() {}
+} as unknown as typeof IntersectionObserver;
+
 Element.prototype.checkVisibility ??= function (this: Element): boolean {
   if (getComputedStyle(this).display === 'none') return false;
   return this.parentElement?.checkVisibility() ?? true;

@@ -1,0 +1,144 @@
+import { flushSync } from 'svelte';
+import { beforeEach, describe, expect, test } from 'vitest';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import {
+  navigateBack,
+  navigateToDetail,
+  navigateTo,
+} from '../../base/routing/navigation-store.svelte.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance, sampleProjectVersion } from '../../base/testing/sample-records.ts';
+import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
+import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { gameStore } from '../../library/games/game-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import InstanceDetailsPage from './InstanceDetailsPage.svelte';
+
+beforeEach(() => {
+  gameStore.runningInstances.clear();
+  gameStore.installationStatusCache.clear();
+  contentStore.modpackUpdates.clear();
+});
+
+async function open(fields: Partial<InstanceRecord> = {}): Promise<void> {
+  const instance = sampleInstance(fields);
+  fakeApi.answer({ instances: { initialize: () => [instance] } });
+  await instancesStore.initialize();
+  navigateToDetail('instance', instance.id);
+  await showPage();
+}
+
+async function showPage(): Promise<void> {
+  show(InstanceDetailsPage, {});
+  await settle();
+}
+
+async function settle(): Promise<void> {
+  await fakeApi.settled();
+  flushSync();
+}
+
+const text = () => document.body.textContent;
+
+test.each([
+  ['a game type without versions of its own', { gameType: 'optifine' }, ['Export']],
+  ['a built-in instance', { type: 'latest-release' }, ['Duplicate', 'Export']],
+] as const)('%s can’t be treated like others', async (_, fields, disabled) => {
+  await open(fields);
+  const items = ['Open Folder', 'Duplicate', 'Export'].filter((name) => findButton(name)!.disabled);
+  expect(items).toEqual(disabled);
+});
+
+test('an instance that isn’t there leads back to the library', async () => {
+  navigateToDetail('instance', 'gone');
+  await showPage();
+  expect(text()).toContain('Instance Not Found');
+});
+
+describe('the name', () => {
+  const field = () => document.querySelector<HTMLInputElement>('h1 input')!;
+
+  function rename(name: string, key: string): void {
+    press('Meadow');
+    field().value = name;
+    field().dispatchEvent(new Event('input', { bubbles: true }));
+    field().dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    flushSync();
+  }
+
+  test.each([
+    [' Heath ', 'Enter', [['meadow', { name: 'Heath' }]]],
+    ['Heath', 'Escape', []],
+    ['   ', 'Enter', []],
+  ])('typed as "%s" with %s', async (name, key, updates) => {
+    await open();
+    rename(name, key);
+    await settle();
+    expect(fakeApi.calls('instances.update')).toEqual(updates);
+  });
+});
+
+test('the tab that was left is there again on the way back, and only then', async () => {
+  await open();
+  press('Files');
+  navigateTo('library');
+  navigateBack();
+  await showPage();
+  const active = () =>
+    [...document.querySelectorAll('[aria-current="page"]')].map((tab) => tab.textContent.trim());
+  expect(active()).toEqual(['Files', 'Files']);
+  navigateToDetail('instance', 'meadow');
+  await showPage();
+  expect(active()).toEqual(['Files', 'Files', 'Content']);
+});
+
+describe('a press on Play while the modpack has an update', () => {
+  const launches = () => fakeApi.calls('game.launch');
+
+  async function play(locked: boolean): Promise<void> {
+    const modpackLink = { status: 'linked', source: 'modrinth', name: 'Skyforge', locked };
+    const manifest = { schemaVersion: 1, content: [], modpackLink };
+    fakeApi.answer({ content: { manifest: { get: () => manifest as never } } });
+    await open();
+    contentStore.modpackUpdates.set('meadow', {
+      currentVersionId: 'old',
+      latestVersion: sampleProjectVersion(),
+      source: 'modrinth',
+      projectId: 'skyforge',
+      modpackName: 'Skyforge',
+    });
+    // The store holds what was looked at last.
+    await contentStore.loadManifest('elsewhere');
+    press('Play');
+    await settle();
+  }
+
+  test('asks first, and plays without it', async () => {
+    await play(false);
+    expect(text()).toContain('Modpack update available');
+    expect(launches()).toEqual([]);
+    press('Play anyway');
+    await settle();
+    expect(launches()).toEqual([['meadow']]);
+  });
+
+  test('updates before it plays', async () => {
+    await play(false);
+    const applyModpack = (id: string) => {
+      // An installation that ends tells so before it answers.
+      downloadsStore.removeInstanceDownload(id);
+      return { success: true as const };
+    };
+    fakeApi.answer({ content: { updates: { applyModpack } } });
+    press('Update & Play');
+    await settle();
+    expect(fakeApi.calls('content.updates.applyModpack')).toEqual([['meadow']]);
+    expect(launches()).toEqual([['meadow']]);
+  });
+
+  test('plays at once when the user wants no reminder', async () => {
+    await play(true);
+    expect(launches()).toEqual([['meadow']]);
+  });
+});
