@@ -1,7 +1,7 @@
 import path from 'node:path';
-import { become, buildPages, node, prepare, root } from './prepare.mjs';
+import { become, buildPages, nodeFile, prepare, root } from './prepare.mjs';
 
-prepare();
+await prepare();
 buildPages();
 
-become(node, [path.join(root, 'tools/package/package.ts')]);
+become(nodeFile(), [path.join(root, 'tools/package/package.ts')]);

@@ -4,6 +4,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { bringPackagesUpToDate } from './packages.mjs';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 
@@ -11,7 +12,9 @@ const isWindows = process.platform === 'win32';
 const broughtNode = path.join(root, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node');
 
 /** The Node.js that the packages brought along. Where they have none, the machine's own must do. */
-export const node = existsSync(broughtNode) ? broughtNode : process.execPath;
+export function nodeFile() {
+  return existsSync(broughtNode) ? broughtNode : process.execPath;
+}
 
 /** The back end's sources ask for it. */
 const NEEDED_NODE = [24, 2];
@@ -22,12 +25,10 @@ export function fail(line) {
   process.exit(1);
 }
 
-/** What must be there before anything else runs; names what is missing. */
-export function prepare() {
-  if (!existsSync(path.join(root, 'node_modules/.package-lock.json'))) {
-    fail('Some packages are missing. Install them with: npm ci');
-  }
-  if (node !== broughtNode && !isNewEnough(process.versions.node)) {
+/** Installs what must be there before anything else runs, or says what is missing. */
+export async function prepare() {
+  await bringPackagesUpToDate(root).catch((error) => fail(error.message));
+  if (nodeFile() !== broughtNode && !isNewEnough(process.versions.node)) {
     fail('The packages brought no Node.js for this machine. Install Node.js 24 or newer.');
   }
   // Elsewhere the program itself looks for a browser, and the start needn't wait for two searches.
@@ -78,7 +79,7 @@ export function buildPages() {
   ) {
     return;
   }
-  const code = run(node, [
+  const code = run(nodeFile(), [
     path.join(root, 'node_modules/vite/bin/vite.js'),
     'build',
     '--logLevel',
@@ -102,7 +103,7 @@ function newest(file) {
 export function missingBrowser() {
   // The program's own search needs the newer Node.js.
   const search = [path.join(root, 'tools/find-browser.ts')];
-  const { status, stderr } = spawnSync(node, search, { encoding: 'utf8' });
+  const { status, stderr } = spawnSync(nodeFile(), search, { encoding: 'utf8' });
   return status === 0 ? undefined : stderr.trim();
 }
 

@@ -1,12 +1,12 @@
 import path from 'node:path';
-import { become, buildPages, node, prepare, root } from './prepare.mjs';
+import { become, buildPages, nodeFile, prepare, root } from './prepare.mjs';
 
-prepare();
+await prepare();
 buildPages();
 
 const args = process.argv.slice(2);
 const isDemo = args[0] === '--demo';
-become(node, [
+become(nodeFile(), [
   // The runtime's own notices are no business of a player.
   '--disable-warning=ExperimentalWarning',
   path.join(root, isDemo ? 'tools/demo.ts' : 'main/entry.js'),

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { buildPages, fail, missingBrowser, node, prepare, root, run } from './prepare.mjs';
+import { buildPages, fail, missingBrowser, nodeFile, prepare, root, run } from './prepare.mjs';
 
 const bin = (file) => path.join(root, 'node_modules', file);
 
@@ -22,7 +22,7 @@ const checks = [
   ['Tests of the whole program', [bin('vitest/vitest.mjs'), 'run', '--project', 'app']],
 ];
 
-prepare();
+await prepare();
 const missing = missingBrowser();
 if (missing) fail(missing);
 buildPages();
@@ -30,7 +30,7 @@ buildPages();
 let failed = 0;
 for (const [name, args] of checks) {
   console.log(`\n${name}`);
-  if (run(node, args) !== 0) {
+  if (run(nodeFile(), args) !== 0) {
     failed++;
     console.error(`${name}: failed`);
   }
