@@ -7,6 +7,7 @@ import { systemLoginItems, type LoginItem } from './login-item.ts';
 import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
 import { startAfterEnd } from './relaunch.ts';
 import type { SingleCopy } from './single-copy.ts';
+import type { ProgramIdentity } from './win32/taskbar.ts';
 import { WITHOUT_CONSOLE } from './win32/without-console.js';
 
 const log = createLogger('App');
@@ -20,8 +21,6 @@ const SLEEP_MS = 30_000;
 
 /** Marks a start by macOS, which doesn't tell its programs. */
 const LOGIN_MARK = '--opened-at-login';
-/** What the system itself must say when it starts the program at login. */
-const LOGIN_MARKS = { darwin: [LOGIN_MARK], win32: [WITHOUT_CONSOLE], linux: [] };
 
 export class DesktopApp implements AppLife {
   readonly #host: BrowserHost;
@@ -104,8 +103,7 @@ export class DesktopApp implements AppLife {
     try {
       if (openAtLogin) {
         const { file, args: own } = this.executable;
-        const marks = LOGIN_MARKS[platformInfo.platform];
-        this.#loginItems.write(this.#id, [file, ...own, ...args, ...marks]);
+        this.#loginItems.write(this.#id, [file, ...own, ...args, ...this.#systemMarks]);
       } else {
         this.#loginItems.remove(this.#id);
       }
@@ -124,9 +122,27 @@ export class DesktopApp implements AppLife {
   getLoginItem(): LoginItem {
     const command = this.#loginItems.read(this.#id);
     if (!command) return { openAtLogin: false, args: [] };
-    const marks: string[] = LOGIN_MARKS[platformInfo.platform];
+    const marks = this.#systemMarks;
     const args = command.slice(1 + this.executable.args.length);
     return { openAtLogin: true, args: args.filter((arg) => !marks.includes(arg)) };
+  }
+
+  /** How Windows' taskbar knows the program, and starts it. */
+  get identity(): ProgramIdentity {
+    const { file, args } = this.executable;
+    return {
+      appId: this.#id,
+      name: 'Tarnwick',
+      executable: { file, args: [...args, ...this.#systemMarks] },
+      iconFile: this.isPackaged ? file : undefined,
+    };
+  }
+
+  /** What the system itself must say when it starts the program. */
+  get #systemMarks(): string[] {
+    if (platformInfo.isMacOS) return [LOGIN_MARK];
+    // A packaged program has no console.
+    return platformInfo.isWindows && !this.isPackaged ? [WITHOUT_CONSOLE] : [];
   }
 
   async #end(): Promise<void> {

@@ -8,7 +8,6 @@ import { BrowserHost } from './browser/host.ts';
 import { showMacFileDialog } from './darwin/script.ts';
 import { DesktopDialogs } from './dialogs.ts';
 import { PageDownloads } from './downloads.ts';
-import type { ShowFileDialog } from './file-dialogs.ts';
 import { DBus } from './linux/dbus.ts';
 import { linuxFileDialogs } from './linux/file-dialogs.ts';
 import type { Installation } from './installation.ts';
@@ -20,7 +19,8 @@ import { DesktopShell } from './shell.ts';
 import { SingleCopy } from './single-copy.ts';
 import { systemColorScheme } from './system-theme.ts';
 import { DesktopSystem } from './system.ts';
-import { showWindowsFileDialog } from './win32/file-dialogs.ts';
+import { windowsFileDialogs } from './win32/file-dialogs.ts';
+import { TaskbarButtons } from './win32/taskbar-buttons.ts';
 import { DesktopWindows } from './windows.ts';
 
 const log = createLogger('Desktop');
@@ -51,11 +51,21 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     onStart: (connection) => downloads.watch(connection),
     onEvent: (method, params) => downloads.receive(method, params),
   });
+  const taskbar: TaskbarButtons | undefined =
+    platformInfo.isWindows && !isHeadless
+      ? new TaskbarButtons({
+          browserProcess: () => host.processId,
+          identity: () => app.identity,
+        })
+      : undefined;
   const dialogs = new DesktopDialogs({
     isHeadless,
     host,
     server,
-    showFileDialog: async () => fileDialogs(await bus()),
+    showFileDialog: async () => {
+      if (taskbar) return windowsFileDialogs(async () => (await taskbar.windows())[0]);
+      return platformInfo.isMacOS ? showMacFileDialog : linuxFileDialogs(await bus());
+    },
   });
   const downloads = new PageDownloads({
     folder: path.join(options.profileDir, 'downloads'),
@@ -67,9 +77,10 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     screens,
     systemScheme: async () => systemColorScheme(await bus()),
     onAllClosed: () => app.reportAllClosed(),
+    taskbar,
   });
-  const shell = new DesktopShell({ isHeadless, bus, windows });
-  const app = new DesktopApp({
+  const shell = new DesktopShell({ isHeadless, bus, windows, taskbar });
+  const app: DesktopApp = new DesktopApp({
     installation: options.installation,
     host,
     copy: new SingleCopy(options.userDataDir),
@@ -112,9 +123,4 @@ async function connectBus(): Promise<DBus | undefined> {
     log.info('No message bus:', errorMessage(error));
     return undefined;
   }
-}
-
-function fileDialogs(bus: DBus | undefined): ShowFileDialog {
-  if (platformInfo.isWindows) return showWindowsFileDialog;
-  return platformInfo.isMacOS ? showMacFileDialog : linuxFileDialogs(bus);
 }

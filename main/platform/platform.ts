@@ -238,8 +238,8 @@ export interface Shell {
   }): Promise<Tray>;
   readonly canNotify: boolean;
   notify(notice: Notice): void;
-  /** An empty list clears it. */
-  setJumpList(category: string, tasks: JumpListTask[]): Support;
+  /** An empty list clears it. Fails when the system refuses it. */
+  setJumpList(category: string, tasks: JumpListTask[]): Promise<Support>;
   /** Fails when the system refuses it. */
   writeShortcut(shortcut: Shortcut): Promise<Support>;
   /** A menu bar (macOS). Standard entries are named by their role. */

@@ -152,7 +152,7 @@ export class RecordingShell implements Shell {
     this.notices.push(notice);
   }
 
-  setJumpList(category: string, tasks: JumpListTask[]): Support {
+  async setJumpList(category: string, tasks: JumpListTask[]): Promise<Support> {
     this.jumpList = { category, tasks };
     return 'done';
   }

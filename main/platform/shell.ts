@@ -6,9 +6,8 @@ import type { DBus } from './linux/dbus.ts';
 import { LinuxNotifier } from './linux/notifications.ts';
 import { createLinuxTray } from './linux/tray.ts';
 import { openAddress, openPath, showInFolder } from './opener.ts';
-import type { Notice, Shell, Shortcut, Support, Tray } from './platform.ts';
-import { writeWindowsShortcut } from './win32/shortcut.ts';
-import { WindowsTray } from './win32/tray.ts';
+import type { JumpListTask, Notice, Shell, Shortcut, Support, Tray } from './platform.ts';
+import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
 import type { DesktopWindows } from './windows.ts';
 
 const log = createLogger('Desktop/Shell');
@@ -21,16 +20,19 @@ export class DesktopShell implements Shell {
   readonly #isHeadless: boolean;
   readonly #bus: () => Promise<DBus | undefined>;
   readonly #windows: DesktopWindows;
+  readonly #taskbar: TaskbarButtons | undefined;
   #showNotice: ShowNotice | undefined;
 
   constructor(options: {
     isHeadless: boolean;
     bus: () => Promise<DBus | undefined>;
     windows: DesktopWindows;
+    taskbar: TaskbarButtons | undefined;
   }) {
     this.#isHeadless = options.isHeadless;
     this.#bus = options.bus;
     this.#windows = options.windows;
+    this.#taskbar = options.taskbar;
   }
 
   /** Finds out what this desktop can show. */
@@ -50,6 +52,9 @@ export class DesktopShell implements Shell {
   async createTray(options: Parameters<Shell['createTray']>[0]): Promise<Tray> {
     if (this.#isHeadless) return NO_TRAY;
     if (platformInfo.isWindows) {
+      // Only Windows has what this loads.
+      const { WindowsTray } = await import('./win32/tray.ts');
+      await this.#taskbar?.identifyProcess();
       const tray = await WindowsTray.show(options);
       if (tray.isShown) this.#showNotice = (notice) => tray.notify(notice);
       return tray;
@@ -68,14 +73,15 @@ export class DesktopShell implements Shell {
     );
   }
 
-  /** The taskbar button belongs to the browser. */
-  setJumpList(): Support {
-    return 'not-supported';
+  async setJumpList(category: string, tasks: JumpListTask[]): Promise<Support> {
+    if (!this.#taskbar) return 'not-supported';
+    await this.#taskbar.setJumpList(category, tasks);
+    return 'done';
   }
 
   async writeShortcut(shortcut: Shortcut): Promise<Support> {
     if (!platformInfo.isWindows) return 'not-supported';
-    await writeWindowsShortcut(shortcut);
+    (await import('./win32/shortcut.ts')).writeWindowsShortcut(shortcut);
     return 'done';
   }
 

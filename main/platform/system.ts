@@ -7,7 +7,6 @@ import { promisify } from 'node:util';
 import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { GpuDevice, SystemFacts } from './platform.ts';
-import { runPowerShell } from './win32/powershell.ts';
 
 interface GpuInfo {
   gpu: {
@@ -63,9 +62,8 @@ export class DesktopSystem implements SystemFacts {
   }
 
   async desktopFolder(): Promise<string> {
-    // Cloud storage and players move it.
     if (platformInfo.isWindows) {
-      const [folder] = await runPowerShell("Answer ([Environment]::GetFolderPath('Desktop'))", {});
+      const folder = (await import('./win32/desktop-folder.ts')).windowsDesktopFolder();
       if (folder) return folder;
     }
     if (platformInfo.isLinux) {

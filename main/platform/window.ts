@@ -14,6 +14,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from './platform.ts';
+import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
 
 const log = createLogger('Windows/Window');
 
@@ -33,6 +34,8 @@ export interface WindowSurroundings {
   /** Where windows can lie, over all screens; undefined while they are unknown. */
   workArea(): Bounds | undefined;
   onDestroyed(window: PlatformWindow): void;
+  /** What the system shows of the windows; not every one can. */
+  taskbar: TaskbarButtons | undefined;
 }
 
 interface BrowserBounds {
@@ -160,9 +163,11 @@ export class DesktopWindow implements PlatformWindow {
     this.#setBrowserBounds({ left, top, width, height });
   }
 
-  /** Browsers show no progress of their pages there. */
-  setProgress(): Support {
-    return 'not-supported';
+  /** All windows show the same. */
+  setProgress(fraction: number): Support {
+    const { taskbar } = this.#surroundings;
+    taskbar?.showProgress(fraction);
+    return taskbar ? 'done' : 'not-supported';
   }
 
   post(text: string): void {
@@ -337,6 +342,7 @@ export class DesktopWindow implements PlatformWindow {
       this.#setBrowserBounds({ ...position, width: wanted.width, height: wanted.height });
     }
     await this.#readPlace();
+    await this.#surroundings.taskbar?.identify();
   }
 
   async #readPlace(): Promise<void> {

@@ -9,6 +9,7 @@ import type {
   Windows,
 } from './platform.ts';
 import { spanOf, type DesktopScreens } from './screens.ts';
+import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
 import { DesktopWindow, type WindowSurroundings } from './window.ts';
 
 type ThemeSource = Parameters<Windows['setThemeSource']>[0];
@@ -35,6 +36,7 @@ export class DesktopWindows implements Windows {
     /** The user's choice for the whole system. */
     systemScheme: () => Promise<'light' | 'dark'>;
     onAllClosed: () => void;
+    taskbar?: TaskbarButtons | undefined;
   }) {
     this.#systemScheme = options.systemScheme;
     this.#host = options.host;
@@ -47,6 +49,7 @@ export class DesktopWindows implements Windows {
       onPostSync: (window, text) => this.#answerPostSync(window, text),
       onScreens: (screens) => options.screens.update(screens),
       workArea: () => spanOf(options.screens.list().map((display) => display.workArea)),
+      taskbar: options.taskbar,
       onDestroyed: (window) => {
         this.#windows.delete(window as DesktopWindow);
         if (this.#windows.size === 0) options.onAllClosed();

@@ -9,6 +9,7 @@ import { writeShortcutIcon } from './shortcut-icon.ts';
 
 const log = createLogger('Windows/JumpList');
 
+const CATEGORY = 'Recent Instances';
 const MAX_ITEMS = 5;
 
 /** The recent instances in the menu of the program's taskbar button (Windows). */
@@ -31,13 +32,16 @@ export class JumpListManager {
 
     const { shell } = getPlatform();
     if (kept.length === 0) {
-      if (shell.setJumpList('Recent Instances', []) !== 'done') log.warn('Failed to clear:');
+      await shell
+        .setJumpList(CATEGORY, [])
+        .catch((error: unknown) => log.warn('Failed to clear:', error));
       return;
     }
     const tasks = (await Promise.all(kept.map(taskFor))).filter((task) => task !== undefined);
     if (tasks.length === 0) return;
-    const answer = shell.setJumpList('Recent Instances', tasks);
-    if (answer !== 'done') log.debug('setJumpList rejected:', answer);
+    await shell
+      .setJumpList(CATEGORY, tasks)
+      .catch((error: unknown) => log.debug('setJumpList rejected:', error));
   }
 }
 

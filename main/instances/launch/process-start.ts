@@ -2,7 +2,6 @@ import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { platformInfo } from '../../base/platform-info.ts';
-import { runPowerShell } from '../../platform/win32/powershell.ts';
 
 /**
  * When a process was started, in the system's own words: together with its id that names it for
@@ -10,10 +9,8 @@ import { runPowerShell } from '../../platform/win32/powershell.ts';
  */
 export async function processStart(pid: number): Promise<string> {
   switch (platformInfo.platform) {
-    case 'win32': {
-      const script = 'Answer (Get-Process -Id $in.pid).StartTime.ToFileTimeUtc()';
-      return (await runPowerShell(script, { pid })).join('');
-    }
+    case 'win32':
+      return (await import('../../platform/win32/process-start.ts')).windowsProcessStart(pid);
     case 'darwin':
       return (await promisify(execFile)('/bin/ps', ['-o', 'lstart=', '-p', String(pid)])).stdout;
     default:

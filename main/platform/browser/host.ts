@@ -68,6 +68,10 @@ export class BrowserHost {
     return this.#browser !== undefined && !this.#isEnding;
   }
 
+  get processId(): number | undefined {
+    return this.#browser?.id;
+  }
+
   /**
    * Starts the browser, with an empty window that the first page takes over. The window lies where
    * the last one was.

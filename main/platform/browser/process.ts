@@ -62,6 +62,10 @@ export class BrowserProcess {
     });
   }
 
+  get id(): number | undefined {
+    return this.#child.pid;
+  }
+
   kill(): void {
     this.#child.kill('SIGKILL');
   }

@@ -1,107 +1,48 @@
 import type { Shortcut } from '../platform.ts';
-import { runPowerShell } from './powershell.ts';
-import { WITHOUT_CONSOLE } from './without-console.js';
+import { callMethod, createObject, interfaceOf, release, type Pointer } from './com.ts';
+import { APPLICATION_ID, PROPERTY_STORE, setProperties } from './properties.ts';
 
-/**
- * The system's own object for shortcuts. Scripts can also reach it by a simpler one, which takes no
- * names in other scripts than the system's, and no application id.
- */
-const SHORTCUT_SOURCE = `
-using System;
-using System.Runtime.InteropServices;
-using System.Runtime.InteropServices.ComTypes;
-using System.Text;
+const SHELL_LINK = '00021401-0000-0000-C000-000000000046';
+const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
+const I_PERSIST_FILE = '0000010B-0000-0000-C000-000000000046';
 
-[ComImport, Guid("00021401-0000-0000-C000-000000000046")]
-public class ShellLink { }
+// Places in the tables of methods.
+const LINK = { SetDescription: 7, SetArguments: 11, SetIconLocation: 17, SetPath: 20 };
+const FILE = { Save: 6 };
 
-[ComImport, InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
-[Guid("000214F9-0000-0000-C000-000000000046")]
-public interface IShellLink {
-  void GetPath([MarshalAs(UnmanagedType.LPWStr)] StringBuilder file, int size, IntPtr data, uint flags);
-  void GetIDList(out IntPtr list);
-  void SetIDList(IntPtr list);
-  void GetDescription([MarshalAs(UnmanagedType.LPWStr)] StringBuilder text, int size);
-  void SetDescription([MarshalAs(UnmanagedType.LPWStr)] string text);
-  void GetWorkingDirectory([MarshalAs(UnmanagedType.LPWStr)] StringBuilder folder, int size);
-  void SetWorkingDirectory([MarshalAs(UnmanagedType.LPWStr)] string folder);
-  void GetArguments([MarshalAs(UnmanagedType.LPWStr)] StringBuilder arguments, int size);
-  void SetArguments([MarshalAs(UnmanagedType.LPWStr)] string arguments);
-  void GetHotkey(out short key);
-  void SetHotkey(short key);
-  void GetShowCmd(out int command);
-  void SetShowCmd(int command);
-  void GetIconLocation([MarshalAs(UnmanagedType.LPWStr)] StringBuilder file, int size, out int index);
-  void SetIconLocation([MarshalAs(UnmanagedType.LPWStr)] string file, int index);
-  void SetRelativePath([MarshalAs(UnmanagedType.LPWStr)] string file, uint reserved);
-  void Resolve(IntPtr window, uint flags);
-  void SetPath([MarshalAs(UnmanagedType.LPWStr)] string file);
+export interface Link {
+  target: string;
+  args: string[];
+  description: string;
+  iconFile?: string | undefined;
+  properties: [key: Buffer, text: string][];
 }
 
-[StructLayout(LayoutKind.Sequential, Pack = 4)]
-public struct PropertyKey {
-  public Guid Format;
-  public uint Id;
+/** What a shortcut and an entry of the jump list have in common. */
+export function createLink(options: Link): Pointer {
+  const link = createObject(SHELL_LINK, I_SHELL_LINK);
+  callMethod(link, LINK.SetPath, 'str16', options.target);
+  callMethod(link, LINK.SetArguments, 'str16', commandLine(options.args));
+  callMethod(link, LINK.SetDescription, 'str16', options.description);
+  if (options.iconFile) callMethod(link, LINK.SetIconLocation, 'str16, int', options.iconFile, 0);
+  const store = interfaceOf(link, PROPERTY_STORE);
+  setProperties(store, options.properties);
+  release(store);
+  return link;
 }
-
-[StructLayout(LayoutKind.Sequential)]
-public struct PropertyText {
-  public ushort Type;
-  public ushort Reserved1;
-  public ushort Reserved2;
-  public ushort Reserved3;
-  public IntPtr Text;
-  public IntPtr Rest;
-}
-
-[ComImport, InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
-[Guid("886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99")]
-public interface IPropertyStore {
-  void GetCount(out uint count);
-  void GetAt(uint index, out PropertyKey key);
-  void GetValue(ref PropertyKey key, out PropertyText value);
-  void SetValue(ref PropertyKey key, ref PropertyText value);
-  void Commit();
-}
-
-public static class Shortcut {
-  public static void Write(
-    string file, string target, string arguments, string icon, string description, string appId
-  ) {
-    object link = new ShellLink();
-    IShellLink shellLink = (IShellLink)link;
-    shellLink.SetPath(target);
-    shellLink.SetArguments(arguments);
-    shellLink.SetIconLocation(icon, 0);
-    shellLink.SetDescription(description);
-    PropertyKey key = new PropertyKey();
-    key.Format = new Guid("9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3");
-    key.Id = 5;
-    PropertyText value = new PropertyText();
-    value.Type = 31;
-    value.Text = Marshal.StringToCoTaskMemUni(appId);
-    try {
-      IPropertyStore properties = (IPropertyStore)link;
-      properties.SetValue(ref key, ref value);
-      properties.Commit();
-    } finally {
-      Marshal.FreeCoTaskMem(value.Text);
-    }
-    ((IPersistFile)link).Save(file, true);
-  }
-}
-`;
-
-const SCRIPT = `
-Add-Type -TypeDefinition @'
-${SHORTCUT_SOURCE}
-'@
-[Shortcut]::Write($in.file, $in.target, $in.arguments, $in.iconFile, $in.description, $in.appId)
-`;
 
 /** Fails when the system refuses it. */
-export async function writeWindowsShortcut({ args, ...shortcut }: Shortcut): Promise<void> {
-  // No path or argument of this program can hold a quotation mark on Windows.
-  const line = [...args, WITHOUT_CONSOLE].map((arg) => `"${arg}"`).join(' ');
-  await runPowerShell(SCRIPT, { ...shortcut, arguments: line });
+export function writeWindowsShortcut({ file, appId, ...shortcut }: Shortcut): void {
+  const link = createLink({ ...shortcut, properties: [[APPLICATION_ID, appId]] });
+  const persistent = interfaceOf(link, I_PERSIST_FILE);
+  try {
+    callMethod(persistent, FILE.Save, 'str16, bool', file, true);
+  } finally {
+    release(persistent, link);
+  }
+}
+
+/** No path or argument of this program can hold a quotation mark on Windows. */
+export function commandLine(args: string[]): string {
+  return args.map((arg) => `"${arg}"`).join(' ');
 }

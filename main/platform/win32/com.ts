@@ -1,0 +1,103 @@
+import koffi from 'koffi';
+
+// Objects of Windows (COM). Every module that imports this one is only loaded on Windows.
+
+/** A place in memory that belongs to Windows. */
+export type Pointer = bigint;
+
+const ole = koffi.load('ole32.dll');
+const initialize = ole.func('int __stdcall CoInitializeEx(void *reserved, uint32_t model)');
+const createInstance = ole.func(
+  'int __stdcall CoCreateInstance(void *class, void *outer, uint32_t where, void *id, _Out_ void **object)',
+);
+
+/** An object belongs to the thread that made it. */
+const ONE_THREAD = 2;
+const IN_THIS_PROCESS = 1;
+
+const POINTER_SIZE = 8;
+
+/** Something that Windows refused, with its own number for the reason. */
+export class WindowsError extends Error {
+  override name = 'WindowsError';
+  readonly code: number;
+
+  constructor(what: string, result: number) {
+    const code = result >>> 0;
+    super(`${what} failed with 0x${code.toString(16)}`);
+    this.code = code;
+  }
+}
+
+/** Throws when the answer of a function of Windows means a failure. */
+export function check(what: string, result: number): void {
+  if (result < 0) throw new WindowsError(what, result);
+}
+
+/** The 16 bytes of an identifier such as "00021401-0000-0000-C000-000000000046". */
+export function guid(text: string): Buffer {
+  const bytes = Buffer.from(text.replaceAll('-', ''), 'hex');
+  // Its first three numbers lie in memory with their lowest byte first.
+  bytes.subarray(0, 4).reverse();
+  bytes.subarray(4, 6).reverse();
+  bytes.subarray(6, 8).reverse();
+  return bytes;
+}
+
+/** Makes an object and answers the interface with this identifier. */
+export function createObject(classId: string, interfaceId: string): Pointer {
+  initialize(null, ONE_THREAD);
+  const object = [null];
+  const ids = [guid(classId), guid(interfaceId)] as const;
+  check('CoCreateInstance', createInstance(ids[0], null, IN_THIS_PROCESS, ids[1], object));
+  return object[0]!;
+}
+
+/**
+ * Calls the method at this place of the object's table. Places count from 0 and begin with the three
+ * that every object has. `parameters` are their C types.
+ */
+export function callMethod(
+  object: Pointer,
+  place: number,
+  parameters = '',
+  ...args: unknown[]
+): void {
+  const table = koffi.decode(object, 'void *') as Pointer;
+  const method = koffi.decode(table, place * POINTER_SIZE, 'void *') as Pointer;
+  check(`Method ${place}`, koffi.call(method, prototype(parameters), object, ...args) as number);
+}
+
+/** The same for a method whose last parameter is a place for an object. */
+export function askMethod(
+  object: Pointer,
+  place: number,
+  parameters: string,
+  ...args: unknown[]
+): Pointer {
+  const answer = [null];
+  const types = [parameters, '_Out_ void **'].filter((type) => type !== '').join();
+  callMethod(object, place, types, ...args, answer);
+  return answer[0]!;
+}
+
+/** Another interface of the same object. */
+export function interfaceOf(object: Pointer, interfaceId: string): Pointer {
+  return askMethod(object, 0, 'void *', guid(interfaceId));
+}
+
+export function release(...objects: Pointer[]): void {
+  for (const object of objects) callMethod(object, 2);
+}
+
+const prototypes = new Map<string, ReturnType<typeof koffi.proto>>();
+
+function prototype(parameters: string): ReturnType<typeof koffi.proto> {
+  const list = ['void *', parameters].filter((type) => type !== '').join();
+  let known = prototypes.get(list);
+  if (!known) {
+    known = koffi.proto(`int __stdcall (${list})`);
+    prototypes.set(list, known);
+  }
+  return known;
+}

@@ -1,0 +1,28 @@
+import koffi from 'koffi';
+import type { Pointer } from './com.ts';
+
+const kernel = koffi.load('kernel32.dll');
+const openProcess = kernel.func(
+  'void * __stdcall OpenProcess(uint32_t access, bool inherit, uint32_t id)',
+);
+const closeHandle = kernel.func('bool __stdcall CloseHandle(void *handle)');
+const getTimes = kernel.func(
+  'bool __stdcall GetProcessTimes(void *process, _Out_ uint64_t *start, _Out_ uint64_t *end, _Out_ uint64_t *kernel, _Out_ uint64_t *user)',
+);
+
+const ASK_ONLY = 0x1000;
+
+/** When a process was started, in Windows' own count. Fails for one that is gone. */
+export function windowsProcessStart(pid: number): string {
+  const handle = openProcess(ASK_ONLY, false, pid) as Pointer | null;
+  if (!handle) throw new Error(`There is no process ${pid}`);
+  try {
+    const [start, end] = [[0], [0]] as [[number | bigint], [number | bigint]];
+    const isKnown = getTimes(handle, start, end, [0], [0]) as boolean;
+    // One that has ended can still be asked for as long as anybody holds it.
+    if (!isKnown || BigInt(end[0]) !== 0n) throw new Error(`The process ${pid} has ended`);
+    return String(start[0]);
+  } finally {
+    closeHandle(handle);
+  }
+}

@@ -1,0 +1,66 @@
+import { createLogger } from '../../base/log.ts';
+import type { JumpListTask } from '../platform.ts';
+import type * as taskbar from './taskbar.ts';
+import type { ProgramIdentity } from './taskbar.ts';
+
+const log = createLogger('Windows/Taskbar');
+
+/** The buttons of the program's windows, which a browser has opened. */
+export class TaskbarButtons {
+  readonly #browserProcess: () => number | undefined;
+  readonly #identity: () => ProgramIdentity;
+  readonly #known = new Set<bigint>();
+
+  constructor(options: {
+    browserProcess: () => number | undefined;
+    identity: () => ProgramIdentity;
+  }) {
+    this.#browserProcess = options.browserProcess;
+    this.#identity = options.identity;
+  }
+
+  /** Notices of this process then come under the program's name. */
+  async identifyProcess(): Promise<void> {
+    (await loadTaskbar()).identifyProcess(this.#identity());
+  }
+
+  /** Gives new windows the name and icon of the program. */
+  async identify(): Promise<void> {
+    const { identifyWindow } = await loadTaskbar();
+    for (const window of await this.windows()) {
+      if (this.#known.has(window)) continue;
+      this.#known.add(window);
+      identifyWindow(window, this.#identity());
+    }
+  }
+
+  /** 0 to 1 on every button; -1 removes it. */
+  showProgress(fraction: number): void {
+    this.#showProgress(fraction).catch((error: unknown) =>
+      log.debug('The taskbar shows no progress:', error),
+    );
+  }
+
+  async setJumpList(category: string, tasks: JumpListTask[]): Promise<void> {
+    const { setJumpList } = await loadTaskbar();
+    setJumpList(this.#identity(), category, tasks);
+  }
+
+  /** The foremost first. */
+  async windows(): Promise<bigint[]> {
+    const processId = this.#browserProcess();
+    if (processId === undefined) return [];
+    const { windowsOf } = await loadTaskbar();
+    return windowsOf(processId);
+  }
+
+  async #showProgress(fraction: number): Promise<void> {
+    const { showProgress } = await loadTaskbar();
+    for (const window of await this.windows()) showProgress(window, fraction);
+  }
+}
+
+/** It can only be loaded on Windows. */
+function loadTaskbar(): Promise<typeof taskbar> {
+  return import('./taskbar.ts');
+}

@@ -1,0 +1,165 @@
+import koffi from 'koffi';
+import { createLogger } from '../../base/log.ts';
+import type { JumpListTask } from '../platform.ts';
+import { askMethod, callMethod, check, createObject, guid, release, type Pointer } from './com.ts';
+import {
+  APPLICATION_ID,
+  PROPERTY_STORE,
+  setProperties,
+  START_COMMAND,
+  START_ICON,
+  START_NAME,
+  TITLE,
+} from './properties.ts';
+import { commandLine, createLink } from './shortcut.ts';
+
+const log = createLogger('Windows/Taskbar');
+
+/** How the taskbar knows the program, whose windows belong to a browser. */
+export interface ProgramIdentity {
+  appId: string;
+  name: string;
+  executable: { file: string; args: string[] };
+  /** A file with an icon in it. */
+  iconFile: string | undefined;
+}
+
+const user = koffi.load('user32.dll');
+const shell = koffi.load('shell32.dll');
+koffi.proto('bool __stdcall OnWindow(void *window, intptr_t unused)');
+const enumWindows = user.func('bool __stdcall EnumWindows(OnWindow *visit, intptr_t unused)');
+const getProcess = user.func(
+  'uint32_t __stdcall GetWindowThreadProcessId(void *window, _Out_ uint32_t *process)',
+);
+const isVisible = user.func('bool __stdcall IsWindowVisible(void *window)');
+const propertiesOf = shell.func(
+  'int __stdcall SHGetPropertyStoreForWindow(void *window, void *id, _Out_ void **store)',
+);
+const setOwnId = shell.func('int __stdcall SetCurrentProcessExplicitAppUserModelID(str16 id)');
+
+/** The visible windows of a process, the foremost first. */
+export function windowsOf(processId: number): Pointer[] {
+  const found: Pointer[] = [];
+  enumWindows((window: Pointer) => {
+    const owner = [0];
+    getProcess(window, owner);
+    if (owner[0] === processId && isVisible(window)) found.push(window);
+    return true;
+  }, 0);
+  return found;
+}
+
+/** Notices of this process then come under the program's name. */
+export function identifyProcess({ appId }: ProgramIdentity): void {
+  check('SetCurrentProcessExplicitAppUserModelID', setOwnId(appId) as number);
+}
+
+/** Without it a window's button shows the browser, and a pinned one would start it. */
+export function identifyWindow(window: Pointer, identity: ProgramIdentity): void {
+  const { appId, name, executable, iconFile } = identity;
+  const store: [Pointer | null] = [null];
+  check('SHGetPropertyStoreForWindow', propertiesOf(window, guid(PROPERTY_STORE), store) as number);
+  setProperties(store[0]!, [
+    [START_COMMAND, commandLine([executable.file, ...executable.args])],
+    [START_NAME, name],
+    ...(iconFile ? [[START_ICON, `${iconFile},0`] as [Buffer, string]] : []),
+    // The last one: with it the taskbar reads the others.
+    [APPLICATION_ID, appId],
+  ]);
+  release(store[0]!);
+}
+
+const TASKBAR_LIST = '56FDF344-FD6D-11D0-958A-006097C9A090';
+const I_TASKBAR_LIST_3 = 'EA1AFB91-9E28-4B86-90E9-9E9F8A5EEFAF';
+// Places in the table of methods.
+const TASKBAR = { HrInit: 3, SetProgressValue: 9, SetProgressState: 10 };
+
+const NO_PROGRESS = 0;
+const PROGRESS_STEPS = 1000;
+
+let taskbar: Pointer | undefined;
+
+/** `fraction` is 0 to 1; -1 removes it. */
+export function showProgress(window: Pointer, fraction: number): void {
+  if (taskbar === undefined) {
+    taskbar = createObject(TASKBAR_LIST, I_TASKBAR_LIST_3);
+    callMethod(taskbar, TASKBAR.HrInit);
+  }
+  if (fraction < 0) {
+    callMethod(taskbar, TASKBAR.SetProgressState, 'void *, int', window, NO_PROGRESS);
+    return;
+  }
+  const types = 'void *, uint64_t, uint64_t';
+  const done = Math.round(Math.min(fraction, 1) * PROGRESS_STEPS);
+  callMethod(taskbar, TASKBAR.SetProgressValue, types, window, done, PROGRESS_STEPS);
+}
+
+const DESTINATION_LIST = '77F10CF0-3DB5-4966-B520-B7C54FD35ED6';
+const I_CUSTOM_DESTINATION_LIST = '6332DEBF-87B5-4670-90C0-5E57B408A49E';
+const OBJECT_COLLECTION = '2D3468C1-36A7-43B6-AC24-D3F02FD9607A';
+const I_OBJECT_COLLECTION = '5632B1A4-E38A-400A-928A-D4CD63230295';
+const I_OBJECT_ARRAY = '92CA9DCD-5622-4BBA-A805-5E9F541BD8C9';
+const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
+// Places in the tables of methods.
+const LIST = { SetAppID: 3, BeginList: 4, AppendCategory: 5, CommitList: 8, DeleteList: 10 };
+const ARRAY = { GetCount: 3, GetAt: 4 };
+const COLLECTION = { AddObject: 5 };
+const LINK = { GetArguments: 10 };
+
+const MAX_ARGUMENTS = 1024;
+
+/** The list that a right click on the taskbar button opens. An empty one goes. */
+export function setJumpList(
+  { appId, executable }: ProgramIdentity,
+  category: string,
+  tasks: JumpListTask[],
+): void {
+  const list = createObject(DESTINATION_LIST, I_CUSTOM_DESTINATION_LIST);
+  try {
+    callMethod(list, LIST.SetAppID, 'str16', appId);
+    const types = '_Out_ uint32_t *, void *';
+    const removed = askMethod(list, LIST.BeginList, types, [0], guid(I_OBJECT_ARRAY));
+    // Windows refuses a category that holds again what the player has taken out of it.
+    const unwanted = argumentsOfAll(removed);
+    release(removed);
+    const links = createObject(OBJECT_COLLECTION, I_OBJECT_COLLECTION);
+    let count = 0;
+    for (const { title, description, args, iconFile } of tasks) {
+      const all = [...executable.args, ...args];
+      if (unwanted.includes(commandLine(all))) continue;
+      // An entry without a title is refused.
+      const properties: [Buffer, string][] = [[TITLE, title]];
+      const link = createLink({
+        target: executable.file,
+        args: all,
+        description,
+        iconFile,
+        properties,
+      });
+      callMethod(links, COLLECTION.AddObject, 'void *', link);
+      release(link);
+      count++;
+    }
+    if (count > 0) callMethod(list, LIST.AppendCategory, 'str16, void *', category, links);
+    callMethod(list, LIST.CommitList);
+    release(links);
+  } finally {
+    release(list);
+  }
+}
+
+function argumentsOfAll(links: Pointer): string[] {
+  const count = [0];
+  callMethod(links, ARRAY.GetCount, '_Out_ uint32_t *', count);
+  return Array.from({ length: count[0]! }, (_, at) => {
+    const text = Buffer.alloc(2 * MAX_ARGUMENTS);
+    try {
+      const link = askMethod(links, ARRAY.GetAt, 'uint32_t, void *', at, guid(I_SHELL_LINK));
+      callMethod(link, LINK.GetArguments, 'void *, int', text, MAX_ARGUMENTS);
+      release(link);
+    } catch (error) {
+      log.debug('An entry of the jump list is of another kind:', error);
+    }
+    return text.toString('utf16le').split('\0', 1)[0]!;
+  });
+}

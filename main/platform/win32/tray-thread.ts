@@ -1,0 +1,137 @@
+import { readFileSync } from 'node:fs';
+import {
+  parentPort,
+  receiveMessageOnPort,
+  workerData,
+  type MessagePort,
+} from 'node:worker_threads';
+import type { Pointer } from './com.ts';
+import { letOthersComeToFront } from './foreground.ts';
+import * as windows from './notify-icon.ts';
+import { ICON_PARTS } from './notify-icon.ts';
+
+// The icon beside the clock, with its menu and notices, in a thread of its own: it sleeps until
+// Windows or the program has a message for it.
+
+export interface TrayThreadOptions {
+  iconFile: string;
+  tooltip: string;
+  /** Undefined is a separator. */
+  labels: (string | undefined)[];
+}
+
+export type TrayEvent =
+  | { type: 'ready'; isShown: boolean; window: bigint }
+  | { type: 'click' }
+  | { type: 'notice' }
+  | { type: 'menu'; index: number };
+
+export interface TrayNotice {
+  title: string;
+  body: string;
+  silent: boolean;
+}
+
+const FROM_ICON = 0x8001;
+/** The program sends it when a notice lies in the port. */
+export const WAKE = 0x8002;
+
+const LEFT_CLICK = 0x202;
+const RIGHT_CLICK = 0x205;
+const NOTICE_CLICK = 0x405;
+
+const WITHOUT_SOUND = 0x10;
+const ANSWER_ITEM = 0x100;
+const SEPARATOR = 0x800;
+const PROCEDURE = -4;
+const ICON_VERSION = 0x30000;
+const ICON_SIZE = 32;
+/** More than a message takes. */
+const MESSAGE_SIZE = 64;
+
+if (parentPort) run(parentPort, workerData as TrayThreadOptions);
+
+function run(port: MessagePort, { iconFile, tooltip, labels }: TrayThreadOptions): void {
+  const tell = (event: TrayEvent): void => port.postMessage(event);
+  const bytes = readFileSync(iconFile);
+  const size = [ICON_SIZE, ICON_SIZE] as const;
+  const picture = windows.createIcon(
+    bytes,
+    bytes.length,
+    true,
+    ICON_VERSION,
+    ...size,
+    0,
+  ) as Pointer;
+  // A window of any known class will do: only its procedure counts.
+  const place = [0, 0, 0, 0] as const;
+  const window = windows.createWindow(
+    0,
+    'STATIC',
+    '',
+    0,
+    ...place,
+    null,
+    null,
+    null,
+    null,
+  ) as Pointer;
+  const parts = ICON_PARTS.message | ICON_PARTS.picture | ICON_PARTS.tip;
+  const icon = { window, parts, message: FROM_ICON, picture, tip: tooltip };
+  const taskbarCreated = windows.namedMessage('TaskbarCreated') as number;
+
+  const hearIcon = (event: number): void => {
+    if (event === LEFT_CLICK || event === RIGHT_CLICK || event === NOTICE_CLICK) {
+      letOthersComeToFront();
+    }
+    if (event === LEFT_CLICK) tell({ type: 'click' });
+    if (event === NOTICE_CLICK) tell({ type: 'notice' });
+    if (event === RIGHT_CLICK) {
+      const index = askMenu(window, labels);
+      if (index >= 0) tell({ type: 'menu', index });
+    }
+  };
+  const showNotices = (): void => {
+    for (;;) {
+      const received = receiveMessageOnPort(port) as { message: TrayNotice } | undefined;
+      if (!received) return;
+      const { title, body, silent } = received.message;
+      windows.notifyIcon('change', {
+        ...icon,
+        parts: parts | ICON_PARTS.notice,
+        title,
+        // An empty text would take the notice away.
+        text: body || ' ',
+        kind: silent ? WITHOUT_SOUND : 0,
+      });
+    }
+  };
+  const procedure = windows.registerProcedure((target, message, w, l) => {
+    if (message === FROM_ICON) hearIcon(Number(l) & 0xffff);
+    else if (message === WAKE) showNotices();
+    // Windows' desktop has started anew.
+    else if (message === taskbarCreated) windows.notifyIcon('add', icon);
+    else return windows.defaultProcedure(target, message, w, l) as number;
+    return 0;
+  });
+  windows.setWindowLong(window, PROCEDURE, procedure);
+  tell({ type: 'ready', isShown: windows.notifyIcon('add', icon), window });
+
+  const message = Buffer.alloc(MESSAGE_SIZE);
+  while ((windows.getMessage(message, null, 0, 0) as number) > 0) windows.dispatchMessage(message);
+}
+
+/** Shows the menu until something is chosen; answers its place, or -1. */
+function askMenu(window: Pointer, labels: (string | undefined)[]): number {
+  const menu = windows.createMenu() as Pointer;
+  for (const [index, label] of labels.entries()) {
+    windows.appendMenu(menu, label === undefined ? SEPARATOR : 0, index + 1, label ?? '');
+  }
+  const point = [0, 0];
+  windows.getCursor(point);
+  // Else a click beside the menu would not close it.
+  windows.setForeground(window);
+  const chosen = windows.trackMenu(menu, ANSWER_ITEM, ...point, 0, window, null) as number;
+  windows.destroyMenu(menu);
+  return chosen - 1;
+}
