@@ -7,6 +7,7 @@ import { BUILTIN_INSTANCE_ICONS } from '../../renderer/base/icons/built-in-icons
 import { Program } from '../../tests/app/program.ts';
 import { startServices, type Services } from '../../tests/services/all.ts';
 import { measureFiles, writeFiles } from './ui/files.ts';
+import { measureDiscover, publishVersions } from './ui/discover.ts';
 import { longestFrame, PAINTED } from './ui/frames.ts';
 import { measureMods, writeMods } from './ui/instance.ts';
 
@@ -18,8 +19,12 @@ const SCROLL = `() => { document.querySelector('.page-scroll').scrollTop += 80; 
 const MODS = 2000;
 const FILES = 20_000;
 
+/** Of one project. */
+const VERSIONS = 200;
+
 /** The library of a player with many instances, against that of one with few. */
 export async function run(): Promise<void> {
+  publishVersions(VERSIONS);
   const services = await startServices();
   const folder = mkdtempSync(path.join(tmpdir(), 'bench-ui-'));
   writeMods(path.join(folder, String(FEW), 'data'), 'instance-0', 20);
@@ -38,6 +43,7 @@ export async function run(): Promise<void> {
     console.log(`scrolling ${MANY} instances: longest frame ${Math.min(...frames).toFixed(0)} ms`);
     await measureMods(few.page, { few: 'World 1', many: 'World 4', count: MODS });
     await measureFiles(few.page, 'World 1', FILES);
+    await measureDiscover(few.page, VERSIONS);
   } finally {
     await Promise.all([few.program.quit(), many.program.quit()]);
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
