@@ -1,31 +1,27 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Program } from './program.ts';
+import { SignInBrowser } from './sign-in-browser.ts';
 
 let services: Services;
 let program: Program;
-let tools: string;
+let browser: SignInBrowser;
 
 beforeAll(async () => {
   services = await startServices();
-  tools = mkdtempSync(path.join(tmpdir(), 'tarnwick-tools-'));
-  // Stands for the player's browser, and for a player who agrees to everything.
-  const browser = `#!/bin/sh\nexec "${process.execPath}" -e 'fetch(process.argv[1])' "$1"\n`;
-  writeFileSync(path.join(tools, 'xdg-open'), browser, { mode: 0o755 });
+  browser = new SignInBrowser();
   program = await start();
 });
 afterAll(async () => {
   await program.remove();
   await services.stop();
-  rmSync(tools, { recursive: true });
+  browser.remove();
 });
 
 function start(home?: string): Promise<Program> {
-  const env = { PATH: `${tools}:${process.env.PATH}` };
-  return Program.start(services, { env, ...(home && { home }) });
+  return Program.start(services, { env: browser.env, ...(home && { home }) });
 }
 
 /** Files in which a token can be read. */

@@ -88,6 +88,8 @@ export class SkinStore {
     this.#isRevalidating = true;
     const appearance = await this.#readAppearance(load);
     if (appearance) {
+      // What the load couldn't tell is known now.
+      if (!this.appearance) this.errorCode = null;
       await this.#takeProfile(load, appearance);
       await this.#readTextureId(load);
     }
