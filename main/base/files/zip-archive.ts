@@ -4,16 +4,13 @@ import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { createInflateRaw, inflateRaw, inflateRawSync } from 'node:zlib';
 import { readZipDirectory, type ByteSource, type ZipRecord } from './zip-directory.ts';
+import { DEFLATED, ENTRY_HEADER, ENTRY_HEADER_BYTES, STORED } from './zip-format.ts';
 
 /** A ZIP archive: the path of a file, or its bytes. */
 export type ZipSource = string | Uint8Array;
 
-const ENTRY_HEADER = 0x04034b50;
-const ENTRY_HEADER_BYTES = 30;
 /** Read along with an entry, so that its header and data come with one read. */
 const EXTRA_FIELD_BYTES = 256;
-const STORED = 0;
-const DEFLATED = 8;
 /** A smaller entry is inflated faster than another thread could take it over. */
 const INFLATE_AT_ONCE_BYTES = 64 * 1024;
 const CHUNK_BYTES = 256 * 1024;

@@ -1,3 +1,15 @@
+import {
+  DIRECTORY_RECORD,
+  DIRECTORY_RECORD_BYTES,
+  END,
+  END_64,
+  END_64_BYTES,
+  END_BYTES,
+  LOCATOR_64,
+  LOCATOR_64_BYTES,
+  SEE_64_BIT,
+} from './zip-format.ts';
+
 /** Where the bytes of an archive come from: a file or memory. */
 export interface ByteSource {
   readonly size: number;
@@ -20,17 +32,9 @@ export interface ZipRecord {
   headerStart: number;
 }
 
-const DIRECTORY_RECORD = 0x02014b50;
-const DIRECTORY_RECORD_BYTES = 46;
-const END = Buffer.from('PK\x05\x06', 'latin1');
-const END_BYTES = 22;
+const END_MARK = Buffer.alloc(4);
+END_MARK.writeUInt32LE(END);
 const LONGEST_COMMENT = 0xffff;
-const LOCATOR_64 = 0x07064b50;
-const LOCATOR_64_BYTES = 20;
-const END_64 = 0x06064b50;
-const END_64_BYTES = 56;
-/** A field of 16 or 32 bits whose value stands in the 64-bit records. */
-const SEE_64_BIT = { short: 0xffff, long: 0xffffffff };
 
 /**
  * Reads the directory of a ZIP archive as a whole, and nothing else of it. Bytes before the
@@ -58,9 +62,9 @@ interface DirectoryPlace {
 async function findDirectory(source: ByteSource): Promise<DirectoryPlace> {
   const tailStart = Math.max(0, source.size - END_BYTES - LONGEST_COMMENT);
   const tail = await source.read(tailStart, source.size - tailStart);
-  let at = tail.lastIndexOf(END, tail.length - END_BYTES);
+  let at = tail.lastIndexOf(END_MARK, tail.length - END_BYTES);
   while (at > 0 && at + END_BYTES + tail.readUInt16LE(at + 20) > tail.length) {
-    at = tail.lastIndexOf(END, at - 1);
+    at = tail.lastIndexOf(END_MARK, at - 1);
   }
   if (at < 0 || tail.length < END_BYTES) throw new Error('This is not a ZIP archive');
 

@@ -60,7 +60,7 @@ export async function readZipEntry(source: ZipSource, name: string): Promise<Buf
 }
 
 /** The bytes of an archive that fits into memory; a larger one stays a path. */
-export async function loadZip(source: ZipSource): Promise<ZipSource> {
+async function loadZip(source: ZipSource): Promise<ZipSource> {
   if (typeof source !== 'string') return source;
   return (await stat(source)).size <= IN_MEMORY_BYTES ? readFile(source) : source;
 }

@@ -2,6 +2,21 @@ import { createReadStream } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createDeflateRaw } from 'node:zlib';
+import {
+  DEFLATED,
+  DIRECTORY_RECORD,
+  DIRECTORY_RECORD_BYTES,
+  END,
+  END_64,
+  END_64_BYTES,
+  END_BYTES,
+  ENTRY_HEADER,
+  ENTRY_HEADER_BYTES,
+  LOCATOR_64,
+  LOCATOR_64_BYTES,
+  SEE_64_BIT,
+  STORED,
+} from './zip-format.ts';
 
 /** An entry in memory, `packed` if that made it smaller, or a large file that is packed on its way. */
 export type PackedEntry = PackedBytes | { name: string; file: string; size: number };
@@ -20,18 +35,9 @@ interface Facts {
   size: number;
 }
 
-const STORED = 0;
-const DEFLATED = 8;
-const ENTRY_HEADER = 0x04034b50;
-const DIRECTORY_RECORD = 0x02014b50;
-const END = 0x06054b50;
-const END_64 = 0x06064b50;
-const LOCATOR_64 = 0x07064b50;
 const VERSION = 20;
 const VERSION_64 = 45;
 const UTF8_NAMES = 0x0800;
-/** What doesn't fit into its field stands in an extra one of 64 bits, or in a further record. */
-const SEE_64_BIT = { short: 0xffff, long: 0xffffffff };
 /** A file near the limit may cross it when it is packed. */
 const LARGEST_SURE_BYTES = 0xff000000;
 const WRITE_BYTES = 1024 * 1024;
@@ -148,7 +154,7 @@ function entryHeader(
   { isLarge = false } = {},
 ): Buffer {
   const extra = isLarge ? extra64([size, packedSize]) : EMPTY;
-  const header = Buffer.alloc(30);
+  const header = Buffer.alloc(ENTRY_HEADER_BYTES);
   header.writeUInt32LE(ENTRY_HEADER, 0);
   header.writeUInt16LE(isLarge ? VERSION_64 : VERSION, 4);
   header.writeUInt16LE(UTF8_NAMES, 6);
@@ -169,7 +175,7 @@ function directoryRecord(
 ): Buffer {
   const isLarge = (value: number): boolean => value >= SEE_64_BIT.long;
   const extra = extra64([size, packedSize, start].filter(isLarge));
-  const record = Buffer.alloc(46);
+  const record = Buffer.alloc(DIRECTORY_RECORD_BYTES);
   record.writeUInt32LE(DIRECTORY_RECORD, 0);
   record.writeUInt16LE(VERSION_64, 4);
   record.writeUInt16LE(extra.length > 0 ? VERSION_64 : VERSION, 6);
@@ -197,7 +203,7 @@ function extra64(values: number[]): Buffer {
 }
 
 function endOf(count: number, size: number, start: number): Buffer {
-  const end = Buffer.alloc(22);
+  const end = Buffer.alloc(END_BYTES);
   end.writeUInt32LE(END, 0);
   end.writeUInt16LE(Math.min(count, SEE_64_BIT.short), 8);
   end.writeUInt16LE(Math.min(count, SEE_64_BIT.short), 10);
@@ -208,7 +214,7 @@ function endOf(count: number, size: number, start: number): Buffer {
 
 /** With the record that tells where it is. */
 function end64(count: number, size: number, start: number): Buffer {
-  const end = Buffer.alloc(56 + 20);
+  const end = Buffer.alloc(END_64_BYTES + LOCATOR_64_BYTES);
   end.writeUInt32LE(END_64, 0);
   end.writeBigUInt64LE(44n, 4);
   end.writeUInt16LE(VERSION_64, 12);
@@ -217,9 +223,9 @@ function end64(count: number, size: number, start: number): Buffer {
   end.writeBigUInt64LE(BigInt(count), 32);
   end.writeBigUInt64LE(BigInt(size), 40);
   end.writeBigUInt64LE(BigInt(start), 48);
-  end.writeUInt32LE(LOCATOR_64, 56);
-  end.writeBigUInt64LE(BigInt(start + size), 64);
-  end.writeUInt32LE(1, 72);
+  end.writeUInt32LE(LOCATOR_64, END_64_BYTES);
+  end.writeBigUInt64LE(BigInt(start + size), END_64_BYTES + 8);
+  end.writeUInt32LE(1, END_64_BYTES + 16);
   return end;
 }
 

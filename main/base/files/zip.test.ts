@@ -4,7 +4,6 @@ import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
-import { openArchive } from './archive-reader.ts';
 import { listFilesRecursive } from './walk.ts';
 import { extractZip } from './zip-extract.ts';
 import { listZipEntries, readAllZipEntries, readZipEntries, readZipEntry } from './zip-read.ts';
@@ -162,7 +161,7 @@ test('a damaged directory is reported', async () => {
   await expect(listZipEntries(file)).rejects.toThrow('The ZIP archive is damaged');
 });
 
-test('a reader lists an archive without unpacking it, and reads no entry that would fill the memory', async () => {
+test('an archive is listed without unpacking it, and no entry is read that would fill the memory', async () => {
   await write({ 'a.json': '{"a":1}', 'huge.bin': Buffer.alloc(1000) });
   const bytes = await readFile(file);
   const directory = bytes.indexOf('PK\x01\x02', bytes.indexOf('PK\x01\x02') + 1, 'latin1');
@@ -170,12 +169,10 @@ test('a reader lists an archive without unpacking it, and reads no entry that wo
   bytes.writeUInt32LE(huge, directory + 24);
   await writeFile(file, bytes);
 
-  const reader = openArchive(file);
-  expect(await reader.entries()).toEqual([
-    { filename: 'a.json', isDirectory: false, uncompressedSize: 7 },
-    { filename: 'huge.bin', isDirectory: false, uncompressedSize: huge },
+  expect(await listZipEntries(file)).toEqual([
+    { fileName: 'a.json', isDirectory: false, uncompressedSize: 7 },
+    { fileName: 'huge.bin', isDirectory: false, uncompressedSize: huge },
   ]);
-  expect(await reader.readJson('a.json')).toEqual({ a: 1 });
-  expect(await reader.readJson('none.json')).toBeUndefined();
-  await expect(reader.readEntry('huge.bin')).rejects.toThrow('too large');
+  expect(await readZipEntry(file, 'a.json')).toEqual(Buffer.from('{"a":1}'));
+  await expect(readZipEntry(file, 'huge.bin')).rejects.toThrow('too large');
 });

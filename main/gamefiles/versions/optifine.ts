@@ -1,7 +1,7 @@
 import type { LibraryEntry, VersionJson } from '../../../bridge/records/version-json.ts';
-import { openArchive, type ArchiveReader } from '../../base/files/archive-reader.ts';
-import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { readZipEntries } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
 import { getInstallersDir } from '../game-dirs.ts';
 import { mavenGroupArtifact } from '../libraries/maven.ts';
@@ -21,6 +21,7 @@ export interface OptifineInstallerInfo {
   modCompatible: boolean;
 }
 
+const INSTALLER_CLASS = 'optifine/Installer.class';
 /** Any of these may hold the version, depending on the edition's age. */
 const VERSION_CLASSES = [
   'net/optifine/Config.class',
@@ -29,6 +30,9 @@ const VERSION_CLASSES = [
   'VersionThread.class',
 ];
 const VERSION_START = 'OptiFine_';
+const LAUNCHWRAPPER_FILE = 'launchwrapper-of.txt';
+const MANIFEST_FILE = 'META-INF/MANIFEST.MF';
+const READ_ENTRIES = [INSTALLER_CLASS, ...VERSION_CLASSES, LAUNCHWRAPPER_FILE, MANIFEST_FILE];
 
 const TWEAK_CLASS = 'optifine.OptiFineTweaker';
 const PLAIN_LAUNCHWRAPPER = 'net.minecraft:launchwrapper:1.12';
@@ -37,14 +41,11 @@ const PLAIN_LAUNCHWRAPPER = 'net.minecraft:launchwrapper:1.12';
 export async function detectOptifineInstaller(
   file: string,
 ): Promise<OptifineInstallerInfo | undefined> {
-  const jar = openArchive(file);
   try {
-    return await readInstaller(jar);
+    return describeInstaller(await readZipEntries(file, READ_ENTRIES));
   } catch (error) {
     log.warn(`Can't read ${file} as an installer:`, errorMessage(error));
     return undefined;
-  } finally {
-    jar.close();
   }
 }
 
@@ -93,17 +94,20 @@ export function keptOptifineInstaller({
   return safeJoinInside(getInstallersDir(), 'optifine', `${mcVersion}_${edition}.jar`);
 }
 
-async function readInstaller(jar: ArchiveReader): Promise<OptifineInstallerInfo | undefined> {
-  if (!(await jar.readEntry('optifine/Installer.class'))) return undefined;
-  const optifineVersion = await findVersion(jar);
+/** By name, the bytes of those entries that the jar has. */
+type JarEntries = ReadonlyMap<string, Buffer>;
+
+function describeInstaller(jar: JarEntries): OptifineInstallerInfo | undefined {
+  if (!jar.has(INSTALLER_CLASS)) return undefined;
+  const optifineVersion = findVersion(jar);
   const [name, mcVersion = '', ...rest] = optifineVersion?.split('_') ?? [];
   const edition = rest.join('_');
   if (!optifineVersion || name !== 'OptiFine') return undefined;
   if (!isVersion(mcVersion) || !/^[\w.-]*$/.test(edition)) return undefined;
 
-  const launchwrapperVersion = (await readText(jar, 'launchwrapper-of.txt')).trim();
+  const launchwrapperVersion = readText(jar, LAUNCHWRAPPER_FILE).trim();
   if (launchwrapperVersion !== '' && !isVersion(launchwrapperVersion)) return undefined;
-  const manifest = await readText(jar, 'META-INF/MANIFEST.MF');
+  const manifest = readText(jar, MANIFEST_FILE);
   return {
     mcVersion,
     edition,
@@ -114,9 +118,9 @@ async function readInstaller(jar: ArchiveReader): Promise<OptifineInstallerInfo 
 }
 
 /** The text stands between the other constants of a compiled class. */
-async function findVersion(jar: ArchiveReader): Promise<string | undefined> {
+function findVersion(jar: JarEntries): string | undefined {
   for (const name of VERSION_CLASSES) {
-    const bytes = await jar.readEntry(name);
+    const bytes = jar.get(name);
     const start = bytes?.indexOf(VERSION_START) ?? -1;
     if (!bytes || start === -1) continue;
     const length = bytes.subarray(start).findIndex((byte) => byte < 32 || byte > 122);
@@ -129,8 +133,8 @@ function isVersion(text: string): boolean {
   return /^[A-Za-z0-9][\w.-]*$/.test(text);
 }
 
-async function readText(jar: ArchiveReader, name: string): Promise<string> {
-  return (await jar.readEntry(name))?.toString('latin1') ?? '';
+function readText(jar: JarEntries, name: string): string {
+  return jar.get(name)?.toString('latin1') ?? '';
 }
 
 function launchwrapperFor(info: OptifineInstallerInfo, game: VersionJson): LibraryEntry[] {

@@ -1,0 +1,19 @@
+/** The marks and sizes of the records of which a ZIP archive consists. */
+export const ENTRY_HEADER = 0x04034b50;
+export const ENTRY_HEADER_BYTES = 30;
+export const DIRECTORY_RECORD = 0x02014b50;
+export const DIRECTORY_RECORD_BYTES = 46;
+/** Closes the archive. */
+export const END = 0x06054b50;
+export const END_BYTES = 22;
+/** The same with fields of 64 bits, and where to find it. */
+export const END_64 = 0x06064b50;
+export const END_64_BYTES = 56;
+export const LOCATOR_64 = 0x07064b50;
+export const LOCATOR_64_BYTES = 20;
+/** A field of 16 or 32 bits whose value stands in the 64-bit records, or in an entry's extra field. */
+export const SEE_64_BIT = { short: 0xffff, long: 0xffffffff };
+
+/** How an entry is packed. */
+export const STORED = 0;
+export const DEFLATED = 8;
