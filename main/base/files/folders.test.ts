@@ -12,7 +12,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { collectMoveFiles, copyEntries, type MoveFileEntry } from './copy.ts';
 import { ensureFreeSpace, ensureWritableFolder, getDiskSpace } from './disk-space.ts';
-import { directorySize, folderSize } from './folder-size.ts';
+import { folderSize } from './folder-size.ts';
 import { listFilesRecursive, walkDirectory } from './walk.ts';
 
 let folder: string;
@@ -54,12 +54,10 @@ test('all files are listed at any depth', async () => {
   expect(await listFilesRecursive(path.join(folder, 'missing'))).toEqual([]);
 });
 
-test('sizes count files once and links by what they take themselves', async () => {
-  expect(await directorySize(folder)).toBe(20);
-  const links = ['one', 'a.txt', 'nowhere'].join('').length;
-  expect(await folderSize(folder)).toBe(20 + links);
-  expect(await directorySize(folder, { cancelled: true })).toBe(0);
-  expect(await directorySize(path.join(folder, 'missing'))).toBe(0);
+test('sizes count each file once, whatever links lead to it', async () => {
+  expect(await folderSize(folder)).toBe(20);
+  expect(await folderSize(folder, AbortSignal.abort())).toBe(0);
+  expect(await folderSize(path.join(folder, 'missing'))).toBe(0);
 });
 
 test('a copy has the same files and links', async () => {

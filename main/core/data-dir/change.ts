@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { DataDirChangeResult } from '../../../bridge/records/storage.ts';
 import { errorCode } from '../../base/errors.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
-import { directorySize } from '../../base/files/folder-size.ts';
+import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
@@ -73,7 +73,7 @@ async function findShortage(
   target: string,
 ): Promise<{ requiredBytes: number; freeBytes: number } | undefined> {
   if (await isSameFilesystem(current, target)) return undefined;
-  const requiredBytes = await directorySize(current);
+  const requiredBytes = await folderSize(current);
   const { totalBytes, freeBytes } = await getDiskSpace(target);
   return totalBytes > 0 && freeBytes < requiredBytes ? { requiredBytes, freeBytes } : undefined;
 }

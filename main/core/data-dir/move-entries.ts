@@ -5,7 +5,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { collectMoveFiles, copyEntries, type MoveFileEntry } from '../../base/files/copy.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
 import { flushFolder } from '../../base/files/flush.ts';
-import { directorySize } from '../../base/files/folder-size.ts';
+import { folderSize } from '../../base/files/folder-size.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
@@ -121,7 +121,7 @@ async function takePlaces(names: string[], from: string, target: string): Promis
 /** Worlds can't be downloaded again: instances that stood in the way stay where the player finds them. */
 async function removeReplaced(aside: string): Promise<void> {
   try {
-    const hasInstances = (await directorySize(path.join(aside, 'instances'))) > 0;
+    const hasInstances = (await folderSize(path.join(aside, 'instances'))) > 0;
     const names = (await isThere(aside)) ? await readdir(aside) : [];
     const removed = names.filter((name) => !hasInstances || !name.startsWith('instances'));
     await removeEntries(removed, aside);

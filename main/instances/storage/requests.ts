@@ -9,7 +9,7 @@ import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
-import { directorySize } from '../../base/files/folder-size.ts';
+import { folderSize } from '../../base/files/folder-size.ts';
 import { createLogger } from '../../base/log.ts';
 import { getApiResponseCache } from '../../content/platforms/response-cache.ts';
 import { broadcastToWindows, serve } from '../../core/bridge.ts';
@@ -96,7 +96,7 @@ async function clearCache(): Promise<ClearCacheResult> {
   try {
     // It may be running an installer from there.
     assertNothingInstalls();
-    const sizes = await Promise.all(CACHE_DIRS.map((folder) => directorySize(folder)));
+    const sizes = await Promise.all(CACHE_DIRS.map((folder) => folderSize(folder)));
     await Promise.all(CACHE_DIRS.map(clearDirectoryContents));
     getApiResponseCache().clear();
     await getUpdateManager().clearStagedUpdate();
