@@ -3,17 +3,13 @@ import { open } from 'node:fs/promises';
 
 export type HashAlgorithm = 'md5' | 'sha1' | 'sha256' | 'sha512';
 
-/** SHA-1 of a file in lower-case hex. */
-export async function sha1File(file: string): Promise<string> {
-  return (await hashFile(file, ['sha1'])).sha1;
+/** One digest of a file, in lower-case hex. */
+export async function fileDigest(file: string, algorithm: HashAlgorithm): Promise<string> {
+  return (await hashFile(file, [algorithm]))[algorithm];
 }
 
-export function hashFileSha1Sha256(file: string): Promise<Record<'sha1' | 'sha256', string>> {
-  return hashFile(file, ['sha1', 'sha256']);
-}
-
-export function hashFileSha1Sha512(file: string): Promise<Record<'sha1' | 'sha512', string>> {
-  return hashFile(file, ['sha1', 'sha512']);
+export function sha1File(file: string): Promise<string> {
+  return fileDigest(file, 'sha1');
 }
 
 /** Several digests from one read of a file, in lower-case hex. */

@@ -14,7 +14,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { hashFileSha1Sha512 } from '../../base/files/hash.ts';
+import { hashFile } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
@@ -183,7 +183,7 @@ async function placeFile(
   if (old) await removeTwin(instance, old, { manifest, newPath: task.path });
 
   const { sha1, sha512, md5 } = file.hashes;
-  const computed = sha1 && sha512 ? undefined : await hashFileSha1Sha512(task.path);
+  const computed = sha1 && sha512 ? undefined : await hashFile(task.path, ['sha1', 'sha512']);
   return {
     filePath: toForwardSlashes(path.relative(directory, task.path)),
     size: (await stat(task.path)).size,

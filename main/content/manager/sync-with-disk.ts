@@ -8,7 +8,7 @@ import type {
   InstallContentResult,
   ScannedFile,
 } from '../../../bridge/records/content-changes.ts';
-import { hashFileSha1Sha512 } from '../../base/files/hash.ts';
+import { hashFile } from '../../base/files/hash.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { platformOf } from '../platforms/platform-client.ts';
@@ -111,7 +111,7 @@ export function addUnmanagedToManifest(
     try {
       const file = safeJoinInside(instance.directory, filePath);
       const { size } = await stat(file);
-      const hashes = await hashFileSha1Sha512(file);
+      const hashes = await hashFile(file, ['sha1', 'sha512']);
       const found = {
         filePath,
         filename: path.posix.basename(filePath),

@@ -7,7 +7,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { hashFile } from '../../base/files/hash.ts';
+import { fileDigest } from '../../base/files/hash.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { getInstances } from '../../core/registry.ts';
@@ -84,7 +84,7 @@ async function findDamage(
     const sha512 =
       known && sameSizeAndMtime(known, facts)
         ? known.sha512
-        : (await hashFile(itemPath(instance, item), ['sha512'])).sha512;
+        : await fileDigest(itemPath(instance, item), 'sha512');
     return sha512 === expected.toLowerCase() ? undefined : 'hash-mismatch';
   } catch (error) {
     log.warn(`Failed to hash ${item.filePath}:`, error);

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { gt, prerelease, valid } from 'semver';
-import { hashFile } from '../../base/files/hash.ts';
+import { fileDigest } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
@@ -161,7 +161,7 @@ export class AppUpdater {
         this.#report(percent, (received * 1000) / (performance.now() - start));
       },
     });
-    const { sha512 } = await hashFile(archive, ['sha512']);
+    const sha512 = await fileDigest(archive, 'sha512');
     if (sha512 === file.sha512.toLowerCase()) return archive;
     await rm(archive, { force: true });
     throw new Error(`sha512 checksum mismatch, expected ${file.sha512}, got ${sha512}`);

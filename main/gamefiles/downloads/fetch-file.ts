@@ -1,7 +1,7 @@
 import { statSync, type Stats } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
-import { Digests, hashFile, type HashAlgorithm } from '../../base/files/hash.ts';
+import { Digests, fileDigest, type HashAlgorithm } from '../../base/files/hash.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
 import { netFetch, PLAIN_BODY, type NetResponse } from '../../base/network/net-fetch.ts';
@@ -56,7 +56,7 @@ export async function fetchFile(
   const mayContinue = options.resume && file.expectedHash !== undefined;
   const offset = (mayContinue && statAtOnce(temporary)?.size) || 0;
   if (offset > 0 && file.size > 0 && offset >= file.size) {
-    if ((await hashOf(temporary, file.hashAlgorithm)) !== file.expectedHash) return startAnew();
+    if ((await fileDigest(temporary, file.hashAlgorithm)) !== file.expectedHash) return startAnew();
     await putInPlace(temporary, file);
     options.onBytes(file.size);
     return 'resumed (checksum verified)';
@@ -116,7 +116,9 @@ async function receive(
 
   let mismatch: string | undefined;
   if (expectedHash) {
-    const hash = digests ? digests.hex()[hashAlgorithm] : await hashOf(temporary, hashAlgorithm);
+    const hash = digests
+      ? digests.hex()[hashAlgorithm]
+      : await fileDigest(temporary, hashAlgorithm);
     if (hash !== expectedHash) mismatch = `Hash mismatch: expected ${expectedHash}, got ${hash}`;
   } else if (bytes === 0 || (size > 0 && bytes !== size)) {
     mismatch = `Size mismatch: expected ${size || 'non-empty'}, got ${bytes}`;
@@ -140,8 +142,4 @@ async function putInPlace(temporary: string, file: ExpectedFile): Promise<void> 
  */
 function statAtOnce(file: string): Stats | undefined {
   return statSync(file, { throwIfNoEntry: false });
-}
-
-async function hashOf(file: string, algorithm: HashAlgorithm): Promise<string> {
-  return (await hashFile(file, [algorithm]))[algorithm];
 }

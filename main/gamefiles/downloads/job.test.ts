@@ -71,22 +71,17 @@ describe('a file', () => {
   });
 
   test('that was checked is read again only when it was touched', async () => {
+    const touch = (year: number) => utimesSync(target(), new Date(), new Date(year, 1, 1));
     leave('file', CONTENT);
-    let reads = 0;
-    const check = () => {
-      const task = file();
-      task.computeFileHash = async () => {
-        reads++;
-        return SHA1;
-      };
-      return run([task]);
-    };
-    await check();
-    await check();
-    expect(reads).toBe(1);
-    utimesSync(target(), new Date(), new Date(2020, 1, 1));
-    await check();
-    expect(reads).toBe(2);
+    touch(2020);
+    await run([file()]);
+    leave('file', CONTENT.toUpperCase());
+    touch(2020);
+    await run([file()]);
+    expect(service.requests).toEqual([]);
+    touch(2021);
+    await run([file()]);
+    expect(service.requests).toHaveLength(1);
   });
 
   test.each<[string, string, StandInAnswer | undefined, (string | undefined)[]]>([

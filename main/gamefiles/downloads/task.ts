@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
-import { hashFile, type HashAlgorithm } from '../../base/files/hash.ts';
+import { fileDigest, type HashAlgorithm } from '../../base/files/hash.ts';
 import type { FileFacts } from '../../base/files/versioned-cache.ts';
 import { createLogger } from '../../base/log.ts';
 import { claimDestination } from './destinations.ts';
@@ -115,10 +115,6 @@ export class DownloadTask implements ExpectedFile {
     }
   }
 
-  async computeFileHash(file: string, algorithm: HashAlgorithm = 'sha1'): Promise<string> {
-    return (await hashFile(file, [algorithm]))[algorithm];
-  }
-
   protected failure(error: unknown): DownloadResult {
     const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : '';
     const text = [errorMessage(error), cause].filter(Boolean).join(': ');
@@ -139,7 +135,7 @@ export class DownloadTask implements ExpectedFile {
       : cache.lookupVerifiedHash(this.path, facts, this.hashAlgorithm);
     if (hash === undefined) {
       try {
-        hash = await this.computeFileHash(this.path, this.hashAlgorithm);
+        hash = await fileDigest(this.path, this.hashAlgorithm);
       } catch (error) {
         log.debug(`Can't read ${this.path}:`, errorMessage(error));
         return false;

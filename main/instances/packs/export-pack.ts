@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { ContentItem, ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
-import { hashFileSha1Sha512 } from '../../base/files/hash.ts';
+import { hashFile } from '../../base/files/hash.ts';
 import { walkDirectory } from '../../base/files/walk.ts';
 import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
 import { createLimiter } from '../../base/limiter.ts';
@@ -101,7 +101,7 @@ async function pointTo(
   const place = itemPath(instance, item);
   const facts = await stat(place).catch(() => undefined);
   if (!facts) return 'missing';
-  const hashes = await hashFileSha1Sha512(place);
+  const hashes = await hashFile(place, ['sha1', 'sha512']);
   if (fileHash.sha1 && fileHash.sha1.toLowerCase() !== hashes.sha1) {
     log.info(`Hash mismatch for ${filePath}, exporting as override`);
     return 'changed';
