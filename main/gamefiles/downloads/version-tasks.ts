@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
-import { gameDirs } from '../game-dirs.ts';
+import { ASSETS_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { platformForArch } from '../libraries/platform.ts';
 import { resolveLibraries, resolveNatives } from '../libraries/resolve-libraries.ts';
 import { loadOrFetchAssetIndex, type AssetIndex } from './asset-index.ts';
@@ -82,9 +82,8 @@ export async function buildAssetTasks(
   signal?: AbortSignal,
 ): Promise<{ assetIndex: AssetIndex; downloads: DownloadTask[] }> {
   const assetIndex = await loadOrFetchAssetIndex(assetIndexFile(reference.id), reference, signal);
-  const { assetsDir } = gameDirs();
   const downloads = Object.entries(assetIndex.objects).map(
-    ([name, { hash, size }]) => new AssetObjectTask(hash, size, assetsDir, name),
+    ([name, { hash, size }]) => new AssetObjectTask(hash, size, ASSETS_DIR, name),
   );
   return { assetIndex, downloads: onePerDestination(downloads) };
 }
@@ -92,7 +91,7 @@ export async function buildAssetTasks(
 export function buildLoggingConfigTask({ logging }: ResolvedVersion): DownloadTask | undefined {
   if (!logging?.client) return undefined;
   const { id, url, size, sha1 } = logging.client.file;
-  const target = safeJoinInside(gameDirs().assetsDir, 'log_configs', id);
+  const target = safeJoinInside(ASSETS_DIR, 'log_configs', id);
   return new FileDownloadTask(url, target, size, sha1, 'logging_config');
 }
 
@@ -103,14 +102,14 @@ function onePerDestination<T extends DownloadTask>(tasks: T[]): T[] {
 }
 
 function versionFile(...parts: string[]): string {
-  return safeJoinInside(gameDirs().versionsDir, ...parts);
+  return safeJoinInside(VERSIONS_DIR, ...parts);
 }
 
 /** Where a library lies. The path comes from its description. */
 export function libraryFile(relative: string): string {
-  return safeJoinInside(gameDirs().librariesDir, relative);
+  return safeJoinInside(LIBRARIES_DIR, relative);
 }
 
 function assetIndexFile(id: string): string {
-  return safeJoinInside(path.join(gameDirs().assetsDir, 'indexes'), `${id}.json`);
+  return safeJoinInside(path.join(ASSETS_DIR, 'indexes'), `${id}.json`);
 }

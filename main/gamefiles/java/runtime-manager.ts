@@ -18,11 +18,11 @@ import { FetchError } from '../../base/network/fetch-error.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
+import { RUNTIME_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import type { DownloadTask } from '../downloads/task.ts';
-import { gameDirs } from '../game-dirs.ts';
 import { hostPlatform, type Platform } from '../libraries/platform.ts';
 import {
   compareJavaVersions,
@@ -376,7 +376,7 @@ export class JavaRuntimeManager {
 export const getJavaRuntimeManager = service(
   () =>
     new JavaRuntimeManager({
-      runtimeDir: gameDirs().runtimeDir,
+      runtimeDir: RUNTIME_DIR,
       platform: hostPlatform(),
       isGameRunning: () => getGames().getRunningCount() > 0,
     }),

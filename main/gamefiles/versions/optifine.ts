@@ -3,7 +3,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { readZipEntries } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
-import { getInstallersDir } from '../game-dirs.ts';
+import { INSTALLERS_DIR } from '../../core/paths.ts';
 import { mavenGroupArtifact } from '../libraries/maven.ts';
 
 const log = createLogger('Version/OptiFine');
@@ -91,7 +91,7 @@ export function keptOptifineInstaller({
   mcVersion,
   edition,
 }: Pick<OptifineInstallerInfo, 'mcVersion' | 'edition'>): string {
-  return safeJoinInside(getInstallersDir(), 'optifine', `${mcVersion}_${edition}.jar`);
+  return safeJoinInside(INSTALLERS_DIR, 'optifine', `${mcVersion}_${edition}.jar`);
 }
 
 /** By name, the bytes of those entries that the jar has. */

@@ -2,10 +2,10 @@ import path from 'node:path';
 import type { InstallPhase } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { createLogger } from '../../base/log.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 import type { DownloadPhase } from '../../gamefiles/downloads/job-progress.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
 import { extractNatives } from '../../gamefiles/libraries/extract-natives.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
 import { resolveNatives } from '../../gamefiles/libraries/resolve-libraries.ts';
@@ -77,7 +77,7 @@ async function unpackNatives(
 ): Promise<void> {
   onProgress(phaseProgress('extracting_natives', 'Extracting natives...'));
   const natives = resolveNatives(libraries, platformForArch(gameArch));
-  await extractNatives(natives, gameDirs().librariesDir, path.join(instanceDir, 'natives'));
+  await extractNatives(natives, LIBRARIES_DIR, path.join(instanceDir, 'natives'));
   onProgress(phaseProgress('extracting_natives', 'Natives extracted', { percentage: 100 }));
 }
 

@@ -5,7 +5,7 @@ import type { ZipSource } from '../../base/files/zip-archive.ts';
 import { readAllZipEntries } from '../../base/files/zip-read.ts';
 import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
 import { createLogger } from '../../base/log.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { VERSIONS_DIR } from '../../core/paths.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import { normalizeJarModFiles } from '../../gamefiles/versions/version-resolver.ts';
 
@@ -17,8 +17,7 @@ const MAX_ENTRIES = 65_535;
 /** Makes the client's jar of the game's own jar and the archives that are laid over it. */
 export async function applyJarMods({ jar, jarMods }: ResolvedVersion): Promise<void> {
   if (!jarMods) return;
-  const inVersion = (...names: string[]): string =>
-    safeJoinInside(gameDirs().versionsDir, jar, ...names);
+  const inVersion = (...names: string[]): string => safeJoinInside(VERSIONS_DIR, jar, ...names);
   const base = inVersion(`${jar}.base.jar`);
   const mods = normalizeJarModFiles(jarMods).map(({ file }) => inVersion('jarmods', file));
   await writeZip(await mergeJarMods(base, mods), clientJarPath(jar));

@@ -76,12 +76,9 @@ function build({ version, instance, platform = LINUX, env = {}, ...options }: Se
     {
       platform,
       env,
-      dirs: {
-        assetsDir: at('assets'),
-        librariesDir: at('libraries'),
-        runtimeDir: at('runtime'),
-        versionsDir: at('versions'),
-      },
+      assetsDir: at('assets'),
+      librariesDir: at('libraries'),
+      versionsDir: at('versions'),
       settings: { defaultOptions: {} },
       memoryMb: 4096,
       skinAgentJar: at('agent.jar'),

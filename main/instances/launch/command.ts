@@ -6,10 +6,9 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb } from '../../core/memory.ts';
-import { SKIN_AGENT_JAR_PATH } from '../../core/paths.ts';
+import { ASSETS_DIR, LIBRARIES_DIR, SKIN_AGENT_JAR_PATH, VERSIONS_DIR } from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
 import { VERSION } from '../../core/version.ts';
-import { gameDirs, type GameDirs } from '../../gamefiles/game-dirs.ts';
 import { hostPlatform, type Platform } from '../../gamefiles/libraries/platform.ts';
 import { getClasspath, resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
@@ -65,7 +64,9 @@ export interface LaunchCommandOptions {
 /** What the command depends on besides the launch itself. */
 export interface LaunchSurroundings {
   platform: Platform;
-  dirs: GameDirs;
+  librariesDir: string;
+  assetsDir: string;
+  versionsDir: string;
   settings: Pick<AppSettings, 'defaultOptions'>;
   env: NodeJS.ProcessEnv;
   memoryMb: number;
@@ -83,20 +84,22 @@ export class LaunchCommandBuilder {
     this.#options = options;
     this.#surroundings = {
       platform: hostPlatform(),
-      dirs: gameDirs(),
+      librariesDir: LIBRARIES_DIR,
+      assetsDir: ASSETS_DIR,
+      versionsDir: VERSIONS_DIR,
       settings: appSettings,
       env: process.env,
       memoryMb: recommendedMaxMemoryMb(),
       skinAgentJar: SKIN_AGENT_JAR_PATH,
       ...surroundings,
     };
-    const { dirs, platform } = this.#surroundings;
-    this.#clientJar = clientJarPath(options.version.jar, dirs.versionsDir);
+    const { platform, librariesDir, assetsDir, versionsDir } = this.#surroundings;
+    this.#clientJar = clientJarPath(options.version.jar, versionsDir);
     this.#arguments = new LaunchArguments({
       ...options,
       platform,
-      librariesDirectory: dirs.librariesDir,
-      assetsDirectory: dirs.assetsDir,
+      librariesDirectory: librariesDir,
+      assetsDirectory: assetsDir,
       classpath: this.#classpath(),
       features: featuresOf(options),
     });
@@ -127,10 +130,10 @@ export class LaunchCommandBuilder {
 
   #classpath(): string {
     const { version } = this.#options;
-    const { platform, dirs } = this.#surroundings;
+    const { platform, librariesDir } = this.#surroundings;
     const gamePlatform = { ...platform, arch: version.gameArch || platform.arch };
     const libraries = resolveLibraries(version.libraries, gamePlatform);
-    return getClasspath(libraries, dirs.librariesDir, this.#clientJar).join(
+    return getClasspath(libraries, librariesDir, this.#clientJar).join(
       classpathSeparator(platform),
     );
   }
@@ -173,7 +176,7 @@ export class LaunchCommandBuilder {
 
   #macProperties(): string[] {
     const { version, instance } = this.#options;
-    const { assetsDir } = this.#surroundings.dirs;
+    const { assetsDir } = this.#surroundings;
     // The window library of old versions starts its own first thread.
     const isOld = version.libraries.some(({ name }) => name.startsWith('org.lwjgl.lwjgl:'));
     const icon = [
@@ -191,7 +194,7 @@ export class LaunchCommandBuilder {
   #logging(): string[] {
     const { argument, file } = this.#options.version.logging?.client ?? {};
     if (!argument || !file?.id) return [];
-    const config = safeJoinInside(this.#surroundings.dirs.assetsDir, 'log_configs', file.id);
+    const config = safeJoinInside(this.#surroundings.assetsDir, 'log_configs', file.id);
     return [argument.replace('${path}', () => config)];
   }
 

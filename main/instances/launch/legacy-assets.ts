@@ -9,8 +9,8 @@ import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
+import { ASSETS_DIR } from '../../core/paths.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
 
 const log = createLogger('Game/Assets');
 
@@ -24,17 +24,16 @@ export async function prepareLegacyAssets(
   { assetIndex }: ResolvedVersion,
   instance: InstanceRecord,
 ): Promise<void> {
-  const { assetsDir } = gameDirs();
   try {
-    const indexes = path.join(assetsDir, 'indexes');
+    const indexes = path.join(ASSETS_DIR, 'indexes');
     const index = await readLegacyIndex(safeJoinInside(indexes, `${assetIndex.id}.json`));
     const target = index?.virtual
-      ? safeJoinInside(assetsDir, 'virtual', assetIndex.id)
+      ? safeJoinInside(ASSETS_DIR, 'virtual', assetIndex.id)
       : index?.map_to_resources
         ? path.join(instance.directory, 'resources')
         : undefined;
     if (!target || !isJsonObject(index?.objects)) return;
-    await copyObjects(index.objects, path.join(assetsDir, 'objects'), target);
+    await copyObjects(index.objects, path.join(ASSETS_DIR, 'objects'), target);
     await writeFile(path.join(target, '.lastused'), new Date().toISOString());
   } catch (error) {
     log.warn('Failed to prepare the assets of an old version:', errorMessage(error));

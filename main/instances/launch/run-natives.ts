@@ -4,7 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import type { Clock } from '../../base/clock.ts';
 import { removeAll } from '../../base/files/held-files.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { extractNatives } from '../../gamefiles/libraries/extract-natives.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
 import { resolveNatives } from '../../gamefiles/libraries/resolve-libraries.ts';
@@ -32,7 +32,7 @@ export async function extractNativesForLaunch(
     late.reject(new Error('Native extraction timed out after 60 seconds')),
   );
   try {
-    await Promise.race([extractNatives(natives, gameDirs().librariesDir, folder), late.promise]);
+    await Promise.race([extractNatives(natives, LIBRARIES_DIR, folder), late.promise]);
   } finally {
     cancelTimer();
   }

@@ -3,12 +3,12 @@ import { formatBytes } from '../../../bridge/format-bytes.ts';
 import { writeTextAtomic } from '../../base/files/atomic.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
+import { INSTALLERS_DIR } from '../../core/paths.ts';
 import {
   FileDownloadTask,
   publishedSha1,
   UncheckedLibraryTask,
 } from '../../gamefiles/downloads/task-kinds.ts';
-import { getInstallersDir } from '../../gamefiles/game-dirs.ts';
 import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -25,7 +25,7 @@ export async function fetchInstaller(
   { gameType, rawLoaderVersion: raw, installerUrl }: LoaderInstallerInfo,
 ): Promise<string> {
   const { force, signal, onProgress } = run;
-  const file = safeJoinInside(getInstallersDir(), gameType, `${raw}.jar`);
+  const file = safeJoinInside(INSTALLERS_DIR, gameType, `${raw}.jar`);
   const checksumFile = `${file}.sha1`;
   const kept = await readFile(checksumFile, 'utf8').catch(() => undefined);
   const isAsked = force || !kept;

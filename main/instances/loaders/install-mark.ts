@@ -3,7 +3,7 @@ import { readFile, rename, rm } from 'node:fs/promises';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
 
 /** What a file in a version's folder says of a step that is done once. */
 interface InstallMark {
@@ -62,7 +62,7 @@ function asideOf(file: string): string {
 async function readMade(markFile: string): Promise<string[] | undefined> {
   try {
     const { made = [] } = JSON.parse(await readFile(markFile, 'utf8')) as InstallMark;
-    return made.map((file) => safeJoinInside(gameDirs().librariesDir, file));
+    return made.map((file) => safeJoinInside(LIBRARIES_DIR, file));
   } catch {
     // The step was never done, or there is no telling.
     return undefined;

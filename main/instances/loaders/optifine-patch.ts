@@ -8,8 +8,8 @@ import { ZipArchive } from '../../base/files/zip-archive.ts';
 import { extractZipEntry } from '../../base/files/zip-extract.ts';
 import { listZipEntries } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import {
@@ -52,7 +52,7 @@ export async function patchOptifine(
   }
 
   const library = mavenPath(optifineLibraryName(info));
-  const target = safeJoinInside(gameDirs().librariesDir, library);
+  const target = safeJoinInside(LIBRARIES_DIR, library);
   await mkdir(path.dirname(target), { recursive: true });
   await replaceFile(target, async (temporary) => {
     // What an attempt has left that was broken off must not count as made by this one.
@@ -95,7 +95,7 @@ async function unpackLaunchwrapper(
   const entry = archive.find(entryName);
   if (!entry) throw failure(`OptiFine installer is missing ${entryName}`);
   const library = mavenPath(name);
-  await extractZipEntry(archive, entry, safeJoinInside(gameDirs().librariesDir, library));
+  await extractZipEntry(archive, entry, safeJoinInside(LIBRARIES_DIR, library));
   return [library];
 }
 

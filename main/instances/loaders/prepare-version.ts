@@ -1,7 +1,7 @@
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { throwIfCancelled, type InstallRun } from '../install/install-job.ts';
@@ -29,7 +29,7 @@ export async function prepareLoaderVersion(
     const installer = await fetchInstaller(run, loader);
     throwIfCancelled(signal);
     onProgress(phaseProgress('processing_installer', 'Parsing installer...'));
-    const parsed = await parseLoaderInstaller(installer, loader, gameDirs().librariesDir);
+    const parsed = await parseLoaderInstaller(installer, loader, LIBRARIES_DIR);
     throwIfCancelled(signal);
 
     const id = `${mcVersion}-${gameType}-${loaderVersion}`;

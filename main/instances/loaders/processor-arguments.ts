@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import { realPath } from './java-program.ts';
@@ -18,7 +18,7 @@ export function processorValues(
     ['MINECRAFT_JAR', realPath(clientJarPath(jar))],
     ['MINECRAFT_VERSION', mcVersion],
     ['ROOT', realPath(instanceDir)],
-    ['LIBRARY_DIR', realPath(gameDirs().librariesDir)],
+    ['LIBRARY_DIR', realPath(LIBRARIES_DIR)],
   ]);
 }
 

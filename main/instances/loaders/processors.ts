@@ -3,8 +3,8 @@ import path from 'node:path';
 import type { InstallerProcessor, ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
 import { resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
@@ -48,7 +48,6 @@ export async function runProcessorsFor(
 
   const purpose = { what: 'the processor step', task: 'run processors' };
   const java = await prepareProgramJava(run, version, purpose);
-  const { librariesDir } = gameDirs();
   const values = processorValues(version, run.instanceDir, mcVersion);
   const processors = version.processors.filter(isForClient);
   const filesTotal = processors.length;
@@ -58,7 +57,7 @@ export async function runProcessorsFor(
     for (const [i, processor] of processors.entries()) {
       const percentage = Math.round((i / filesTotal) * 100);
       report(`Processor ${i + 1}/${filesTotal}`, { percentage, filesCompleted: i, filesTotal });
-      const args = processor.args.map((arg) => substituteProcessorArg(arg, values, librariesDir));
+      const args = processor.args.map((arg) => substituteProcessorArg(arg, values, LIBRARIES_DIR));
       await runProcessor(i, { ...processor, args }, java, run);
       usedArgs.push(...args);
     }
@@ -90,9 +89,8 @@ async function runProcessor(
   java: string,
   { instanceDir, signal }: InstallRun,
 ): Promise<void> {
-  const { librariesDir } = gameDirs();
-  const classPath = [...classpath, jar].map((name) => libraryFile(name, librariesDir));
-  const mainClass = await readJarMainClass(libraryFile(jar, librariesDir));
+  const classPath = [...classpath, jar].map((name) => libraryFile(name, LIBRARIES_DIR));
+  const mainClass = await readJarMainClass(libraryFile(jar, LIBRARIES_DIR));
   log.info(`[${index}] ${mainClass} args: ${JSON.stringify(args)}`);
   const end = await runJavaProgram({
     java,
@@ -118,7 +116,6 @@ function isForClient({ sides }: InstallerProcessor): boolean {
 
 /** The libraries that the processors named and neither a repository nor the installer has brought. */
 function findResults(args: string[], { libraries, gameArch }: ResolvedVersion): string[] {
-  const { librariesDir } = gameDirs();
   // An empty address belongs to a library that is made here.
   const brought = libraries.filter(
     ({ downloadable, downloads }) => downloadable === false || downloads?.artifact?.url !== '',
@@ -126,9 +123,9 @@ function findResults(args: string[], { libraries, gameArch }: ResolvedVersion): 
   const platform = platformForArch(gameArch);
   const resolved = resolveLibraries(brought, platform, { forClasspath: false });
   const inputs = new Set(resolved.map((library) => library.path));
-  const named = new Set(args.flatMap((arg) => libraryNamedBy(arg, librariesDir) ?? []));
+  const named = new Set(args.flatMap((arg) => libraryNamedBy(arg, LIBRARIES_DIR) ?? []));
   return [...named].filter(
-    (file) => !inputs.has(file) && existsSync(path.join(librariesDir, file)),
+    (file) => !inputs.has(file) && existsSync(path.join(LIBRARIES_DIR, file)),
   );
 }
 

@@ -1,24 +1,23 @@
 import type { SharedFolder } from '../../../bridge/records/storage.ts';
-import { gameDirs } from '../../gamefiles/game-dirs.ts';
+import { ASSETS_DIR, LIBRARIES_DIR, RUNTIME_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 
 /** The folders that all instances share; those that custom instances need can't be emptied. */
 export function listSharedFolders({ isNeeded }: { isNeeded: boolean }): SharedFolder[] {
-  const { librariesDir, assetsDir, versionsDir, runtimeDir } = gameDirs();
   const removable = !isNeeded;
   return [
     {
       id: 'libraries',
       labelKey: 'settings_storage_shared_libraries',
-      path: librariesDir,
+      path: LIBRARIES_DIR,
       removable,
     },
-    { id: 'assets', labelKey: 'settings_storage_shared_assets', path: assetsDir, removable },
-    { id: 'versions', labelKey: 'settings_storage_shared_versions', path: versionsDir, removable },
+    { id: 'assets', labelKey: 'settings_storage_shared_assets', path: ASSETS_DIR, removable },
+    { id: 'versions', labelKey: 'settings_storage_shared_versions', path: VERSIONS_DIR, removable },
     // Each launch brings the runtime that it needs.
     {
       id: 'runtime',
       labelKey: 'settings_storage_shared_runtime',
-      path: runtimeDir,
+      path: RUNTIME_DIR,
       removable: true,
     },
   ];
