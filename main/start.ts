@@ -59,8 +59,8 @@ const readySteps: Step[] = [
     run: runDataDirStartup,
     onFailure: 'Data directory migration failed unexpectedly:',
   },
-  // A desktop may take its time for it.
   { name: 'notices of a hidden window', run: () => tellWhileHidden(hasFriends) },
+  // A desktop may take its time for it.
   { name: 'tray', run: () => void new TrayManager({ show: showMainWindow, quit }).create() },
   { name: 'Discord presence', run: () => getDiscordPresence().start() },
   {

@@ -3,8 +3,6 @@ import { getFriendsService } from './friends/friends-service.ts';
 import { getPresenceHeartbeat } from './friends/presence-heartbeat.ts';
 import { registerFriendsRequests } from './friends/requests.ts';
 import { getAccountManager } from './signin/account-manager.ts';
-// Hands its factory to the registry.
-import './signin/account-manager.ts';
 import { registerAuthRequests } from './signin/requests.ts';
 import { getAppearanceService } from './skins/appearance-service.ts';
 import { registerSkinRequests } from './skins/requests.ts';

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import type { InstanceType } from '../../bridge/records/instances.ts';
+import { isDefaultInstance } from '../../bridge/default-instances.ts';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { isJsonObject } from '../base/files/json-backup.ts';
 import { isVersionName } from '../base/files/names.ts';
 import { createLogger } from '../base/log.ts';
@@ -102,12 +103,10 @@ function skipWelcomeOfKnownUsers(): void {
   saveSettings();
 }
 
-const BUILT_IN_TYPES: InstanceType[] = ['latest-release', 'latest-snapshot'];
-
 function hasOwnInstances(): boolean {
   try {
-    const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: { type: InstanceType }[] };
-    return instances.some(({ type }) => !BUILT_IN_TYPES.includes(type));
+    const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: InstanceRecord[] };
+    return instances.some((instance) => !isDefaultInstance(instance));
   } catch {
     // Missing or damaged: it tells nothing.
     return false;

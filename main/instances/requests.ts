@@ -1,8 +1,5 @@
 import { registerCrashRequests } from './crash/requests.ts';
 import { registerFileRequests } from './files/requests.ts';
-// Hands its factory to the registry, like the next.
-import './install/installation-manager.ts';
-import './records/instance-manager.ts';
 import { registerInstallationRequests } from './install/requests.ts';
 import { registerKeybindRequests } from './keybinds/requests.ts';
 import { registerGameRequests } from './launch/requests.ts';

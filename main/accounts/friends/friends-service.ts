@@ -13,8 +13,7 @@ import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { FRIENDS_CACHE_DIR } from '../../core/paths.ts';
-import { getAccountManager } from '../signin/account-manager.ts';
-import type { AccountManager } from '../signin/account-manager.ts';
+import { getAccountManager, type AccountManager } from '../signin/account-manager.ts';
 import {
   readAttributes,
   readBlocklist,

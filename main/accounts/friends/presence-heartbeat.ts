@@ -5,8 +5,7 @@ import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { getGames, getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
-import { getAccountManager } from '../signin/account-manager.ts';
-import type { AccountManager } from '../signin/account-manager.ts';
+import { getAccountManager, type AccountManager } from '../signin/account-manager.ts';
 import { getFriendsService, type FriendsService } from './friends-service.ts';
 
 const log = createLogger('Accounts/Presence');

@@ -7,11 +7,12 @@ import { getPlatform } from '../../platform/current.ts';
 import { serve } from '../bridge.ts';
 import { buildSettings } from '../build-settings.ts';
 import { appSettings, getAnalyticsClientId, onSettingsChanged } from '../settings.ts';
+import { BUILD_CHANNEL } from '../updater/channels.ts';
 import { VERSION } from '../version.ts';
 import { AnalyticsClient } from './analytics-client.ts';
 import { sanitizeAnalyticsParams } from './analytics-params.ts';
 
-export const getAnalyticsClient = service(
+const getAnalyticsClient = service(
   () =>
     new AnalyticsClient({
       measurementId: buildSettings.analyticsMeasurementId,
@@ -28,7 +29,7 @@ export function startAnalytics(): void {
   if (!client.isConfigured) return;
   client.start(getAnalyticsClientId(), {
     app_version: VERSION,
-    build_channel: 'stable',
+    build_channel: BUILD_CHANNEL,
     platform: platformInfo.platform,
     os_version: release(),
   });

@@ -5,7 +5,7 @@ import { decryptText, encryptText } from '../../base/encryption.ts';
 import { writeBytesAtomic } from '../../base/files/atomic.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
-import { isUpdateChannel } from './channels.ts';
+import { BUILD_CHANNEL, isUpdateChannel } from './channels.ts';
 
 const log = createLogger('Updater/State');
 
@@ -119,7 +119,9 @@ export class UpdaterStateFile {
     if (state.channel === 'nightly') {
       log.warn('Resetting illegitimate nightly channel pin on a stable build');
     }
-    if (!isUpdateChannel(state.channel) || state.channel === 'nightly') state.channel = 'stable';
+    if (!isUpdateChannel(state.channel) || state.channel === 'nightly') {
+      state.channel = BUILD_CHANNEL;
+    }
     return state;
   }
 
@@ -135,7 +137,7 @@ export class UpdaterStateFile {
       installAttemptCount: 0,
       unattendedRestartVersion: '',
       hasEverVerified: false,
-      channel: 'stable',
+      channel: BUILD_CHANNEL,
     };
   }
 }

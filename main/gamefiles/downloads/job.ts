@@ -14,12 +14,15 @@ import {
   type DownloadJobProgress,
   type DownloadPhase,
 } from './job-progress.ts';
-import { DownloadConstants } from './task-kinds.ts';
 import type { DownloadTask } from './task.ts';
 import { getVerifyCache } from './verify-cache.ts';
 
 const log = createLogger('Download/Job');
 
+const DOWNLOADS_AT_ONCE = 48;
+/** Of files that are there already. */
+export const CHECKS_AT_ONCE = 8;
+const MAX_ATTEMPTS = 5;
 /** With these a server says that it will never have the file. */
 const GONE = new Set([404, 410]);
 /** No file can be saved any more. */
@@ -57,7 +60,7 @@ export class DownloadJob {
   #firstWaitMs = FIRST_WAIT_MS;
   #diskFailure: Error | undefined;
 
-  constructor(concurrency: number = DownloadConstants.CONCURRENT_DOWNLOADS) {
+  constructor(concurrency = DOWNLOADS_AT_ONCE) {
     this.#concurrency = concurrency;
   }
 
@@ -146,7 +149,7 @@ export class DownloadJob {
         this.#progress.report({ verifying: true });
       }
     };
-    await inParallel(DownloadConstants.VERIFY_CONCURRENCY, check);
+    await inParallel(CHECKS_AT_ONCE, check);
     return this.#tasks.filter((task) => missing.has(task));
   }
 
@@ -213,7 +216,7 @@ export class DownloadJob {
     }
     const error = classifyDownloadError(result.error);
     const isGone = GONE.has(error.status ?? 0) && !task.mirrored;
-    if (!isGone && task.attempts < DownloadConstants.MAX_ATTEMPTS) {
+    if (!isGone && task.attempts < MAX_ATTEMPTS) {
       if (mayPass(error)) await this.#waitAfter(task);
       return 'again';
     }

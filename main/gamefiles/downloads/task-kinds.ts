@@ -11,15 +11,7 @@ import { DownloadTask, type DownloadItemType, type DownloadResult } from './task
 
 const log = createLogger('Download');
 
-/** Limits that downloads share with the installers. */
-export const DownloadConstants = {
-  MAX_ATTEMPTS: 5,
-  CONCURRENT_DOWNLOADS: 48,
-  CONTENT_CONCURRENT_DOWNLOADS: 6,
-  CONTENT_IDLE_TIMEOUT_MS: 60_000,
-  VERIFY_CONCURRENCY: 8,
-} as const;
-
+const CONTENT_IDLE_TIMEOUT_MS = 60_000;
 const EXECUTABLE = 0o755;
 
 /** A file of a game version. */
@@ -32,7 +24,7 @@ export class FileDownloadTask extends DownloadTask {
 /** Files of the content platforms, whose servers are slower and know no ranges. */
 export class ContentDownloadTaskBase extends DownloadTask {
   override resumable = false;
-  override idleTimeoutMs = DownloadConstants.CONTENT_IDLE_TIMEOUT_MS;
+  override idleTimeoutMs = CONTENT_IDLE_TIMEOUT_MS;
 }
 
 /** A mod, a resource pack or a jar mod. */

@@ -218,8 +218,7 @@ export class VersionCache {
     for (const transform of VERSION_JSON_TRANSFORMS) {
       if (transform.matches(context)) version = await transform.apply(version, context, fetchJson);
     }
-    const described = id === undefined ? version : { ...version, id };
-    return described;
+    return id === undefined ? version : { ...version, id };
   }
 
   /** Fails when that can't be: a version without its description would never start. */

@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type {
   GameSession,
   GameSessionState,
@@ -25,7 +26,6 @@ import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
-import { isDefaultInstance } from '../records/default-instances.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { analyzeCrash, showCrashReports } from './crash-analysis.ts';
 import { endProcess, isAlive, waitUntilGone } from './end-process.ts';

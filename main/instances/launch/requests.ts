@@ -15,9 +15,6 @@ import { getGameRunner } from './game-runner.ts';
 import { describeLaunchError } from './launch-error.ts';
 import { installOrRepairInstance } from './repair-instance.ts';
 
-// Hands its factory to the registry.
-import './game-runner.ts';
-
 const log = createLogger('Game');
 
 /** The requests about games; those about their crash reports and logs are served beside these. */

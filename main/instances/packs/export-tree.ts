@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { hasVersionSource } from '../../../bridge/game-types.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -11,7 +12,6 @@ import type {
 } from '../../../bridge/records/pack-export.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
-import { isDefaultInstance } from '../records/default-instances.ts';
 
 /** What the game and its loaders make anew. */
 const NEVER_OFFERED = new Set([

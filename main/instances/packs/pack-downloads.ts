@@ -5,13 +5,17 @@ import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { lookUpProjects } from '../../content/platforms/project-lookup.ts';
 import { ManualDownloadRequiredError } from '../../gamefiles/downloads/install-failure.ts';
-import { ContentDownloadTask, DownloadConstants } from '../../gamefiles/downloads/task-kinds.ts';
+import { CHECKS_AT_ONCE } from '../../gamefiles/downloads/job.ts';
+import { ContentDownloadTask } from '../../gamefiles/downloads/task-kinds.ts';
 import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { findSources } from './find-sources.ts';
 import { labelOf, type Modpack, type PackFile } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
+
+/** The content platforms serve fewer at once than the game's own servers. */
+const DOWNLOADS_AT_ONCE = 6;
 
 export interface PackFiles {
   /** All that the instance gets of the pack besides what the pack holds itself. */
@@ -29,7 +33,7 @@ export async function collectPackFiles(
 ): Promise<PackFiles> {
   const { files: named, unknown } = await pack.collectFiles({ ...run, platforms });
   const files = instance.choose(await withProjects(named, platforms));
-  const limit = createLimiter(DownloadConstants.VERIFY_CONCURRENCY);
+  const limit = createLimiter(CHECKS_AT_ONCE);
   const areInPlace = await Promise.all(
     files.map((file) => limit(() => isInPlace(file, instance.folder, run))),
   );
@@ -64,7 +68,7 @@ export async function downloadPackFiles(
     {
       scope: 'mod',
       phaseOf: () => 'downloading_mods',
-      atOnce: DownloadConstants.CONTENT_CONCURRENT_DOWNLOADS,
+      atOnce: DOWNLOADS_AT_ONCE,
     },
   );
   const done = { percentage: 100, filesCompleted: filesTotal, filesTotal };

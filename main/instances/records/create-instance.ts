@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type {
   ChangeVersionRequest,
   CreateInstanceRequest,
@@ -7,7 +8,6 @@ import { createLogger } from '../../base/log.ts';
 import { followInstall } from './background-install.ts';
 import { assertNotInstalling, assertNotPlaying } from './busy.ts';
 import { chooseVersion } from './chosen-version.ts';
-import { isDefaultInstance } from './default-instances.ts';
 import { instanceNotFound, newRecord, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');

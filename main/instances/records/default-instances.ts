@@ -1,18 +1,13 @@
+import { LATEST_RELEASE_ID, LATEST_SNAPSHOT_ID } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
 /** They always play the newest version, and can be emptied but not deleted. */
 export const DEFAULT_INSTANCES = [
-  { id: 'latest-release', name: 'Latest Release', icon: 'Grass' },
-  { id: 'latest-snapshot', name: 'Latest Snapshot', icon: 'Dirt' },
+  { id: LATEST_RELEASE_ID, name: 'Latest Release', icon: 'Grass' },
+  { id: LATEST_SNAPSHOT_ID, name: 'Latest Snapshot', icon: 'Dirt' },
 ] as const;
 
 export type DefaultInstanceId = (typeof DEFAULT_INSTANCES)[number]['id'];
-
-export const DEFAULT_INSTANCE_IDS: readonly string[] = DEFAULT_INSTANCES.map(({ id }) => id);
-
-export function isDefaultInstance({ type }: Pick<InstanceRecord, 'type'>): boolean {
-  return DEFAULT_INSTANCE_IDS.includes(type);
-}
 
 /** Its folder is made by the caller. */
 export function createDefaultInstance(

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
@@ -14,11 +15,7 @@ import {
 import { withInstanceLock } from '../../content/manager/instance-lock.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { assertNotInstalling, assertNotPlaying } from './busy.ts';
-import {
-  createDefaultInstance,
-  isDefaultInstance,
-  type DefaultInstanceId,
-} from './default-instances.ts';
+import { createDefaultInstance, type DefaultInstanceId } from './default-instances.ts';
 import { getInstaller } from './installer.ts';
 import type { InstanceStorage } from './instance-storage.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { ContentManifest, ContentType } from '../../../bridge/records/content.ts';
 import type {
   DuplicateGroup,
@@ -14,7 +15,6 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { isDefaultInstance } from './default-instances.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');

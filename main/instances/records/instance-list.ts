@@ -1,9 +1,9 @@
 import { readdirSync } from 'node:fs';
+import { DEFAULT_INSTANCE_IDS } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
 import type { IconStore } from '../../content/icons/icon-store.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { DEFAULT_INSTANCE_IDS } from './default-instances.ts';
 import { uniqueInstanceId } from './instance-ids.ts';
 import type { InstanceStorage } from './instance-storage.ts';
 

@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type {
   ChangeVersionRequest,
   CreateInstanceRequest,
@@ -30,7 +31,6 @@ import {
   createOptifineInstance,
   type OptifineInstanceRequest,
 } from './create-optifine-instance.ts';
-import { isDefaultInstance } from './default-instances.ts';
 import { clearDeletedFolders, deleteInstance, purgeInstanceData } from './delete-instance.ts';
 import { duplicateInstance } from './duplicate-instance.ts';
 import {

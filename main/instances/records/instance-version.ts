@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry, VersionManifest } from '../../../bridge/records/versions.ts';
@@ -6,7 +7,6 @@ import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { readVersionJson } from '../../gamefiles/versions/version-folders.ts';
 import { customJavaPath } from './custom-java.ts';
-import { isDefaultInstance } from './default-instances.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { javaArchitecture } from './java-architecture.ts';
 

@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
@@ -8,7 +9,6 @@ import {
   latestFabricMetaLoader,
 } from '../../gamefiles/versions/fabric-meta.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
-import { isDefaultInstance } from './default-instances.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { newestVersion } from './instance-version.ts';
 import { reinstallByKind } from './reinstall.ts';

@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { GameType } from '../../../bridge/game-types.ts';
 import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -11,11 +12,7 @@ import {
   markVersionManaged,
   unmarkVersionManaged,
 } from '../../gamefiles/versions/version-folders.ts';
-import {
-  createDefaultInstance,
-  DEFAULT_INSTANCES,
-  isDefaultInstance,
-} from './default-instances.ts';
+import { createDefaultInstance, DEFAULT_INSTANCES } from './default-instances.ts';
 import type { InstanceList } from './instance-list.ts';
 import type { InstanceStorage } from './instance-storage.ts';
 import { readLoaderVersionFromVersionJson } from './loader-version.ts';

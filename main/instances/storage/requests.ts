@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type {
   ClearCacheResult,
   SharedFolder,
@@ -18,7 +19,6 @@ import { CACHE_DIR, DATA_DIR, INSTALLERS_DIR, REMOTE_IMAGE_CACHE_DIR } from '../
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { getGameRunner } from '../launch/game-runner.ts';
-import { isDefaultInstance } from '../records/default-instances.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { listSharedFolders } from './shared-folders.ts';
 import { SizeComputation, type MeasuredItem } from './size-computation.ts';

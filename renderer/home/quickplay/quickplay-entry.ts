@@ -1,5 +1,5 @@
+import { LATEST_RELEASE_ID } from '../../../bridge/default-instances.ts';
 import type { QuickplayEntry } from '../../../bridge/records/quickplay.ts';
-import { DEFAULT_INSTANCE_IDS } from '../../library/instances/instances-store.svelte.ts';
 
 /** How many entries the bar has room for. */
 const MAX_SHOWN = 8;
@@ -10,7 +10,7 @@ export function quickplayEntryKey({ type, id, javaInstance }: QuickplayEntry): s
 
 /** The instance that it is played in. */
 export function instanceIdOf({ javaInstance }: QuickplayEntry): string {
-  return javaInstance?.configId ?? DEFAULT_INSTANCE_IDS.LATEST_RELEASE;
+  return javaInstance?.configId ?? LATEST_RELEASE_ID;
 }
 
 /** The others take the room that the pinned ones leave. */

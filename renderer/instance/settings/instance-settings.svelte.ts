@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { errorMessage } from '../../../bridge/error-message.ts';
 import type { ModpackLink } from '../../../bridge/records/content.ts';
 import type { DefaultJvmArgs } from '../../../bridge/records/game.ts';
@@ -9,10 +10,7 @@ import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
-import {
-  instancesStore,
-  isDefaultInstance,
-} from '../../library/instances/instances-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { removeInstance } from '../../library/instances/remove-instance.ts';
 import { m } from '../../messages/messages.ts';
 import { InstanceEdits } from './instance-edits.svelte.ts';

@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type {
   CreateInstanceRequest,
   DuplicateOptions,
@@ -12,12 +13,6 @@ import { m } from '../../messages/messages.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { deleteFailureText, purgeFailureText } from './delete-failure-texts.ts';
 import { JumpList } from './jump-list.ts';
-
-/** The ids, and at the same time the types, of the instances that are always there. */
-export const DEFAULT_INSTANCE_IDS = {
-  LATEST_RELEASE: 'latest-release',
-  LATEST_SNAPSHOT: 'latest-snapshot',
-} as const;
 
 /** How long a new instance stands out in the library. */
 const HIGHLIGHT_MS = 5 * 60_000;
@@ -229,10 +224,6 @@ export const instancesStore = new InstancesStore();
 /** A full disk is told in the player's language; the rest is the back end's own text. */
 function failureText({ error, code }: { error: string; code?: VersionManagerErrorCode }): string {
   return code === 'IO_ERROR' ? m.install_fail_io() : error;
-}
-
-export function isDefaultInstance({ type }: InstanceRecord): boolean {
-  return type === 'latest-release' || type === 'latest-snapshot';
 }
 
 /**

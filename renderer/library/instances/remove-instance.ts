@@ -1,7 +1,8 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
-import { instancesStore, isDefaultInstance } from './instances-store.svelte.ts';
+import { instancesStore } from './instances-store.svelte.ts';
 
 /**
  * Deletes an instance as the user has confirmed it; a default one only loses its files. Fails with

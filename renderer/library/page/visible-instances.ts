@@ -1,11 +1,8 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { compareNames } from '../../base/formats/texts.ts';
 import type { LibrarySort } from '../../base/preferences/storage-keys.ts';
-import {
-  comparePinned,
-  getDisplayVersionId,
-  isDefaultInstance,
-} from '../instances/instances-store.svelte.ts';
+import { comparePinned, getDisplayVersionId } from '../instances/instances-store.svelte.ts';
 
 interface LibraryView {
   query: string;

@@ -1,10 +1,7 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { getGameTypeLabel } from '../../library/instances/game-type-labels.ts';
-import {
-  gameVersionOf,
-  instancesStore,
-  isDefaultInstance,
-} from '../../library/instances/instances-store.svelte.ts';
+import { gameVersionOf, instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { libraryPrefsStore } from '../../library/instances/library-prefs-store.svelte.ts';
 
 /** The instances that the navigation shows, in its order. */
