@@ -114,13 +114,6 @@ export class DiscoClient {
     return null;
   }
 
-  async getLatestVersion(
-    major: number,
-    preferred?: ThirdPartyJavaProvider,
-  ): Promise<string | null> {
-    return (await this.pickPackage(major, preferred))?.javaVersion ?? null;
-  }
-
   async #tryQuery(query: DiscoQuery): Promise<DiscoPackage | null> {
     const { os, arch } = this.#platform;
     const key = [query.major, query.distribution, query.packageType, os, arch].join('|');

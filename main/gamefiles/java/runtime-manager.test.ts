@@ -116,7 +116,7 @@ describe('where a runtime comes from', () => {
     const asked = () => services.foojay.requestsTo('/disco').length;
     const before = asked();
     java = newManager();
-    expect(await java.hasDiscoUpdate(GAMMA)).toBe(false);
+    expect(await java.hasUpdate(GAMMA)).toBe(false);
     expect(asked()).toBe(before);
     now += 25 * HOUR;
     services.foojay.trouble('/disco', REFUSED);

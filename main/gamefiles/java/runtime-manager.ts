@@ -1,12 +1,9 @@
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   JavaInstallResult,
   JavaRuntimeInfo,
-  JavaSource,
   JavaVerifyResult,
-  ThirdPartyJavaProvider,
 } from '../../../bridge/records/java.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorMessage } from '../../base/errors.ts';
@@ -14,24 +11,16 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { createLimiter, type Limiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
-import { FetchError } from '../../base/network/fetch-error.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { RUNTIME_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
-import { appSettings } from '../../core/settings.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import type { DownloadTask } from '../downloads/task.ts';
 import { hostPlatform, type Platform } from '../libraries/platform.ts';
-import {
-  compareJavaVersions,
-  isComponentName,
-  isHiddenComponent,
-  JAVA_WRAPPER_COMPONENT,
-  javaMajorFromVersionName,
-} from './components.ts';
-import { DiscoClient, type DiscoPackage } from './disco-client.ts';
+import { isComponentName, isHiddenComponent, JAVA_WRAPPER_COMPONENT } from './components.ts';
+import { DiscoClient } from './disco-client.ts';
 import { DiscoInstaller } from './disco-installer.ts';
 import type { RuntimeFileManifest } from './file-manifest.ts';
 import { IntegrityChecks } from './integrity-checks.ts';
@@ -39,10 +28,9 @@ import { MojangInstaller } from './mojang-installer.ts';
 import { MojangRuntimes } from './mojang-runtimes.ts';
 import { readProviderMetadata, type JavaProviderMetadata } from './provider-metadata.ts';
 import { RuntimeFolders } from './runtime-folders.ts';
+import { RuntimeSources } from './runtime-sources.ts';
 
 const log = createLogger('Java');
-
-type ProviderChoice = { provider: 'mojang' } | { provider: 'disco'; pkg: DiscoPackage };
 
 export interface JavaRepairResult {
   skipped: boolean;
@@ -59,7 +47,7 @@ export class JavaRuntimeManager {
   readonly #folders: RuntimeFolders;
   readonly #mojang: MojangRuntimes;
   readonly #mojangInstaller: MojangInstaller;
-  readonly #discoClient: DiscoClient;
+  readonly #sources: RuntimeSources;
   readonly #discoInstaller: DiscoInstaller;
   readonly #checks: IntegrityChecks;
   readonly #updatePatienceMs: number;
@@ -82,7 +70,11 @@ export class JavaRuntimeManager {
     this.#folders = new RuntimeFolders(runtimeDir, platform);
     this.#mojang = new MojangRuntimes({ folders: this.#folders, now });
     this.#mojangInstaller = new MojangInstaller(this.#folders, this.#mojang);
-    this.#discoClient = new DiscoClient({ platform, runtimeDir, now });
+    this.#sources = new RuntimeSources({
+      folders: this.#folders,
+      mojang: this.#mojang,
+      disco: new DiscoClient({ platform, runtimeDir, now }),
+    });
     this.#discoInstaller = new DiscoInstaller(this.#folders);
     this.#checks = new IntegrityChecks(this.#folders, this.#mojang);
   }
@@ -91,11 +83,8 @@ export class JavaRuntimeManager {
     return isComponentName(component) && this.#folders.isInstalled(component);
   }
 
-  async isAvailable(component: string): Promise<boolean> {
-    if (await this.#mojang.isAvailable(component)) return true;
-    return (
-      component !== JAVA_WRAPPER_COMPONENT && (await this.#pickDiscoPackage(component)) !== null
-    );
+  isAvailable(component: string): Promise<boolean> {
+    return this.#sources.isAvailable(component);
   }
 
   getExecutablePath(component: string): string | null {
@@ -162,65 +151,13 @@ export class JavaRuntimeManager {
     return this.#mojang.componentForMajor(major);
   }
 
-  async getComponentMajorVersion(component: string): Promise<number | null> {
-    const info = await this.#mojang.getInfo(component);
-    return info && javaMajorFromVersionName(info.version.name);
-  }
-
-  async resolveMajorVersion(component: string): Promise<number | null> {
-    return (
-      (await this.getComponentMajorVersion(component)) ??
-      javaMajorFromVersionName(this.getInstalledVersion(component) ?? '') ??
-      this.getInstalledProviderMetadata(component)?.majorVersion ??
-      null
-    );
-  }
-
-  async getSourcePreference(component: string): Promise<JavaSource> {
-    const major = await this.resolveMajorVersion(component);
-    return (major !== null && appSettings.javaSourceOverrides[major]) || 'auto';
-  }
-
   async getInstallSource(component: string): Promise<'mojang' | 'disco' | null> {
-    return (await this.decideInstallProvider(component))?.provider ?? null;
+    return (await this.#sources.choose(component))?.provider ?? null;
   }
 
-  async decideInstallProvider(component: string): Promise<ProviderChoice | null> {
-    const mojang = async (): Promise<ProviderChoice | null> =>
-      (await this.#mojang.isAvailable(component)) ? { provider: 'mojang' } : null;
-    if (component === JAVA_WRAPPER_COMPONENT) return mojang();
-
-    if (this.isInstalled(component)) {
-      const installed = this.getInstalledProviderMetadata(component);
-      if (installed) {
-        const { majorVersion, provider } = installed;
-        return discoChoice(await this.#discoClient.pickPackage(majorVersion, provider));
-      }
-      const same = await mojang();
-      if (same) return same;
-    }
-
-    const preference = await this.getSourcePreference(component);
-    const distribution = preference === 'temurin' || preference === 'zulu' ? preference : undefined;
-    const disco = async (): Promise<ProviderChoice | null> =>
-      discoChoice(await this.#pickDiscoPackage(component, distribution));
-    const isDiscoFirst =
-      distribution !== undefined || (preference !== 'mojang' && appSettings.preferThirdPartyJava);
-    return isDiscoFirst
-      ? ((await disco()) ?? (await mojang()))
-      : ((await mojang()) ?? (await disco()));
-  }
-
-  /** Says why nobody offers a component: there is none, or nobody can be asked. */
+  /** Says why nobody offers a component. */
   whyNotAvailable(component: string): Error {
-    const { platform, platformKey } = this.#folders;
-    const cause = this.#mojang.unreachable ?? this.#discoClient.unreachable;
-    if (cause instanceof FetchError && cause.isRetryable) {
-      const message = `Java component ${component} can't be had now: ${cause.message}`;
-      return new Error(message, { cause });
-    }
-    const machine = `${platform.os} ${platform.arch} (mojang key: ${platformKey})`;
-    return new Error(`Java component ${component} is not available for ${machine}`);
+    return this.#sources.whyNotAvailable(component);
   }
 
   /** Installs or reinstalls; whoever asks while that runs gets the same result. */
@@ -277,22 +214,8 @@ export class JavaRuntimeManager {
     return this.#checks.verify(component, { useCache });
   }
 
-  async hasDiscoUpdate(component: string): Promise<boolean> {
-    const installed = this.getInstalledProviderMetadata(component);
-    if (!installed) return false;
-    const { majorVersion, provider, javaVersion } = installed;
-    const latest = await Promise.race([
-      this.#discoClient.getLatestVersion(majorVersion, provider).catch((error: unknown) => {
-        log.warn(`No updates known for Java runtime "${component}":`, errorMessage(error));
-        return null;
-      }),
-      sleep(this.#updatePatienceMs, null, { ref: false }),
-    ]);
-    if (!latest || compareJavaVersions(latest, javaVersion) <= 0) return false;
-    log.info(
-      `Java runtime "${component}" has an update: ${javaVersion} -> ${latest} (${provider})`,
-    );
-    return true;
+  hasUpdate(component: string): Promise<boolean> {
+    return this.#sources.hasUpdate(component, this.#updatePatienceMs);
   }
 
   /**
@@ -307,7 +230,7 @@ export class JavaRuntimeManager {
     const sound = { skipped: false, corrupted: false, repaired: false, success: true };
     // A game that runs may still need a file of the build that would go.
     const mayUpdate = this.isInstalled(component) && !this.#isGameRunning();
-    if (mayUpdate && (await this.hasDiscoUpdate(component))) {
+    if (mayUpdate && (await this.hasUpdate(component))) {
       const update = await this.downloadComponent(component);
       if (update.success) return { ...sound, updated: true };
       log.warn(
@@ -333,12 +256,12 @@ export class JavaRuntimeManager {
 
   async #install(component: string): Promise<JavaInstallResult> {
     assertComponentName(component);
-    const choice = await this.decideInstallProvider(component);
-    if (!choice) return { success: false, error: this.whyNotAvailable(component).message };
+    const source = await this.#sources.choose(component);
+    if (!source) return { success: false, error: this.whyNotAvailable(component).message };
     const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
     let result: JavaInstallResult;
-    if (choice.provider === 'disco') {
-      result = await this.#discoInstaller.install(component, choice.pkg, onProgress);
+    if (source.provider === 'disco') {
+      result = await this.#discoInstaller.install(component, source.pkg, onProgress);
     } else {
       const manifest = await this.fetchManifest(component);
       result = await this.#mojangInstaller.install(component, manifest, onProgress);
@@ -353,14 +276,6 @@ export class JavaRuntimeManager {
     const limiter = this.#changes.get(component) ?? createLimiter(1);
     this.#changes.set(component, limiter);
     return limiter(change);
-  }
-
-  async #pickDiscoPackage(
-    component: string,
-    distribution?: ThirdPartyJavaProvider,
-  ): Promise<DiscoPackage | null> {
-    const major = await this.getComponentMajorVersion(component);
-    return major === null ? null : this.#discoClient.pickPackage(major, distribution);
   }
 
   #componentFolders(): string[] {
@@ -381,10 +296,6 @@ export const getJavaRuntimeManager = service(
       isGameRunning: () => getGames().getRunningCount() > 0,
     }),
 );
-
-function discoChoice(pkg: DiscoPackage | null): ProviderChoice | null {
-  return pkg && { provider: 'disco', pkg };
-}
 
 function assertComponentName(component: string): void {
   if (!isComponentName(component)) throw new Error(`Invalid Java component: ${component}`);

@@ -1,0 +1,123 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { JavaSource, ThirdPartyJavaProvider } from '../../../bridge/records/java.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
+import { appSettings } from '../../core/settings.ts';
+import {
+  compareJavaVersions,
+  JAVA_WRAPPER_COMPONENT,
+  javaMajorFromVersionName,
+} from './components.ts';
+import type { DiscoClient, DiscoPackage } from './disco-client.ts';
+import type { MojangRuntimes } from './mojang-runtimes.ts';
+import { readProviderMetadata } from './provider-metadata.ts';
+import type { RuntimeFolders } from './runtime-folders.ts';
+
+const log = createLogger('Java');
+
+/** The game vendor's own runtime, or a build of somebody else. */
+export type RuntimeSource = { provider: 'mojang' } | { provider: 'disco'; pkg: DiscoPackage };
+
+/** Knows who offers a runtime, and whom the player prefers. */
+export class RuntimeSources {
+  readonly #folders: RuntimeFolders;
+  readonly #mojang: MojangRuntimes;
+  readonly #disco: DiscoClient;
+
+  constructor(options: { folders: RuntimeFolders; mojang: MojangRuntimes; disco: DiscoClient }) {
+    this.#folders = options.folders;
+    this.#mojang = options.mojang;
+    this.#disco = options.disco;
+  }
+
+  async isAvailable(component: string): Promise<boolean> {
+    if (await this.#mojang.isAvailable(component)) return true;
+    return component !== JAVA_WRAPPER_COMPONENT && (await this.#askDisco(component)) !== null;
+  }
+
+  /** Where an installation would get the runtime now. One that is installed comes from there again. */
+  async choose(component: string): Promise<RuntimeSource | null> {
+    const mojang = () => this.#askMojang(component);
+    if (component === JAVA_WRAPPER_COMPONENT) return mojang();
+
+    if (this.#folders.isInstalled(component)) {
+      const installed = readProviderMetadata(this.#folders.providerFile(component));
+      if (installed) {
+        return fromDisco(await this.#disco.pickPackage(installed.majorVersion, installed.provider));
+      }
+      const same = await mojang();
+      if (same) return same;
+    }
+
+    const preference = await this.#preferenceFor(component);
+    const distribution = preference === 'temurin' || preference === 'zulu' ? preference : undefined;
+    const disco = () => this.#askDisco(component, distribution);
+    const isDiscoFirst =
+      distribution !== undefined || (preference !== 'mojang' && appSettings.preferThirdPartyJava);
+    return isDiscoFirst
+      ? ((await disco()) ?? (await mojang()))
+      : ((await mojang()) ?? (await disco()));
+  }
+
+  /** Says why nobody offers a component: there is none, or nobody can be asked. */
+  whyNotAvailable(component: string): Error {
+    const { platform, platformKey } = this.#folders;
+    const cause = this.#mojang.unreachable ?? this.#disco.unreachable;
+    if (cause instanceof FetchError && cause.isRetryable) {
+      const message = `Java component ${component} can't be had now: ${cause.message}`;
+      return new Error(message, { cause });
+    }
+    const machine = `${platform.os} ${platform.arch} (mojang key: ${platformKey})`;
+    return new Error(`Java component ${component} is not available for ${machine}`);
+  }
+
+  /** Whether there is a newer build of a third-party runtime, as far as that is known in time. */
+  async hasUpdate(component: string, patienceMs: number): Promise<boolean> {
+    const installed = readProviderMetadata(this.#folders.providerFile(component));
+    if (!installed) return false;
+    const { majorVersion, provider, javaVersion } = installed;
+    const newest = await Promise.race([
+      this.#disco.pickPackage(majorVersion, provider).catch((error: unknown) => {
+        log.warn(`No updates known for Java runtime "${component}":`, errorMessage(error));
+        return null;
+      }),
+      sleep(patienceMs, null, { ref: false }),
+    ]);
+    if (!newest || compareJavaVersions(newest.javaVersion, javaVersion) <= 0) return false;
+    log.info(
+      `Java runtime "${component}" has an update: ${javaVersion} -> ${newest.javaVersion} (${provider})`,
+    );
+    return true;
+  }
+
+  async #askMojang(component: string): Promise<RuntimeSource | null> {
+    return (await this.#mojang.isAvailable(component)) ? { provider: 'mojang' } : null;
+  }
+
+  async #askDisco(
+    component: string,
+    distribution?: ThirdPartyJavaProvider,
+  ): Promise<RuntimeSource | null> {
+    const major = await this.#publishedMajor(component);
+    return major === null ? null : fromDisco(await this.#disco.pickPackage(major, distribution));
+  }
+
+  /** Players choose by the version of Java, not by the component. */
+  async #preferenceFor(component: string): Promise<JavaSource> {
+    const major =
+      (await this.#publishedMajor(component)) ??
+      javaMajorFromVersionName(this.#folders.installedVersion(component) ?? '') ??
+      readProviderMetadata(this.#folders.providerFile(component))?.majorVersion;
+    return (major !== undefined && appSettings.javaSourceOverrides[major]) || 'auto';
+  }
+
+  async #publishedMajor(component: string): Promise<number | null> {
+    const info = await this.#mojang.getInfo(component);
+    return info && javaMajorFromVersionName(info.version.name);
+  }
+}
+
+function fromDisco(pkg: DiscoPackage | null): RuntimeSource | null {
+  return pkg && { provider: 'disco', pkg };
+}
