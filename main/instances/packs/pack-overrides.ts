@@ -1,6 +1,7 @@
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
 import { listZipEntries } from '../../base/files/zip-read.ts';
+import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import { packFileState } from '../../content/packs/pack-document.ts';
 import type { Modpack } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
@@ -25,14 +26,14 @@ export async function unpackOverrides(
       winners.set(fileName.slice(start.length), fileName);
     }
   }
-  const places = new Map(
-    Array.from(winners, ([filePath, entry]) => [
-      entry,
-      instance.isPlayers(filePath)
-        ? undefined
-        : instance.placeOf(packFileState(filePath, { enabled: true })),
-    ]),
-  );
+  const placeOf = (filePath: string): string | undefined => {
+    if (instance.isPlayers(filePath)) return undefined;
+    const file = packFileState(filePath, { enabled: true });
+    // Both forms in one pack are two files.
+    const isTwin = winners.has(file.path) && winners.has(file.path + DISABLED_SUFFIX);
+    return isTwin ? filePath : instance.placeOf(file);
+  };
+  const places = new Map(Array.from(winners, ([filePath, entry]) => [entry, placeOf(filePath)]));
   await extractZip(packFile, folder, (entry) => places.get(entry));
   return [...winners.keys()];
 }

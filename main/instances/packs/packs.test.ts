@@ -402,6 +402,19 @@ describe('a pack from a file', () => {
     }
   });
 
+  it('may hold a file twice, on and off', async () => {
+    const pack = { 'overrides/config/a.json': 'on', 'overrides/config/a.json.disabled': 'off' };
+    const localFilePath = await mrpack({}, pack);
+    const { instanceId: id } = await api.installation.importFromFile({ filePath: localFilePath });
+    await installations.ended(id);
+    const files = await filesOf(id);
+    expect(Object.keys(files)).toEqual(['config/a.json', 'config/a.json.disabled']);
+    const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+    const update = { ...request, localFilePath, mode: 'update' } as const;
+    expect(await api.installation.start(update)).toMatchObject({ success: true });
+    expect(await filesOf(id)).toEqual(files);
+  });
+
   it.each([
     ['no-pack', { 'a.txt': '' }, 'This file is not a recognized modpack'],
     ['damaged', { 'manifest.json': '{}' }, 'Unsupported manifest type: undefined'],
