@@ -430,7 +430,7 @@ export const API = {
     stop: request<(instanceId: string) => void>('game:stop'),
     stopAll: request<() => void>('game:stop-all'),
     getState: request<(instanceId: string) => GameSessionState>('game:get-state'),
-    /** Ids of instances. */
+    /** Ids of instances whose game runs or is about to. */
     getRunning: request<() => string[]>('game:get-running'),
     /** The last 5000 lines of output. */
     getLog: request<(instanceId: string) => string[]>('game:get-log'),

@@ -324,8 +324,12 @@ describe('stopping', () => {
       expect(pid).toBeGreaterThan(0);
       return pid;
     });
+    // A window that opens now shows what can be stopped.
+    expect(await api.game.getRunning()).toEqual(['one']);
+    expect(await api.game.getSession('one')).toEqual({ state: 'launching', lines: [] });
     await api.game.stop('one');
     expect(await launch).toEqual({ success: true });
+    expect(await api.game.getRunning()).toEqual([]);
     await until(() => expect(() => process.kill(sleeper, 0)).toThrow('ESRCH'));
     expect(states()).toEqual(['scanning', 'preparing', 'launching', 'stopped']);
     expect(existsSync(path.join(gameDir, 'tiny-game-run.json'))).toBe(false);

@@ -18,11 +18,11 @@ import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
 import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
+import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import {
   getJavaRuntimeManager,
   type JavaRuntimeManager,
 } from '../../gamefiles/java/runtime-manager.ts';
-import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
@@ -54,6 +54,13 @@ import { startGame } from './start-game.ts';
 
 const log = createLogger('Game/Runner');
 
+interface Launch {
+  /** Aborting it ends the launch. */
+  stopping: AbortController;
+  /** Absent until the account is found good: a launch that fails there is told to nobody else. */
+  state?: GameSessionState;
+}
+
 /** Starts the games of the instances and follows each until it ends. */
 export class GameRunner {
   readonly #clock: Clock;
@@ -65,8 +72,8 @@ export class GameRunner {
   readonly #notes = new GameNotes(RUNNING_GAMES_FILE);
   /** By instance, in the order of their start. */
   readonly #games = new Map<string, RunningGame>();
-  /** Launches whose game has no process yet. Aborting one stops it. */
-  readonly #launches = new Map<string, AbortController>();
+  /** Those whose game has no process yet. */
+  readonly #launches = new Map<string, Launch>();
   /** Instances whose last run crashed while no window was there to tell, and when. */
   readonly #unseenCrashes = new Map<string, number>();
 
@@ -103,7 +110,7 @@ export class GameRunner {
     log.info(`Launch requested: ${instanceId}${target}`);
     const instance = this.#validateInstance(instanceId);
     const stopping = new AbortController();
-    this.#launches.set(instanceId, stopping);
+    this.#launches.set(instanceId, { stopping });
     try {
       const account = await unlessAborted(prepareAccount(), stopping.signal);
       await this.#start(instance, account, quickplay, stopping.signal);
@@ -132,17 +139,27 @@ export class GameRunner {
     return [...this.#games.keys()];
   }
 
+  /** The same with launches: what a window shows as active. */
+  getActiveInstances(): string[] {
+    const launches = [...this.#launches].filter(([, { state }]) => state !== undefined);
+    return [...new Set([...this.#games.keys(), ...launches.map(([id]) => id)])];
+  }
+
   getRunningCount(): number {
     return this.#games.size;
   }
 
   getState(instanceId: string): GameSessionState {
-    return this.#games.get(instanceId)?.state ?? this.#sessions.getState(instanceId) ?? 'idle';
+    const run = this.#games.get(instanceId) ?? this.#launches.get(instanceId);
+    return run?.state ?? this.#sessions.getState(instanceId) ?? 'idle';
   }
 
   getSession(instanceId: string): GameSession {
-    const session = this.#sessions.getSession(instanceId);
-    return { lines: [], ...session, state: this.getState(instanceId) };
+    const state = this.getState(instanceId);
+    const isLaunch = !this.isRunning(instanceId) && this.#launches.get(instanceId)?.state;
+    // What is known is about the run before.
+    if (isLaunch) return { state, lines: [] };
+    return { lines: [], ...this.#sessions.getSession(instanceId), state };
   }
 
   getLogBuffer(instanceId: string): string[] {
@@ -206,7 +223,7 @@ export class GameRunner {
 
   /** A launch that is still being prepared ends before its next step. */
   stop(instanceId: string): void {
-    this.#launches.get(instanceId)?.abort();
+    this.#launches.get(instanceId)?.stopping.abort();
     const game = this.#games.get(instanceId);
     if (!game) return;
     const { instance, process } = game;
@@ -392,8 +409,8 @@ export class GameRunner {
   }
 
   #setState(instanceId: string, state: GameSessionState): void {
-    const game = this.#games.get(instanceId);
-    if (game) game.state = state;
+    const run = this.#games.get(instanceId) ?? this.#launches.get(instanceId);
+    if (run) run.state = state;
     this.#tell({ instanceId, state });
   }
 

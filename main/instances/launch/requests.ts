@@ -30,7 +30,7 @@ export function registerGameRequests(): void {
     stop: (id) => runner.stop(id),
     stopAll: () => runner.stopAll(),
     getState: (id) => runner.getState(id),
-    getRunning: () => runner.getRunningInstances(),
+    getRunning: () => runner.getActiveInstances(),
     getLog: (id) => runner.getLogBuffer(id),
     getSession: (id) => runner.getSession(id),
     isRunning: (id) => runner.isRunning(id),
