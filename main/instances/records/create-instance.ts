@@ -21,8 +21,8 @@ export async function createInstance(
   const { name, icon, memoryMax, jvmArgs, modLoaders, resolution } = wanted;
   const id = list.allocateId(name);
   try {
-    const directory = storage.ensureInstanceDirectory(id);
     const version = await chooseVersion(wanted.versionEntry, tools);
+    const directory = storage.ensureInstanceDirectory(id);
     const { fields } = version;
     // A client of the player's own need not differ from the game in what its description says.
     const isCustom = version.isLocal && fields.gameType === 'vanilla';
