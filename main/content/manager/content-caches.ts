@@ -8,7 +8,7 @@ import {
 } from '../../base/files/versioned-cache.ts';
 import { createLogger } from '../../base/log.ts';
 import { CONTENT_CACHE_DIR } from '../../core/paths.ts';
-import type { FileIdentity } from '../platforms/curseforge-fingerprint.ts';
+import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import type { ModMetadata } from './mod-metadata.ts';
 
 const hashLog = createLogger('Content/HashCache');
@@ -21,7 +21,7 @@ const METADATA_VERSION = '1';
 /** What was found out about the files of an instance, by their relative path. */
 export type CacheEntries<E> = Record<string, FileFacts & E>;
 /** `sameSizeAndMtime` tells whether an entry is still good. */
-export type ContentHashEntries = CacheEntries<FileIdentity>;
+export type ContentHashEntries = CacheEntries<IdentifyingHashes>;
 export type ModMetadataEntries = CacheEntries<{ info: ModMetadata }>;
 
 export function loadContentHashCache(instanceId: string): ContentHashEntries {

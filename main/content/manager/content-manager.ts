@@ -1,7 +1,5 @@
 import type {
-  ContentItem,
   ContentManifest,
-  ContentType,
   ModpackLink,
   Project,
   ProjectVersion,
@@ -55,11 +53,6 @@ export class ContentManager {
   getManifest(instanceId: string): ContentManifest {
     const instance = getInstances().getInstance(instanceId);
     return instance ? loadContentManifest(instanceId) : emptyContentManifest();
-  }
-
-  getContent(instanceId: string, type?: ContentType): ContentItem[] {
-    const { content } = this.getManifest(instanceId);
-    return type ? content.filter(({ contentType }) => contentType === type) : content;
   }
 
   getModpackLink(instanceId: string): ModpackLink | undefined {

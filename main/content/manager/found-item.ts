@@ -1,6 +1,6 @@
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { FileIdentity, UnmanagedFile } from '../../../bridge/records/content-changes.ts';
-import type { FileIdentity as FoundHashes } from '../platforms/curseforge-fingerprint.ts';
+import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import { DISABLED_SUFFIX } from './content-folders.ts';
 
 /** The entry of a file that somebody else put into a content folder. */
@@ -12,7 +12,7 @@ export function newFoundItem(
     now,
   }: {
     /** Absent for a file that can't be read. */
-    hashes: Partial<FoundHashes> | undefined;
+    hashes: Partial<IdentifyingHashes> | undefined;
     /** Absent for a file that no platform knows. */
     identity: FileIdentity | undefined;
     now: Date;
@@ -44,7 +44,7 @@ export function localProjectId(filePath: string): string {
 
 /** As a manifest holds them. */
 export function hashFields(
-  hashes: Partial<FoundHashes> = {},
+  hashes: Partial<IdentifyingHashes> = {},
 ): Pick<ContentItem, 'fileHash' | 'fingerprint'> {
   const { sha1, sha512, fingerprint } = hashes;
   return {

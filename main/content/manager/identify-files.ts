@@ -8,7 +8,7 @@ import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import {
   hashFileForIdentification,
-  type FileIdentity as FileHashes,
+  type IdentifyingHashes,
 } from '../platforms/curseforge-fingerprint.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
 import { lookUpProjects, type ProjectRef } from '../platforms/project-lookup.ts';
@@ -18,7 +18,7 @@ import { log, type ContentTools } from './content-tools.ts';
 
 export const FILES_AT_ONCE = 8;
 
-export interface IdentifiedFile extends FileHashes {
+export interface IdentifiedFile extends IdentifyingHashes {
   filePath: string;
   /** Absent when no platform knows the file. */
   identified?: FileIdentity | undefined;

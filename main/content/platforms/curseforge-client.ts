@@ -144,17 +144,6 @@ export class CurseforgeClient implements FingerprintPlatform {
     return this.#cache.getOrAsk(`curseforge:file:${id}`, API_CACHE_TTL.VERSIONS, ask, options);
   }
 
-  async getFile(projectId: string, fileId: string): Promise<ProjectVersion | null> {
-    if (!this.#apiKey()) return null;
-    try {
-      const path = filePath(projectId, fileId);
-      return mapCurseforgeFile((await this.#request<Answer<CurseforgeFile>>(path)).data);
-    } catch (error) {
-      log.debug(`No file ${fileId} of ${projectId}:`, errorMessage(error));
-      return null;
-    }
-  }
-
   async getVersionsByIds(ids: readonly string[]): Promise<Map<string, ProjectVersion>> {
     if (!this.#apiKey()) return new Map();
     const lists = await Promise.all(

@@ -5,7 +5,7 @@ import { sameSizeAndMtime, type FileFacts } from '../../base/files/versioned-cac
 /** Up to this size a file is read once into memory; a larger one is read twice. */
 const IN_MEMORY_BYTES = 64 * 1024 * 1024;
 
-export interface FileIdentity {
+export interface IdentifyingHashes {
   sha1: string;
   sha512: string;
   /** Unsigned, 32 bits. */
@@ -16,7 +16,7 @@ export interface FileIdentity {
 export async function hashFileForIdentification(
   file: string,
   threshold = IN_MEMORY_BYTES,
-): Promise<FileIdentity> {
+): Promise<IdentifyingHashes> {
   const digests = new Digests(['sha1', 'sha512']);
   const fingerprint = await fingerprintFile(file, threshold, (chunk) => digests.update(chunk));
   return { ...digests.hex(), fingerprint };

@@ -37,12 +37,6 @@ const IDS_PER_REQUEST = 200;
 
 export type HashAlgorithm = 'sha1' | 'sha512';
 
-export interface GameVersionTag {
-  id: string;
-  type: 'release';
-  major: boolean;
-}
-
 /** Asks Modrinth, whose files are known by their hashes. */
 export class ModrinthClient implements HashPlatform {
   readonly #cache: TtlCache;
@@ -194,17 +188,6 @@ export class ModrinthClient implements HashPlatform {
   async getVersionIds(projectIds: readonly string[]): Promise<Map<string, string[]>> {
     const projects = await this.#readInChunks<ModrinthProject>('projects', projectIds);
     return new Map(projects.map(({ id, versions = [] }) => [id, versions]));
-  }
-
-  getGameVersions(): Promise<GameVersionTag[]> {
-    const key = 'modrinth:game_versions';
-    return this.#cache.getOrAsk(key, API_CACHE_TTL.GAME_VERSIONS, async () => {
-      type Tag = { version: string; version_type: string; major: boolean };
-      const tags = await this.#request<Tag[]>('/tag/game_version');
-      return tags
-        .filter(({ version_type }) => version_type === 'release')
-        .map(({ version, major }) => ({ id: version, type: 'release', major }));
-    });
   }
 
   getCategories(type?: ContentType): Promise<ModrinthCategory[]> {

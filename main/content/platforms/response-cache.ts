@@ -11,7 +11,6 @@ export const API_CACHE_TTL = {
   /** Lists of versions, and single ones. */
   VERSIONS: 15 * MINUTE_MS,
   CATEGORIES: 24 * 60 * MINUTE_MS,
-  GAME_VERSIONS: 24 * 60 * MINUTE_MS,
 } as const;
 
 interface CacheEntry {

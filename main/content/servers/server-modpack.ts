@@ -7,7 +7,7 @@ import type { ModpackInstallRequest } from '../../../bridge/records/installation
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { PlatformClient } from '../platforms/platform-client.ts';
-import { mainFileOf } from '../platforms/version-choice.ts';
+import { mainFileOf, sortNewestFirst } from '../platforms/version-choice.ts';
 
 const log = createLogger('ServerModpack');
 
@@ -75,7 +75,5 @@ async function findWantedVersion(
     if (pinned) return pinned;
     log.warn(`Pinned version ${versionId} of ${projectId} is gone, using the latest`);
   }
-  const versions = await client.getVersions(projectId);
-  const timeOf = ({ datePublished }: ProjectVersion): number => Date.parse(datePublished);
-  return versions.toSorted((a, b) => timeOf(b) - timeOf(a))[0];
+  return sortNewestFirst(await client.getVersions(projectId))[0];
 }

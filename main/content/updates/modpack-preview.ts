@@ -4,13 +4,11 @@ import type {
   ModpackUpdateDiff,
 } from '../../../bridge/records/content.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { createLogger } from '../../base/log.ts';
 import type { PlatformClient } from '../platforms/platform-client.ts';
 import { mainFileOf } from '../platforms/version-choice.ts';
 import { diffModpackFiles, type ModpackFileRef } from './modpack-diff.ts';
 import { fetchModpackFiles } from './modpack-files.ts';
-
-const log = createLogger('Content/UpdateChecker');
+import { log } from './update-tools.ts';
 
 /** What an update would change, with names to show. Nothing when the new pack can't be read. */
 export async function previewModpackDiff(

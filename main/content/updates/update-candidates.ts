@@ -4,14 +4,12 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
-import { createLogger } from '../../base/log.ts';
 import { loadContentHashCache } from '../manager/content-caches.ts';
 import { itemPath } from '../manager/content-folders.ts';
 import { curseforgeFingerprintCached } from '../platforms/curseforge-fingerprint.ts';
 import { instanceContentLoaders, loadersForItem } from '../platforms/instance-loaders.ts';
 import type { UpdateCandidate } from '../platforms/platform-client.ts';
-
-const log = createLogger('Content/UpdateChecker');
+import { log } from './update-tools.ts';
 
 const FILES_AT_ONCE = 4;
 

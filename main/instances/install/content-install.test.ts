@@ -68,8 +68,8 @@ it('installs single files one after the other, once the instance is there', asyn
   expect(await installing).toMatchObject([{ success: true }, { success: true }, { success: true }]);
   expect(ends).toEqual([id, id, id, id]);
   const paths = getContentManager()
-    .getContent(id)
-    .map(({ filePath }) => filePath);
+    .getManifest(id)
+    .content.map(({ filePath }) => filePath);
   expect(paths).toContainEqual(expect.stringMatching(/^resourcepacks\/paper/));
   expect(paths.every((file) => existsSync(path.join(INSTANCES_DIR, id, file)))).toBe(true);
   expect(installations.installer.getAllJobs()).toEqual([]);
@@ -83,8 +83,8 @@ it('leaves out what the player did not want besides', async () => {
   });
   const names = () =>
     getContentManager()
-      .getContent(id)
-      .map(({ name }) => name);
+      .getManifest(id)
+      .content.map(({ name }) => name);
   expect(names()).toEqual(['Lanterns Everywhere']);
 });
 
@@ -117,13 +117,13 @@ it('updates mods, and leaves those off that were', async () => {
   const content = getContentManager();
   const modsNow = (): string[] =>
     content
-      .getContent(id)
-      .map(({ filePath }) => filePath)
+      .getManifest(id)
+      .content.map(({ filePath }) => filePath)
       .filter((file) => /chainwork|lanterns/.test(file))
       .sort();
   await content.toggleContent(
     id,
-    content.getContent(id).find(({ name }) => name === 'Chainwork')!,
+    content.getManifest(id).content.find(({ name }) => name === 'Chainwork')!,
   );
   const before = modsNow();
   expect(before).toEqual([

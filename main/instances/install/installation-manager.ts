@@ -21,9 +21,9 @@ import {
 } from '../records/installer.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import type { LoaderInstallerInfo } from '../records/loader-version.ts';
-import { installGameVersion } from './game-version-install.ts';
 import { applyContentUpdates, installContentFile, type ContentTools } from './content-install.ts';
 import { ContentJobs } from './content-jobs.ts';
+import { installGameFiles } from './game-installer.ts';
 import { runInstallJob, type InstallPlan } from './install-job.ts';
 import { InstallQueue, type QueuedInstall } from './install-queue.ts';
 
@@ -43,7 +43,10 @@ export class InstallationManager {
     return this.#install(target, {
       profile: 'vanilla',
       label: 'Vanilla install',
-      steps: (run) => installGameVersion(run, version),
+      async steps(run) {
+        await installGameFiles(run, version);
+        return { minecraftVersion: version.id };
+      },
     });
   }
 

@@ -47,11 +47,6 @@ export class Log4jEventParser {
     return this.#takeBuffer().trim() || undefined;
   }
 
-  reset(): void {
-    this.#buffer = '';
-    this.#isXmlMode = false;
-  }
-
   #takeEntry(): LogEntry | undefined {
     const start = this.#buffer.search(EVENT_START);
     if (start === -1) return this.#takePlainText();

@@ -88,7 +88,6 @@ test('a game is followed to its end, with the last lines before it', async () =>
   ]);
   expect(batches().flat()).toEqual(game.lines);
   expect(game.monitor.getCrashHint()).toBe('/game/crash.txt');
-  expect(game.monitor.getIsRunning()).toBe(false);
   expect(game.exits).toEqual([3]);
 });
 
@@ -116,10 +115,9 @@ test('the end waits a second for pipes that somebody else holds open', async () 
 });
 
 test('a signal that fails does not end the game', async () => {
-  const { process, monitor, exits } = followManually();
+  const { process, exits } = followManually();
   process.emit('error', new Error('kill EPERM'));
   await nextTurn();
-  expect(monitor.getIsRunning()).toBe(true);
   expect(exits).toEqual([]);
 });
 

@@ -55,11 +55,6 @@ export class ProcessMonitor {
     return this.#crashHint;
   }
 
-  /** Whether the end is still to come. */
-  getIsRunning(): boolean {
-    return this.#isRunning;
-  }
-
   #handleError(error: Error): void {
     if (this.#options.process.pid === undefined) {
       void this.#finishRun(-1, `[ProcessMonitor] Error: ${error.message}`);

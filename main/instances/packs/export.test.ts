@@ -30,8 +30,8 @@ beforeEach(() => installations.reset());
 const inInstance = (...names: string[]) => path.join(INSTANCES_DIR, id, ...names);
 const contentNow = () =>
   getContentManager()
-    .getContent(id)
-    .map(({ filePath, enabled, projectId, versionId, fileHash }) => {
+    .getManifest(id)
+    .content.map(({ filePath, enabled, projectId, versionId, fileHash }) => {
       return { filePath, enabled, projectId, versionId, sha1: fileHash.sha1 };
     })
     .sort((a, b) => a.filePath.localeCompare(b.filePath));
@@ -71,7 +71,7 @@ it.each(['fabric', 'ornithe'])('a %s instance is the same on another machine', a
   for (const mod of ['chainwork', 'lanterns', 'almanac']) await add(mod);
   await add('golden hour', 'shader');
   const content = getContentManager();
-  const [chainwork, lanterns] = content.getContent(id);
+  const [chainwork, lanterns] = content.getManifest(id).content;
   await content.toggleContent(id, chainwork!);
   writeFileSync(inInstance(lanterns!.filePath), 'changed by hand');
   for (const file of ['config/deep/er/a.toml', 'saves/World/level.dat', 'logs/latest.log']) {
@@ -112,7 +112,7 @@ it.each(['fabric', 'ornithe'])('a %s instance is the same on another machine', a
 it('only what was chosen is in the pack, and what is missing is told', async () => {
   await create('fabric');
   await add('chainwork');
-  const [{ filePath } = { filePath: '' }] = getContentManager().getContent(id);
+  const [{ filePath } = { filePath: '' }] = getContentManager().getManifest(id).content;
   rmSync(inInstance(filePath));
   write('saves/One/level.dat', 'one');
   write('saves/One/session.lock', 'locked');

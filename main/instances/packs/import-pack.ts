@@ -1,6 +1,6 @@
 import path from 'node:path';
-import type { PackFileFormat, PackFileImportRequest } from '../../../bridge/records/pack-files.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import type { PackFileFormat, PackFileImportRequest } from '../../../bridge/records/pack-files.ts';
 import { isReservedWindowsName } from '../../base/files/names.ts';
 import { previewPackFile } from '../../content/packs/pack-preview.ts';
 import { assertPickedFile } from '../files/picked-file.ts';

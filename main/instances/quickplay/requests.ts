@@ -3,11 +3,11 @@ import type { QuickplayType } from '../../../bridge/records/quickplay.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { readWorldIcon } from '../../content/worlds/world-icon.ts';
 import { broadcastToWindows, serve } from '../../core/bridge.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { toQuickplayType } from './quickplay-file.ts';
 import { getQuickplayManager } from './quickplay-manager.ts';
-import { readWorldIcon } from '../../content/worlds/world-icon.ts';
 
 const log = createLogger('Quickplay');
 

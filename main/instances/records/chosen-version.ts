@@ -3,8 +3,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
-import { getInstaller } from './installer.ts';
-import type { InstallTarget } from './installer.ts';
+import { getInstaller, type InstallTarget } from './installer.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { resolveLoaderInstaller } from './loader-version.ts';
 

@@ -1,5 +1,4 @@
-import type { GameType } from '../../../bridge/game-types.ts';
-import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import { isFabricMetaGameType, type GameType } from '../../../bridge/game-types.ts';
 import type {
   InstanceRecord,
   LauncherVisibility,

@@ -79,10 +79,6 @@ export class InstanceStorage {
     return folder;
   }
 
-  getManifestsDirectory(): string {
-    return this.#manifestsDir;
-  }
-
   getManifestPath(id: string): string {
     return path.join(this.#manifestsDir, `${checked(id)}.json`);
   }

@@ -1,6 +1,5 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
-import type { GameType } from '../../../bridge/game-types.ts';
-import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import { isFabricMetaGameType, type GameType } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
