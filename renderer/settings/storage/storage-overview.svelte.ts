@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { errorMessage } from '../../../bridge/error-message.ts';
 import type {
   DataDirInfo,
@@ -10,10 +11,7 @@ import { api } from '../../base/api.ts';
 import { formatDaysAgo } from '../../base/formats/dates.ts';
 import { logFailure } from '../../base/log-failure.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
-import {
-  instancesStore,
-  isDefaultInstance,
-} from '../../library/instances/instances-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m, messageByKey } from '../../messages/messages.ts';
 
 export interface StorageItem {
