@@ -33,7 +33,7 @@ export function instanceLoaders({
 }
 
 /** Only mods depend on the loader, and a mod that is also a data pack runs on any. */
-export function versionFitsInstance(
+function versionFitsInstance(
   version: FittingVersion,
   type: ContentType,
   instance: InstanceRecord,
@@ -89,7 +89,7 @@ export function contentMismatch(
 }
 
 /** The first release that passes the test, else the first version that does. */
-export function preferRelease<Version extends Pick<ProjectVersion, 'releaseType'>>(
+function preferRelease<Version extends Pick<ProjectVersion, 'releaseType'>>(
   versions: readonly Version[],
   test: (version: Version) => boolean,
 ): Version | undefined {

@@ -16,7 +16,7 @@ import { installTargetStore } from './install-target-store.svelte.ts';
 
 interface Wanted {
   /** The newest first. */
-  versions: readonly ProjectVersion[] | Promise<readonly ProjectVersion[]>;
+  findVersions: () => readonly ProjectVersion[] | Promise<readonly ProjectVersion[]>;
   /** Exactly this one; otherwise the best for the instance. */
   chosen?: ProjectVersion | undefined;
   /** Without one that exists, the user is asked. A modpack makes its own. */
@@ -61,7 +61,7 @@ export class ProjectInstallation {
     this.#instanceId = undefined;
     this.#versionId = wanted.chosen?.id ?? null;
     try {
-      const request = await this.#prepare(project, { ...wanted, versions: await wanted.versions });
+      const request = await this.#prepare(project, wanted);
       if (!request || !(await this.#run(request))) return false;
       if (project.type === 'modpack' && this.#isOnScreen) navigateTo('library');
       return true;
@@ -78,9 +78,9 @@ export class ProjectInstallation {
   /** Undefined when the user thinks better of it. */
   async #prepare(
     project: Project,
-    { versions, chosen, instanceId }: Wanted & { versions: readonly ProjectVersion[] },
+    { findVersions, chosen, instanceId }: Wanted,
   ): Promise<ModpackInstallRequest | undefined> {
-    const candidates = chosen ? [chosen] : versions;
+    const candidates = chosen ? [chosen] : await findVersions();
     const [newest] = candidates;
     if (!newest) throw new Error(m.versions_none_available());
     if (project.type === 'modpack') {
