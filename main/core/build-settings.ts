@@ -22,12 +22,7 @@ export type BuildSettings = Record<keyof typeof VARIABLES, string>;
 
 const NAMES = Object.keys(VARIABLES) as (keyof typeof VARIABLES)[];
 
-export const BUILD_SETTINGS_FILE = path.join(
-  import.meta.dirname,
-  '..',
-  '..',
-  'build-settings.json',
-);
+const BUILD_SETTINGS_FILE = path.join(import.meta.dirname, '..', '..', 'build-settings.json');
 
 export function readBuildSettings(file: string, env: NodeJS.ProcessEnv): BuildSettings {
   const stored = existsSync(file) ? readTextRecord(file, NAMES) : {};

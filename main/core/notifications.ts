@@ -37,7 +37,7 @@ export function registerNotificationRequests(): void {
 }
 
 /** Shows a notice of the desktop, when the user wants it and isn't looking at the window anyway. */
-export function showNotification({ event, title, body = '' }: NotificationRequest): void {
+function showNotification({ event, title, body = '' }: NotificationRequest): void {
   const { shell } = getPlatform();
   const setting = Object.hasOwn(NOTIFICATION_SETTING_KEYS, event)
     ? NOTIFICATION_SETTING_KEYS[event]

@@ -12,7 +12,7 @@ export const APP_ICON_FILE = path.join(RESOURCES_DIR, 'icon.png');
 /** The built pages of the windows. */
 export const PAGES_DIR = path.join(PROGRAM_DIR, 'dist', 'renderer');
 
-export const LOGS_DIR = path.join(USER_DATA_DIR, 'logs');
+const LOGS_DIR = path.join(USER_DATA_DIR, 'logs');
 export const LOG_FILE = path.join(LOGS_DIR, 'tarnwick_logs.txt');
 /** Names the data folder once the player has moved it. */
 export const BOOT_FILE = path.join(USER_DATA_DIR, 'boot.json');

@@ -7,7 +7,7 @@ import path from 'node:path';
 import { request } from 'undici';
 import { openNetwork } from '../../main/base/network/net-fetch.ts';
 import { DownloadJob } from '../../main/gamefiles/downloads/job.ts';
-import { FileDownloadTask } from '../../main/gamefiles/downloads/task-kinds.ts';
+import { DownloadTask } from '../../main/gamefiles/downloads/task.ts';
 import { noise } from './servers/static-files.ts';
 
 const FILES = 4000;
@@ -84,7 +84,7 @@ async function download(files: RemoteFile[], folder: string): Promise<void> {
   job.addFiles(
     files.map(
       ({ url, path: target, size, sha1 }) =>
-        new FileDownloadTask(url, path.join(folder, target), size, sha1, 'asset'),
+        new DownloadTask(url, path.join(folder, target), size, 'asset', sha1),
     ),
   );
   const { success } = await job.downloadAll({ onProgress: () => {} });

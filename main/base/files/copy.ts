@@ -74,7 +74,7 @@ export async function copyEntries(
  * Makes a link again with the same text. Windows lets users make junctions, which lead to
  * folders, but no other links; there the file is copied.
  */
-export async function copyLinkEntry(src: string, dest: string, linkTarget: string): Promise<void> {
+async function copyLinkEntry(src: string, dest: string, linkTarget: string): Promise<void> {
   if (!platformInfo.isWindows) return symlink(linkTarget, dest);
   if ((await stat(src)).isDirectory()) return symlink(linkTarget, dest, 'junction');
   return copyFile(src, dest);

@@ -89,7 +89,7 @@ try {
 }
 
 /** Asks Windows for an administrator's rights and answers the exit code of the encoded script. */
-export function buildElevationWrapper(encodedScript: string): string {
+function buildElevationWrapper(encodedScript: string): string {
   const args = argumentsFor(encodedScript).map((arg) => `'${arg}'`);
   return `
 $ErrorActionPreference = 'Stop'

@@ -35,7 +35,7 @@ export function buildMacAppMenu(): void {
   ]);
 }
 
-export async function checkForUpdatesFromMenu(): Promise<void> {
+async function checkForUpdatesFromMenu(): Promise<void> {
   const { dialogs } = getPlatform();
   const updater = getUpdateManager();
   if (updater.isDisabled) {

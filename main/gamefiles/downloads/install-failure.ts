@@ -52,7 +52,7 @@ const BY_VERSION_ERROR: Partial<Record<VersionManagerErrorCode, Classification>>
 const IO_ERRORS = /^(?:ENOSPC|EDQUOT|EACCES|EPERM|EROFS|ENOENT|EEXIST|EISDIR|EMFILE|EAGAIN|EBUSY)$/;
 const PASSING_IO_ERRORS = /^(?:EMFILE|EAGAIN|EBUSY)$/;
 
-export function classifyFetchError({ kind, message, status }: FetchError): InstallFailure {
+function classifyFetchError({ kind, message, status }: FetchError): InstallFailure {
   return {
     ...BY_FETCH_KIND[kind],
     ...(WITH_STATUS.has(kind) && status !== undefined && { status }),

@@ -41,7 +41,7 @@ export interface DownloadJobProgress {
 }
 
 /** Shortest time between two reports, apart from those of finished files. */
-export const DOWNLOAD_PROGRESS_INTERVAL_MS = 100;
+const DOWNLOAD_PROGRESS_INTERVAL_MS = 100;
 const SPEED_WINDOW_MS = 500;
 
 /** The figures of a download job, and when they are told. */

@@ -18,13 +18,8 @@ import { hashOf } from '../../../tests/services/archives.ts';
 import { StandIn, type StandInAnswer, type Trouble } from '../../../tests/services/server.ts';
 import type { DownloadJobProgress } from './job-progress.ts';
 import { DownloadJob, type DownloadJobOptions } from './job.ts';
-import {
-  ContentDownloadTask,
-  FileDownloadTask,
-  RuntimeFileTask,
-  UncheckedLibraryTask,
-} from './task-kinds.ts';
-import type { DownloadTask } from './task.ts';
+import { ContentDownloadTask, RuntimeFileTask, UncheckedLibraryTask } from './task-kinds.ts';
+import { DownloadTask } from './task.ts';
 
 const CONTENT = 'the whole file';
 const SHA1 = hashOf(CONTENT);
@@ -45,7 +40,7 @@ afterEach(() => {
 
 const target = () => path.join(folder, 'sub', 'file');
 const file = (address = '/file', size = CONTENT.length, sha1 = SHA1) =>
-  new FileDownloadTask(service.url + address, target(), size, sha1, 'library');
+  new DownloadTask(service.url + address, target(), size, 'library', sha1);
 const leave = (name: string, content: string) => {
   mkdirSync(path.dirname(target()), { recursive: true });
   writeFileSync(path.join(folder, 'sub', name), content);

@@ -14,21 +14,14 @@ const log = createLogger('Download');
 const CONTENT_IDLE_TIMEOUT_MS = 60_000;
 const EXECUTABLE = 0o755;
 
-/** A file of a game version. */
-export class FileDownloadTask extends DownloadTask {
-  constructor(url: string, path: string, size: number, sha1: string, type: DownloadItemType) {
-    super(url, path, size, type, sha1);
-  }
-}
-
-/** Files of the content platforms, whose servers are slower and know no ranges. */
-export class ContentDownloadTaskBase extends DownloadTask {
+/**
+ * A mod, a resource pack or a jar mod. The servers of the content platforms are slower than the
+ * game's own, and know no ranges.
+ */
+export class ContentDownloadTask extends DownloadTask {
   override resumable = false;
   override idleTimeoutMs = CONTENT_IDLE_TIMEOUT_MS;
-}
 
-/** A mod, a resource pack or a jar mod. */
-export class ContentDownloadTask extends ContentDownloadTaskBase {
   constructor(
     url: string,
     path: string,

@@ -21,7 +21,7 @@ interface VerifyCacheEntry extends FileFacts {
 }
 
 /** Remembers the hashes of files, so that thousands of them need not be read again. */
-export class VerifyCache {
+class VerifyCache {
   readonly #file: string;
   #loaded: VersionedCacheFile<VerifyCacheEntry> | undefined;
   #isDirty = false;

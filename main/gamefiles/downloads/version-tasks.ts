@@ -5,20 +5,15 @@ import { ASSETS_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { platformForArch } from '../libraries/platform.ts';
 import { resolveLibraries, resolveNatives } from '../libraries/resolve-libraries.ts';
 import { loadOrFetchAssetIndex, type AssetIndex } from './asset-index.ts';
-import {
-  AssetObjectTask,
-  ContentDownloadTask,
-  FileDownloadTask,
-  UncheckedLibraryTask,
-} from './task-kinds.ts';
-import type { DownloadTask } from './task.ts';
+import { AssetObjectTask, ContentDownloadTask, UncheckedLibraryTask } from './task-kinds.ts';
+import { DownloadTask } from './task.ts';
 
 /** The files that a version needs, as download tasks. Names in its description come from outside. */
 
 export function buildClientJarTask({ id, jar, clientDownload }: ResolvedVersion): DownloadTask {
   if (!clientDownload) throw new Error(`Version ${id} has no client download`);
   const { url, size, sha1 } = clientDownload;
-  return new FileDownloadTask(url, versionFile(jar, `${jar}.jar`), size, sha1, 'client');
+  return new DownloadTask(url, versionFile(jar, `${jar}.jar`), size, 'client', sha1);
 }
 
 export function buildClientMappingsTask({
@@ -27,7 +22,7 @@ export function buildClientMappingsTask({
 }: ResolvedVersion): DownloadTask | undefined {
   if (!clientMappingsDownload) return undefined;
   const { url, size, sha1 } = clientMappingsDownload;
-  return new FileDownloadTask(url, versionFile(jar, 'client.txt'), size, sha1, 'client');
+  return new DownloadTask(url, versionFile(jar, 'client.txt'), size, 'client', sha1);
 }
 
 /** The game's own jar under another name, and the archives that are laid over it. */
@@ -54,7 +49,7 @@ export function buildLibraryTasks({ libraries, gameArch }: ResolvedVersion): Dow
   return onePerDestination(
     resolved.map(({ url, path, artifact }) =>
       artifact
-        ? new FileDownloadTask(url, libraryFile(path), artifact.size, artifact.sha1, 'library')
+        ? new DownloadTask(url, libraryFile(path), artifact.size, 'library', artifact.sha1)
         : new UncheckedLibraryTask(url, libraryFile(path)),
     ),
   );
@@ -65,7 +60,7 @@ export function buildNativeTasks({ libraries, gameArch }: ResolvedVersion): Down
   return onePerDestination(
     resolved.map(({ path, artifact: { url, size, sha1 } }) =>
       sha1
-        ? new FileDownloadTask(url, libraryFile(path), size, sha1, 'native')
+        ? new DownloadTask(url, libraryFile(path), size, 'native', sha1)
         : new UncheckedLibraryTask(url, libraryFile(path), 'native'),
     ),
   );
@@ -73,7 +68,7 @@ export function buildNativeTasks({ libraries, gameArch }: ResolvedVersion): Down
 
 export function buildAssetIndexTask({ assetIndex }: ResolvedVersion): DownloadTask {
   const { id, url, size, sha1 } = assetIndex;
-  return new FileDownloadTask(url, assetIndexFile(id), size, sha1, 'asset_index');
+  return new DownloadTask(url, assetIndexFile(id), size, 'asset_index', sha1);
 }
 
 /** Fails when the asset index can neither be read nor fetched. */
@@ -92,7 +87,7 @@ export function buildLoggingConfigTask({ logging }: ResolvedVersion): DownloadTa
   if (!logging?.client) return undefined;
   const { id, url, size, sha1 } = logging.client.file;
   const target = safeJoinInside(ASSETS_DIR, 'log_configs', id);
-  return new FileDownloadTask(url, target, size, sha1, 'logging_config');
+  return new DownloadTask(url, target, size, 'logging_config', sha1);
 }
 
 /** The same content often has several names. */

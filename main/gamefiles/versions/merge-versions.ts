@@ -3,7 +3,7 @@ import { mavenGroupArtifact } from '../libraries/maven.ts';
 import { argumentLists } from './legacy-arguments.ts';
 
 /** Libraries that hold the same classes under another name: the first pushes the second out. */
-export const CLASSPATH_ALIASES: Readonly<Record<string, string>> = {
+const CLASSPATH_ALIASES: Readonly<Record<string, string>> = {
   'org.ow2.asm:asm': 'org.ow2.asm:asm-all',
 };
 

@@ -16,7 +16,7 @@ const log = createLogger('Version/Local');
  * An empty file in the folders of versions that the launcher itself wrote. The others were put
  * there by the player or by another launcher, and can be picked as custom clients.
  */
-export const MANAGED_VERSION_MARKER = '.tarnwick';
+const MANAGED_VERSION_MARKER = '.tarnwick';
 
 /** Begins the address of a version that lies on this machine. */
 export const LOCAL_VERSION_SCHEME = 'local:';

@@ -4,11 +4,8 @@ import { writeTextAtomic } from '../../base/files/atomic.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { INSTALLERS_DIR } from '../../core/paths.ts';
-import {
-  FileDownloadTask,
-  publishedSha1,
-  UncheckedLibraryTask,
-} from '../../gamefiles/downloads/task-kinds.ts';
+import { publishedSha1, UncheckedLibraryTask } from '../../gamefiles/downloads/task-kinds.ts';
+import { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -32,7 +29,7 @@ export async function fetchInstaller(
   if (isAsked) onProgress(phaseProgress('downloading_installer', 'Downloading installer...'));
   const sha1 = (isAsked && (await publishedSha1(installerUrl, signal))) || kept;
   const task = sha1
-    ? new FileDownloadTask(installerUrl, file, 0, sha1, 'library')
+    ? new DownloadTask(installerUrl, file, 0, 'library', sha1)
     : new UncheckedLibraryTask(installerUrl, file);
   task.displayName = 'installer.jar';
   task.isSuspect = force;
