@@ -19,6 +19,8 @@ export default defineConfig({
     outDir: '../dist/renderer',
     emptyOutDir: true,
     target: 'chrome120',
+    // The 3D library is that large, and fetched only when a player is shown in 3D.
+    chunkSizeWarningLimit: 600,
     rolldownOptions: {
       input: {
         main: page('main.html'),

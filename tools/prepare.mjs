@@ -72,7 +72,7 @@ export function passSignals(child) {
 /** The pages are built anew only when a source is newer than the last build. */
 export function buildPages() {
   const built = path.join(root, 'dist/renderer/main.html');
-  const sources = ['renderer', 'bridge', 'vite.config.ts', 'package-lock.json'];
+  const sources = ['renderer', 'bridge', 'resources', 'vite.config.ts', 'package-lock.json'];
   if (
     existsSync(built) &&
     sources.every((source) => newest(path.join(root, source)) < statSync(built).mtimeMs)

@@ -124,9 +124,10 @@ export class SkinStore {
   }
 
   async remove(id: string): Promise<boolean> {
+    const load = this.#load;
     this.clearFeedback();
     const { ok } = await withFallback(api.skin.presets.remove(id), { ok: false });
-    if (!ok) this.errorCode = 'ERROR';
+    if (!ok && this.#load === load) this.errorCode = 'ERROR';
     return ok;
   }
 
@@ -197,6 +198,8 @@ export class SkinStore {
     const before = this.appearance;
     const { code, data } = await answerOf(api.skin.getProfile());
     if (this.#load !== load || this.appearance !== before) return undefined;
+    // The back end may know already that another account is active.
+    if (data && !this.#isAbout(data.uuid)) return undefined;
     // "FORBIDDEN" is an account that must sign in again, which is said elsewhere.
     if (tellsErrors && !data && code !== 'FORBIDDEN') this.errorCode = code;
     return data;
@@ -252,10 +255,11 @@ export class SkinStore {
   }
 
   async #write(ask: () => Promise<ServiceResult<SkinPreset>>): Promise<SkinPreset | null> {
+    const load = this.#load;
     this.clearFeedback();
     const { code, data } = await answerOf(ask());
     if (code === 'SUCCESS' && data) return data;
-    this.errorCode = code;
+    if (this.#load === load) this.errorCode = code;
     return null;
   }
 }
