@@ -10,6 +10,7 @@ import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+import { Remembered } from '../../base/remembered.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { officialLauncherDir } from '../../core/other-launchers.ts';
 import { isHiddenComponent, javaMajorFromVersionName } from './components.ts';
@@ -26,14 +27,14 @@ const LIFETIME_MS = 24 * 60 * 60 * 1000;
 /** The game vendor's own runtimes: what there is, and which files belong to each. */
 export class MojangRuntimes {
   readonly #folders: RuntimeFolders;
-  readonly #now: () => number;
-  #index: { value: JavaRuntimeIndex; fetchedAt: number } | undefined;
-  readonly #manifests = new Map<string, { value: RuntimeFileManifest; fetchedAt: number }>();
+  readonly #index: Remembered<JavaRuntimeIndex>;
+  readonly #manifests: Remembered<RuntimeFileManifest>;
   #unreachable: unknown;
 
   constructor({ folders, now }: { folders: RuntimeFolders; now: () => number }) {
     this.#folders = folders;
-    this.#now = now;
+    this.#index = new Remembered(LIFETIME_MS, now);
+    this.#manifests = new Remembered(LIFETIME_MS, now);
   }
 
   /** Why the list of runtimes is unknown; nothing when it is known. */
@@ -84,20 +85,19 @@ export class MojangRuntimes {
   }
 
   /** The same for those who need it: this fails with the reason. */
-  async fetchManifest(component: string): Promise<RuntimeFileManifest> {
-    const known = this.#manifests.get(component);
-    if (known && this.#isFresh(known)) return known.value;
-    try {
-      const info = await this.#listed(component);
-      if (!info) throw new Error('It is not listed for this machine');
-      const value = await fetchJson<RuntimeFileManifest>(info.manifest.url);
-      if (!isJsonObject(value.files)) throw new Error('The list of files is not one');
-      this.#manifests.set(component, { value, fetchedAt: this.#now() });
-      return value;
-    } catch (error) {
-      const message = `Failed to get manifest for ${component}: ${errorMessage(error)}`;
-      throw new Error(message, { cause: error });
-    }
+  fetchManifest(component: string): Promise<RuntimeFileManifest> {
+    return this.#manifests.get(component, {}, async () => {
+      try {
+        const info = await this.#listed(component);
+        if (!info) throw new Error('It is not listed for this machine');
+        const manifest = await fetchJson<RuntimeFileManifest>(info.manifest.url);
+        if (!isJsonObject(manifest.files)) throw new Error('The list of files is not one');
+        return manifest;
+      } catch (error) {
+        const message = `Failed to get manifest for ${component}: ${errorMessage(error)}`;
+        throw new Error(message, { cause: error });
+      }
+    });
   }
 
   /** Takes files over that the official launcher has already; the others are downloaded. */
@@ -127,7 +127,7 @@ export class MojangRuntimes {
   /** Empty when neither the service nor the saved copy answers. */
   async #knownIndex(): Promise<JavaRuntimeIndex> {
     try {
-      const index = await this.#fetchIndex();
+      const index = await this.#index.get('', {}, () => this.#fetchIndex());
       this.#unreachable = undefined;
       return index;
     } catch (error) {
@@ -138,25 +138,17 @@ export class MojangRuntimes {
   }
 
   async #fetchIndex(): Promise<JavaRuntimeIndex> {
-    if (this.#index && this.#isFresh(this.#index)) return this.#index.value;
     const saved = path.join(this.#folders.root, 'runtime-manifest.json');
-    let value: JavaRuntimeIndex;
     try {
-      const answer = await fetchJson(endpointTable.JAVA_RUNTIME_MANIFEST_URL);
-      if (!isIndex(answer)) throw new Error('The answer is no list of runtimes');
-      value = answer;
-      saveCopy(saved, value);
+      const index = await fetchJson(endpointTable.JAVA_RUNTIME_MANIFEST_URL);
+      if (!isIndex(index)) throw new Error('The answer is no list of runtimes');
+      saveCopy(saved, index);
+      return index;
     } catch (error) {
       const copy = readCopy(saved);
       if (!copy) throw error;
-      value = copy;
+      return copy;
     }
-    this.#index = { value, fetchedAt: this.#now() };
-    return value;
-  }
-
-  #isFresh({ fetchedAt }: { fetchedAt: number }): boolean {
-    return this.#now() - fetchedAt < LIFETIME_MS;
   }
 }
 

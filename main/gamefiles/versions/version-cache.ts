@@ -12,6 +12,7 @@ import { isJsonObject } from '../../base/files/json-backup.ts';
 import { isVersionName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+import { Remembered } from '../../base/remembered.ts';
 import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { MANIFESTS_DIR, VERSIONS_DIR } from '../../core/paths.ts';
@@ -235,34 +236,6 @@ export class VersionCache {
 export const getVersionCache = service(
   () => new VersionCache({ versionsDir: VERSIONS_DIR, manifestsDir: MANIFESTS_DIR }),
 );
-
-/** Values that are made anew once they are older than their lifetime. */
-class Remembered<T> {
-  readonly #lifetimeMs: number;
-  readonly #now: () => number;
-  readonly #values = new Map<string, { value: T; until: number }>();
-
-  constructor(lifetimeMs: number, now: () => number) {
-    this.#lifetimeMs = lifetimeMs;
-    this.#now = now;
-  }
-
-  async get(
-    key: string,
-    { refresh = false }: CacheOptions = {},
-    make: () => Promise<T>,
-  ): Promise<T> {
-    const known = this.#values.get(key);
-    if (!refresh && known && this.#now() < known.until) return known.value;
-    const value = await make();
-    this.#values.set(key, { value, until: this.#now() + this.#lifetimeMs });
-    return value;
-  }
-
-  clear(): void {
-    this.#values.clear();
-  }
-}
 
 function isVersionManifest(value: unknown): value is VersionManifest {
   return (
