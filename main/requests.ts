@@ -34,7 +34,7 @@ const IN_DATA_FOLDER = [
   API.versions,
 ];
 
-/** All that the windows can ask for. What has no handler yet stands in `not-served-yet.txt`. */
+/** All that the windows can ask for. */
 export function registerRequests(): void {
   connectBridge();
   holdRequests(IN_DATA_FOLDER, waitForDataDirReady());

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import type { Api } from '../bridge/api.ts';
 import type { InstallationFailed, InstallationProgress } from '../bridge/records/installation.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../bridge/records/versions.ts';
+import { registerLauncherImportRequests } from '../main/content/imports/requests.ts';
 import { runDataDirStartup } from '../main/core/data-dir/startup.ts';
 import { replaceEndpoints } from '../main/core/endpoints.ts';
 import { DATA_DIR } from '../main/core/paths.ts';
@@ -83,6 +84,7 @@ export class Installations {
     registerInstallationRequests();
     registerOptifineRequests();
     registerPackRequests();
+    registerLauncherImportRequests();
     await instances.initialize();
   }
 

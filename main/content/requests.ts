@@ -1,3 +1,4 @@
+import { registerLauncherImportRequests } from './imports/requests.ts';
 import { registerMalwareRequests } from './malware/requests.ts';
 import { registerManagerRequests } from './manager/requests.ts';
 import { registerPlatformRequests } from './platforms/requests.ts';
@@ -7,6 +8,7 @@ import { registerWorldRequests } from './worlds/requests.ts';
 
 /** Called once at start-up. Each subject of the content has its requests beside it. */
 export function registerContentRequests(): void {
+  registerLauncherImportRequests();
   registerMalwareRequests();
   registerManagerRequests();
   registerPlatformRequests();

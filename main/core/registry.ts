@@ -3,8 +3,13 @@
  * says who answers when it loads, and `main/start.ts` loads them all. Rooms at or above a service
  * import its own getter instead.
  */
+import type { GameType } from '../../bridge/game-types.ts';
 import type { InstallJob } from '../../bridge/records/installation.ts';
-import type { InstancePatch, InstanceRecord } from '../../bridge/records/instances.ts';
+import type {
+  CreateInstanceRequest,
+  InstancePatch,
+  InstanceRecord,
+} from '../../bridge/records/instances.ts';
 import { providedService } from '../base/service.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
 
@@ -24,6 +29,34 @@ export interface Instances {
   /** Of the manifest that tells what lies in the instance's content folders. */
   getManifestPath(id: string): string;
   ensureManifestsDirectory(): string;
+  /** Answers as soon as the instance exists; its installation goes on. */
+  createInstance(wanted: CreateInstanceRequest): Promise<InstanceRecord>;
+  /** An id for an instance that somebody is about to make. Nobody else gets the same one. */
+  allocateInstanceId(name: string): string;
+  /** The instance was made, or won't be. */
+  releaseInstanceId(id: string): void;
+  /** Fails when there is such a folder, so that what it holds is the caller's own. */
+  createInstanceDirectory(id: string): string;
+  /** Adds the instance; its game files are installed in the background. Never touches its folder. */
+  importCustomInstance(imported: InstanceImport): Promise<InstanceRecord>;
+}
+
+/** An instance of another launcher, whose files lie in their new folder already. */
+export interface InstanceImport extends Pick<
+  InstanceRecord,
+  | 'id'
+  | 'directory'
+  | 'name'
+  | 'icon'
+  | 'minecraftVersion'
+  | 'memoryMax'
+  | 'jvmArgs'
+  | 'resolution'
+  | 'javaPath'
+> {
+  /** Of a description in the shared versions folder. */
+  versionId: string;
+  gameType?: GameType;
 }
 
 /** What others ask of the installations. */
@@ -54,6 +87,11 @@ export interface Games {
   invalidateVerificationCache(versionId?: string): void;
 }
 
+/** What others ask of the imports from other launchers. */
+export interface Imports {
+  isAnyRunning(): boolean;
+}
+
 /** What others ask of the Discord presence. */
 export interface DiscordFollower {
   /** Follows a change of its setting. */
@@ -68,9 +106,17 @@ export const [getInstallations, provideInstallations] = providedService<Installa
 
 export const [getGames, provideGames] = providedService<Games>('The game runner');
 
+export const [getImports, provideImports] = providedService<Imports>(
+  'The import from other launchers',
+);
+
 /** A restart of the program would break it off. */
 export function isWorkGoingOn(): boolean {
-  return getGames().isAnyLaunchingOrRunning() || getInstallations().getAllJobs().length > 0;
+  return (
+    getGames().isAnyLaunchingOrRunning() ||
+    getInstallations().getAllJobs().length > 0 ||
+    getImports().isAnyRunning()
+  );
 }
 
 export const [getDiscordPresence, provideDiscordPresence] =

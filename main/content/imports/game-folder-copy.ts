@@ -1,8 +1,9 @@
-import { lstat } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
 import { errorCode } from '../../base/errors.ts';
-import { collectMoveFiles, copyEntries, type MoveFileEntry } from '../../base/files/copy.ts';
+import { copyTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
+import { renameReplacing } from '../../base/files/move.ts';
 
 /** Says of a name at the top of a game folder whether an import takes it along. */
 export type KeepEntry = (name: string, options: { isFolder: boolean }) => boolean;
@@ -22,14 +23,12 @@ const ALWAYS_SHARED = new Set([
 ]);
 const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks']);
 
+/** A world's lock belongs to the game that has it open. */
+const LEFT_BEHIND = ['session.lock'];
+
 /** What an instance takes from a game folder that several versions shared. */
 export function isCopiedInstanceEntry(name: string, gameType: GameType): boolean {
   return ALWAYS_SHARED.has(name) || (gameType !== 'vanilla' && SHARED_WHEN_MODDED.has(name));
-}
-
-/** A world's lock belongs to the game that has it open. */
-export function isNotSessionLock(file: string): boolean {
-  return !file.toLowerCase().endsWith(`${path.sep}session.lock`);
 }
 
 export const keepForCurseforgeImport = allBut([
@@ -50,33 +49,87 @@ export const keepForModrinthImport = allBut([
 
 export const keepForMmcImport = allBut(['logs', 'crash-reports', '.fabric', '.mixin.out']);
 
+/** Of a folder that a profile has for itself, but in which the launchers may have left their own. */
+export const keepForOfficialImport = allBut([
+  'versions',
+  'libraries',
+  'assets',
+  'assetpacks',
+  'bin',
+  'runtime',
+  'webcache',
+  'logs',
+  'launcher_profiles.json',
+  'launcher_accounts.json',
+  'launcher_accounts_microsoft_store.json',
+  'launcher_settings.json',
+  'launcher_msa_credentials.json',
+  'launcher_ui_state.json',
+  'launcher_gamelogs',
+  'usercache.json',
+  'realms_persistence.json',
+  'launcher.pid',
+  'tarnwick',
+  'tarnwick-fx.jar',
+  'tarnwick_data.bin',
+  'tarnwick_logs.txt',
+  'tarnwick.vmoptions',
+]);
+
 /**
  * Copies a file or a folder of a player's game, without the locks of open worlds. What stands at
  * the destination already stays as it is.
  */
-export async function copyGameData(source: string, destination: string): Promise<void> {
-  const found: MoveFileEntry[] = [];
-  await collectMoveFiles(source, destination, found);
-  const wanted: MoveFileEntry[] = [];
-  for (const entry of found) {
-    if (isNotSessionLock(entry.src) && !(await exists(entry.dest))) wanted.push(entry);
+export function copyGameData(source: string, destination: string): Promise<void> {
+  return copyTrees([{ source, destination }], { leaveOut: LEFT_BEHIND });
+}
+
+export interface GameFolderCopy {
+  /** Both folders exist. */
+  source: string;
+  target: string;
+  keep: KeepEntry;
+  /** Called with the name of each entry at the top of the folder, when its turn has come. */
+  onEntry: (name: string) => void;
+  signal?: AbortSignal;
+}
+
+/**
+ * The same for what an import takes out of the game folder of another launcher. Links are followed:
+ * a world that two launchers share would change in both.
+ */
+export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
+  const { onEntry, signal } = copy;
+  await copyTrees(await findKept(copy), {
+    leaveOut: LEFT_BEHIND,
+    followLinks: true,
+    onTree: ({ source }) => onEntry(path.basename(source)),
+    ...(signal && { signal }),
+  });
+}
+
+/** Takes the entries away from there. From another volume they are only copied. */
+export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
+  for (const tree of await findKept(move)) {
+    move.onEntry(path.basename(tree.source));
+    try {
+      await renameReplacing(tree.source, tree.destination);
+    } catch (error) {
+      if (errorCode(error) !== 'EXDEV') throw error;
+      await copyTrees([tree], { leaveOut: LEFT_BEHIND, followLinks: true });
+    }
   }
-  await copyEntries(wanted);
+}
+
+async function findKept({ source, target, keep }: GameFolderCopy): Promise<CopiedTree[]> {
+  const entries = await readdir(source, { withFileTypes: true });
+  return entries
+    .filter((entry) => keep(entry.name, { isFolder: entry.isDirectory() }))
+    .map(({ name }) => ({ source: path.join(source, name), destination: path.join(target, name) }));
 }
 
 function allBut(names: string[]): KeepEntry {
   const refused = new Set(names);
   return (name, { isFolder }) =>
     !refused.has(name) && (isFolder || !name.toLowerCase().endsWith('.log'));
-}
-
-async function exists(file: string): Promise<boolean> {
-  try {
-    // The link itself, wherever it leads.
-    await lstat(file);
-    return true;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return false;
-    throw error;
-  }
 }

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import type { PackFileFormat, PackFilePreview } from '../../../bridge/records/pack-files.ts';
 import { listZipEntries } from '../../base/files/zip-read.ts';
+import { previewMmcZip } from '../imports/mmc-archive.ts';
 import {
   CURSEFORGE_MANIFEST,
   curseforgePrimaryLoader,
@@ -28,9 +29,14 @@ export async function detectPackFormat(file: string): Promise<PackFileFormat> {
 /** What a pack says of itself; null for an archive that is none. Fails for a damaged one. */
 export async function previewPackFile(file: string): Promise<PackFilePreview | null> {
   const format = await detectPackFormat(file);
-  if (format === 'mmc') return null;
-  const preview = await PREVIEWS[format](file);
-  return { ...preview, format, importable: true, filename: path.basename(file) };
+  const filename = path.basename(file);
+  if (format !== 'mmc') {
+    return { ...(await PREVIEWS[format](file)), format, importable: true, filename };
+  }
+  const preview = await previewMmcZip(file);
+  return preview
+    ? { ...preview, name: preview.name || path.parse(file).name, format, filename }
+    : null;
 }
 
 const PREVIEWS: Record<Exclude<PackFileFormat, 'mmc'>, (file: string) => Promise<Preview>> = {

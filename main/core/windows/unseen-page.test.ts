@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-import { provideGames, provideInstallations } from '../registry.ts';
+import { provideGames, provideImports, provideInstallations } from '../registry.ts';
 import type { Games, Installations } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { tellWhileHidden } from './unseen-page.ts';
@@ -16,6 +16,7 @@ test('a page runs unseen only while it could tell something', () => {
   const installations: Partial<Installations> = { getAllJobs: () => [] };
   provideGames(() => games as Games);
   provideInstallations(() => installations as Installations);
+  provideImports(() => ({ isAnyRunning: () => false }));
   const clock = new ManualClock();
   tellWhileHidden(() => hasFriends, clock);
   const [window] = platform.windows.made;

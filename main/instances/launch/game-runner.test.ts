@@ -20,6 +20,7 @@ import { until } from '../../../tests/until.ts';
 import '../../accounts/signin/account-manager.ts';
 import '../../core/updater/update-manager.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import {
   ASSETS_DIR,
@@ -241,6 +242,16 @@ describe('a launch is refused', () => {
     expect(await refused('one')).toBe('INSTANCE_ALREADY_RUNNING');
     expect(await refused('two')).toBe('INSTANCE_NOT_FOUND');
     expect(states()).not.toContain('crashed');
+  });
+
+  test('while the files of an imported instance arrive', async () => {
+    let arrive = () => {};
+    const arrival = new Promise<void>((resolve) => (arrive = resolve));
+    const copying = getRunningImports().copyInto('one', () => arrival);
+    expect(await refused('one')).toBe('LAUNCH_FAILED');
+    arrive();
+    await copying;
+    expect(await refused('one')).toBeUndefined();
   });
 
   test('without an account', async () => {

@@ -12,6 +12,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { replaceableService } from '../../base/service.ts';
+import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
@@ -263,6 +264,10 @@ export class GameRunner {
     if (this.isLaunchingOrRunning(instanceId)) {
       const message = `Instance ${instanceId} is already running`;
       throw new GameRunnerError('INSTANCE_ALREADY_RUNNING', message);
+    }
+    if (getRunningImports().isCopyingInto(instanceId)) {
+      const message = 'The files of this instance are still being copied. Try again in a moment.';
+      throw new GameRunnerError('LAUNCH_FAILED', message);
     }
     const instance = getInstanceManager().getInstance(instanceId);
     if (instance) return instance;

@@ -13,10 +13,9 @@ import type { ContentPlatform, ProjectVersion } from '../../../bridge/records/co
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { Installations } from '../../../tests/installations.ts';
+import { hashesOf } from '../../../tests/other-launchers.ts';
 import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
-import { hashFile } from '../../base/files/hash.ts';
-import { listFilesRecursive } from '../../base/files/walk.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -82,15 +81,7 @@ async function install(...wanted: Parameters<typeof requestFor>): Promise<string
   return request.instanceId;
 }
 
-/** Of every file of an instance. */
-async function filesOf(id: string): Promise<Record<string, string>> {
-  const files = await listFilesRecursive(inInstance(id));
-  const hashes = files.map(async (file) => {
-    const { sha1 } = await hashFile(inInstance(id, file), ['sha1']);
-    return [file, sha1] as const;
-  });
-  return Object.fromEntries((await Promise.all(hashes)).sort());
-}
+const filesOf = (id: string) => hashesOf(inInstance(id));
 
 describe('a modpack of a platform', () => {
   it.each(['modrinth', 'curseforge'] as const)('from %s becomes an instance', async (source) => {

@@ -3,6 +3,7 @@ import type { ServerModpackRequest } from '../../../bridge/records/game-servers.
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { sanitizeFileName } from '../../base/files/names.ts';
+import { importMmcArchive } from '../../content/imports/mmc-archive.ts';
 import { previewPackFile } from '../../content/packs/pack-preview.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
@@ -25,6 +26,12 @@ export function registerPackRequests(): void {
   serve(API.installation, {
     start: (wanted) => installer.installModpack(wanted),
     importFromFile: importPackFile,
+    async importMmcPack(wanted) {
+      const { filePath, instanceName, iconBase64 } = wanted ?? {};
+      assertPickedFile(filePath, 'Invalid import options', { code: 'FILE_MISSING' });
+      const options = { name: instanceName, icon: iconBase64 };
+      return { instanceId: await importMmcArchive(filePath, options) };
+    },
     async previewModpackFile(filePath) {
       assertPickedFile(filePath, 'Invalid file path', { code: 'FILE_MISSING' });
       const preview = await previewPackFile(filePath);

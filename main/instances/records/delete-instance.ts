@@ -7,6 +7,7 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
+import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { removeContentCaches } from '../../content/manager/content-caches.ts';
 import {
   emptyContentManifest,
@@ -36,8 +37,8 @@ export async function deleteInstance(
   if (!record) throw instanceNotFound(id);
   if (isDefaultInstance(record)) throw refusal('Cannot delete default instances');
   assertNotPlaying(id);
-  // An installation would go on writing into the folder.
-  await getInstaller().cancelAndWait(id);
+  // They would go on writing into the folder.
+  await Promise.all([getInstaller().cancelAndWait(id), getRunningImports().cancelAndWait(id)]);
   assertNotPlaying(id);
 
   const remove = async (): Promise<void> => {

@@ -1,4 +1,4 @@
-import { isFabricMetaGameType, type GameType } from '../../../bridge/game-types.ts';
+import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type {
   InstanceRecord,
   LauncherVisibility,
@@ -6,6 +6,7 @@ import type {
 } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { createLogger } from '../../base/log.ts';
+import type { InstanceImport } from '../../core/registry.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
@@ -19,24 +20,6 @@ import {
 } from './loader-version.ts';
 
 const log = createLogger('Instances');
-
-/** An instance of another launcher, whose files lie in their new folder already. */
-export interface InstanceImport extends Pick<
-  InstanceRecord,
-  | 'id'
-  | 'directory'
-  | 'name'
-  | 'icon'
-  | 'minecraftVersion'
-  | 'memoryMax'
-  | 'jvmArgs'
-  | 'resolution'
-  | 'javaPath'
-> {
-  /** Of a description in the shared versions folder. */
-  versionId: string;
-  gameType?: GameType;
-}
 
 /** Adds the instance; its game files are installed in the background. Never touches its folder. */
 export async function importCustomInstance(

@@ -20,7 +20,7 @@ import {
   INSTANCES_FILE,
   PLAYTIME_FILE,
 } from '../../core/paths.ts';
-import { provideInstances } from '../../core/registry.ts';
+import { provideInstances, type InstanceImport } from '../../core/registry.ts';
 import { getVersionCache, type VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
   getVersionResolver,
@@ -36,7 +36,6 @@ import { duplicateInstance } from './duplicate-instance.ts';
 import {
   importCustomInstance,
   registerModpackInstance,
-  type InstanceImport,
   type ModpackRegistration,
 } from './import-instance.ts';
 import { InstanceList } from './instance-list.ts';

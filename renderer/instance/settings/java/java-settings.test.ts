@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { formatJvmArgs, tokenizeJvmArgs } from '../../../../bridge/jvm-args.ts';
 import { javaMajorVersion, javaRuntimeDisplayName } from './java-names.ts';
-import { formatJvmArgs, tokenizeJvmArgs } from './jvm-args.ts';
 import { formatMemoryAmount, memoryTicks } from './memory.ts';
 
 test.each([

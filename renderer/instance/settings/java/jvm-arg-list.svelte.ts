@@ -1,6 +1,6 @@
+import { formatJvmArgs, tokenizeJvmArgs } from '../../../../bridge/jvm-args.ts';
 import { api } from '../../../base/api.ts';
 import { logFailure } from '../../../base/log-failure.ts';
-import { formatJvmArgs, tokenizeJvmArgs } from './jvm-args.ts';
 
 interface JvmArgRow {
   id: number;

@@ -1,0 +1,59 @@
+import { Worker } from 'node:worker_threads';
+
+const WORKER = new URL('./copy-worker.js', import.meta.url);
+
+/** A file, or a folder with all that it holds. */
+export interface CopiedTree {
+  source: string;
+  /** Its parent folder must exist. */
+  destination: string;
+}
+
+export interface CopyTreesOptions {
+  /** Names, in lower case, of files that stay behind. */
+  leaveOut?: readonly string[];
+  /** Copies what a link leads to in place of the link. */
+  followLinks?: boolean;
+  /** Ends the copy after the file that is being written. What was copied stays. */
+  signal?: AbortSignal;
+  /** Called when a tree's turn has come. */
+  onTree?: (tree: CopiedTree) => void;
+}
+
+interface Message {
+  index?: number;
+  failure?: { message: string; code?: string };
+}
+
+/**
+ * Copies one tree after the other. What stands at the destination already stays as it is. After
+ * this has ended, well or not, nothing is written any more.
+ */
+export async function copyTrees(
+  trees: readonly CopiedTree[],
+  { leaveOut = [], followLinks = false, signal, onTree }: CopyTreesOptions = {},
+): Promise<void> {
+  signal?.throwIfAborted();
+  if (trees.length === 0) return;
+  const isCancelled = new Int32Array(new SharedArrayBuffer(4));
+  const cancel = (): void => void Atomics.store(isCancelled, 0, 1);
+  signal?.addEventListener('abort', cancel);
+  let failure: Message['failure'];
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const worker = new Worker(WORKER, {
+        workerData: { trees, leaveOut, followLinks, isCancelled },
+      });
+      worker.on('message', (message: Message) => {
+        if (message.index !== undefined) onTree?.(trees[message.index]!);
+        failure ??= message.failure;
+      });
+      worker.on('error', reject);
+      worker.on('exit', () => resolve());
+    });
+  } finally {
+    signal?.removeEventListener('abort', cancel);
+  }
+  signal?.throwIfAborted();
+  if (failure) throw Object.assign(new Error(failure.message), { code: failure.code });
+}

@@ -1,0 +1,122 @@
+import { readdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { ContentItem, DependencyType, ReleaseType } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { contentTypeFromPath, DISABLED_SUFFIX } from '../manager/content-folders.ts';
+import { emptyContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
+import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
+import { getModrinthClient } from '../platforms/modrinth-client.ts';
+import { lookUpProjects } from '../platforms/project-lookup.ts';
+
+/** Something that the CurseForge app has installed. Any field may be missing or null. */
+export interface CurseforgeAddon {
+  addonID?: number | null;
+  name?: string | null;
+  installedFile?: InstalledFile | null;
+}
+
+interface InstalledFile {
+  id?: number | null;
+  fileName?: string | null;
+  fileNameOnDisk?: string | null;
+  /** Algorithm 1 is SHA-1, 2 is MD5. */
+  hashes?: { algo?: number; value?: string }[] | null;
+  fileFingerprint?: number | null;
+  fileLength?: number | null;
+  gameVersions?: string[] | null;
+  releaseType?: number | null;
+  dependencies?: { modId?: number; addonId?: number; relationType?: number }[] | null;
+}
+
+const CONTENT_FOLDERS = ['mods', 'resourcepacks', 'shaderpacks'];
+const RELEASE_TYPES: Record<number, ReleaseType> = { 2: 'beta', 3: 'alpha' };
+const DEPENDENCY_TYPES: Record<number, DependencyType> = {
+  1: 'embedded',
+  2: 'optional',
+  3: 'required',
+  5: 'incompatible',
+};
+
+/** Says of the copied files what the other app knew of them, so that they can be updated here. */
+export async function writeCurseforgeAppManifest(
+  instance: InstanceRecord,
+  addons: readonly CurseforgeAddon[],
+): Promise<void> {
+  const files = await indexFiles(instance.directory);
+  const now = new Date().toISOString();
+  const content = addons.flatMap((addon): ContentItem[] => {
+    const file = addon.installedFile ?? undefined;
+    const filePath = file && findFile(file, files);
+    return filePath ? [itemOf(addon, file, { filePath, instance, now })] : [];
+  });
+  await addProjectFacts(content);
+  saveContentManifest(instance.id, { ...emptyContentManifest(), content });
+}
+
+/** Paths by names in lower case, as the app may have written them otherwise than the disk has them. */
+async function indexFiles(directory: string): Promise<Map<string, string>> {
+  const files = new Map<string, string>();
+  for (const folder of CONTENT_FOLDERS) {
+    // Most instances lack one of them.
+    const names = await readdir(path.join(directory, folder)).catch(() => []);
+    for (const name of names) files.set(name.toLowerCase(), `${folder}/${name}`);
+  }
+  return files;
+}
+
+function findFile(
+  { fileNameOnDisk, fileName }: InstalledFile,
+  files: ReadonlyMap<string, string>,
+): string | undefined {
+  const names = [fileNameOnDisk, fileName].flatMap((name) => name?.toLowerCase() || []);
+  const wanted = names.flatMap((name) => [name, name + DISABLED_SUFFIX]);
+  return wanted.map((name) => files.get(name)).find((file) => file !== undefined);
+}
+
+function itemOf(
+  { addonID, name }: CurseforgeAddon,
+  file: InstalledFile,
+  { filePath, instance, now }: { filePath: string; instance: InstanceRecord; now: string },
+): ContentItem {
+  const { gameType, minecraftVersion } = instance;
+  const filename = path.posix.basename(filePath);
+  const hashOf = (algorithm: number) => file.hashes?.find(({ algo }) => algo === algorithm)?.value;
+  const [sha1, md5] = [hashOf(1), hashOf(2)];
+  return {
+    filePath,
+    filename,
+    contentType: contentTypeFromPath(filePath),
+    name: name?.trim() || (file.fileName || filename).replace(/\.(?:jar|zip)(?:\.disabled)?$/i, ''),
+    projectId: String(addonID ?? ''),
+    versionId: String(file.id ?? ''),
+    source: 'curseforge',
+    fileHash: { ...(sha1 && { sha1 }), ...(md5 && { md5 }) },
+    ...(file.fileFingerprint != null && { fingerprint: file.fileFingerprint }),
+    size: file.fileLength ?? 0,
+    enabled: !filename.toLowerCase().endsWith(DISABLED_SUFFIX),
+    origin: 'modpack',
+    installedAt: now,
+    updatedAt: now,
+    gameVersions: file.gameVersions?.length ? file.gameVersions : [minecraftVersion],
+    loaders: gameType === 'vanilla' ? [] : [gameType],
+    releaseType: RELEASE_TYPES[file.releaseType ?? 1] ?? 'release',
+    dependencies: (file.dependencies ?? []).flatMap(({ modId, addonId, relationType = 0 }) => {
+      const projectId = modId ?? addonId;
+      const type = DEPENDENCY_TYPES[relationType];
+      return projectId && type ? [{ projectId: String(projectId), type, installed: false }] : [];
+    }),
+  };
+}
+
+/** Names, texts and pictures. Without the network they are looked up another time. */
+async function addProjectFacts(content: ContentItem[]): Promise<void> {
+  const platforms = { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
+  const projectOf = await lookUpProjects(content, platforms);
+  for (const item of content) {
+    const project = projectOf(item);
+    if (!project) continue;
+    const { summary, author, iconUrl } = project;
+    const name = project.name || item.name;
+    Object.assign(item, { name, description: summary, author, ...(iconUrl && { iconUrl }) });
+  }
+}

@@ -1,0 +1,44 @@
+import { existsSync } from 'node:fs';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { Logger } from '../../base/log.ts';
+import { getContentManager } from '../manager/content-manager.ts';
+import { copyGameFolder, type KeepEntry } from './game-folder-copy.ts';
+import type { ReportStep } from './import-source.ts';
+import { getRunningImports } from './running-imports.ts';
+
+interface GameFiles {
+  /** One that is missing holds nothing. */
+  source: string | undefined;
+  keep: KeepEntry;
+  onStep: ReportStep;
+}
+
+/** Copies the game folder of another launcher into a new instance. */
+export async function copyIntoInstance(
+  { id, directory }: InstanceRecord,
+  { source, keep, onStep }: GameFiles,
+): Promise<void> {
+  onStep({ phase: 'gamedata' });
+  if (!source || !existsSync(source)) return;
+  await getRunningImports().copyInto(id, (signal) =>
+    copyGameFolder({
+      source,
+      target: directory,
+      keep,
+      onEntry: (detail) => onStep({ phase: 'gamedata', detail }),
+      signal,
+    }),
+  );
+}
+
+/** Finds out what mods and packs were copied. Without that they are found when somebody looks. */
+export async function identifyCopiedContent(
+  { id }: InstanceRecord,
+  { launcher, log }: { launcher: string; log: Logger },
+): Promise<void> {
+  try {
+    await getContentManager().reconcileImported(id);
+  } catch (error) {
+    log.warn(`Content reconcile after ${launcher} import failed for ${id}:`, error);
+  }
+}

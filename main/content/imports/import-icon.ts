@@ -1,0 +1,55 @@
+import { existsSync } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+
+/** Larger pictures are left out. */
+export const MAX_ICON_BYTES = 1024 * 1024;
+
+const MIME_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+};
+
+/** None for a name that isn't that of a picture. */
+export function imageMimeType(name: string): string | undefined {
+  return MIME_TYPES[path.extname(name).toLowerCase()];
+}
+
+export function toDataUrl(mimeType: string, bytes: Buffer): string {
+  return `data:${mimeType};base64,${bytes.toString('base64')}`;
+}
+
+/** A picture of another launcher as a data address; an instance does without one that can't be had. */
+export async function imageFileToDataUrl(file: string | undefined): Promise<string | undefined> {
+  const type = file && imageMimeType(file);
+  if (!type) return undefined;
+  try {
+    if ((await stat(file)).size > MAX_ICON_BYTES) return undefined;
+    return toDataUrl(type, await readFile(file));
+  } catch {
+    // Missing, or not ours to read.
+    return undefined;
+  }
+}
+
+/** The picture that an instance names by a key, or the one that lies beside it. */
+export async function findInstanceIcon(
+  folder: string,
+  iconKey: string | undefined,
+): Promise<string | undefined> {
+  const names = [...(iconKey && isPlainName(iconKey) ? iconNames(iconKey) : []), 'icon.png'];
+  const files = names.map((name) => path.join(folder, name));
+  return imageFileToDataUrl(files.find((file) => existsSync(file)));
+}
+
+/** Whether a text names something directly in a folder. */
+export function isPlainName(name: string): boolean {
+  return name !== '' && !/[/\\]/.test(name) && name !== '.' && name !== '..';
+}
+
+function iconNames(key: string): string[] {
+  return [key, ...Object.keys(MIME_TYPES).map((extension) => key + extension)];
+}

@@ -1,0 +1,60 @@
+import type {
+  ImportItem,
+  ImportPhase,
+  ImportReason,
+} from '../../../bridge/records/launcher-import.ts';
+
+/** Another launcher, or several that keep their data alike. */
+export interface ImportSource {
+  /** Where it normally keeps its data. The folder need not exist. */
+  getDefaultPath(): string;
+  /** What can be had of a data folder, and what can't. */
+  list(root: string): Promise<ImportItem[]>;
+  /** Makes an instance of one of those; answers its id. */
+  run(root: string, itemId: string, options: ImportOptions): Promise<string>;
+}
+
+export interface ImportOptions {
+  /** Of the instance; the source's own one when empty. */
+  name: string;
+  /** Takes the game files away from the source, where that can be. */
+  move?: boolean;
+  onStep: ReportStep;
+}
+
+export type ReportStep = (step: ImportStep) => void;
+
+export interface ImportStep {
+  phase: ImportPhase;
+  /** The entry at the top of the game folder that is being copied. */
+  detail?: string;
+}
+
+/** An instance of a launcher that gives each a folder of its own. */
+export interface ListedInstance extends Pick<
+  ImportItem,
+  'id' | 'name' | 'gameType' | 'minecraftVersion'
+> {
+  modCount: number;
+  icon?: string | undefined;
+  /** Why it can't be imported; absent when it can. */
+  reason?: ImportReason | undefined;
+}
+
+export function listedItem({ modCount, icon, reason, ...item }: ListedInstance): ImportItem {
+  return {
+    ...item,
+    importable: reason === undefined,
+    ...(reason && { reason }),
+    ...(icon && { icon }),
+    badges: modCount > 0 ? [{ kind: 'mods', count: modCount }] : [],
+    sharesGameDir: false,
+  };
+}
+
+/** Importable ones first, then by name. */
+export function sortItems(items: readonly ImportItem[]): ImportItem[] {
+  return items.toSorted(
+    (a, b) => Number(b.importable) - Number(a.importable) || a.name.localeCompare(b.name),
+  );
+}

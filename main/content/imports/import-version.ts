@@ -1,0 +1,50 @@
+import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import type { GameType } from '../../../bridge/game-types.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+import {
+  fabricMetaConfig,
+  fabricMetaProfileUrl,
+  fabricMetaVersionId,
+} from '../../gamefiles/versions/fabric-meta.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+
+export interface ImportedVersion {
+  gameType: GameType;
+  mcVersion: string;
+  /** Without one the instance plays the plain game. */
+  loaderVersion?: string | undefined;
+}
+
+/** What a version picker would have offered for the version of an instance elsewhere. */
+export async function buildImportVersionEntry({
+  gameType,
+  mcVersion,
+  loaderVersion,
+}: ImportedVersion): Promise<VersionEntry | ModdedVersionEntry> {
+  if (gameType === 'vanilla' || !loaderVersion) {
+    const { versions } = await getVersionCache().getVanillaManifest();
+    const entry = versions.find(({ id }) => id === mcVersion);
+    if (!entry) throw new Error(`Minecraft version ${mcVersion} not found`);
+    return entry;
+  }
+  const time = new Date().toISOString();
+  const entry = {
+    type: 'release',
+    time,
+    releaseTime: time,
+    minecraft: mcVersion,
+    mcversion: mcVersion,
+    loader: loaderVersion,
+    recommended: false,
+  } as const;
+  if (isFabricMetaGameType(gameType)) {
+    return {
+      ...entry,
+      id: fabricMetaVersionId(fabricMetaConfig(gameType), mcVersion, loaderVersion),
+      url: fabricMetaProfileUrl(gameType, mcVersion, loaderVersion),
+      installMethod: 0,
+    };
+  }
+  const loader = gameType === 'neoforge' ? 'neoforge' : 'forge';
+  return { ...entry, id: `${mcVersion}-${loader}-${loaderVersion}`, url: '', installMethod: 1 };
+}

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import { curseforgeAppLoader } from './curseforge-app.ts';
+import { parseJvmArgs } from './jvm-arguments.ts';
+import { parseInstanceCfg } from './mmc-folder.ts';
+import { analyzeMmcComponents, parseMmcPack } from './mmc-pack.ts';
+
+it.each<[string, number | undefined, string[] | undefined]>([
+  ['-Xmx4G -Xms1G -XX:+UseG1GC', 4096, ['-XX:+UseG1GC']],
+  ['-Xmx524288k', 512, undefined],
+  ['-Xmx1073741824', 1024, undefined],
+  ['-Xmx3g "-Da=b c" -Xmx6g', 6144, ['-Da=b c']],
+  ['', undefined, undefined],
+])('reads the JVM arguments "%s"', (text, memoryMax, jvmArgs) => {
+  expect(parseJvmArgs(text)).toEqual({
+    ...(memoryMax && { memoryMax }),
+    ...(jvmArgs && { jvmArgs }),
+  });
+});
+
+it.each<[string, object]>([
+  ['[General]\r\n; note\nname = "A \\"B\\" \\\\ C"', { name: 'A "B" \\ C' }],
+  ['name=Old\nname=New\niconKey=x', { name: 'New', iconKey: 'x' }],
+  ['OverrideJavaArgs=false\nJvmArgs=-Xmx4G', {}],
+  [
+    'OverrideModDownloadLoaders=true\nModDownloadLoaders="[\\"Fabric\\", \\"\\"]"',
+    { modLoaders: ['Fabric'] },
+  ],
+  ['OverrideModDownloadLoaders=true\nModDownloadLoaders=[oops', {}],
+])('reads the settings %j', (text, expected) => {
+  expect(parseInstanceCfg(text)).toEqual(expected);
+});
+
+it.each<[string[], object]>([
+  [['net.fabricmc.fabric-loader 0.15.7'], { gameType: 'fabric', loaderVersion: '0.15.7' }],
+  [['!net.minecraftforge 1'], { gameType: 'vanilla', needsReconstruction: false }],
+  [['com.mumfrey.liteloader 1'], { reason: 'unknown-loader' }],
+  [['com.mumfrey.liteloader 1', 'net.minecraftforge 2'], { gameType: 'forge' }],
+  [['net.minecraftforge 2', 'custom.jarmod.x'], { gameType: 'forge', needsReconstruction: true }],
+  [['com.mumfrey.liteloader 1', 'a.client 1'], { gameType: 'vanilla', needsReconstruction: true }],
+])('makes of the components %j', (components, expected) => {
+  const pack = {
+    formatVersion: 1,
+    components: ['net.minecraft 1.20.1', ...components].map((component) => {
+      const [uid, version] = component.replace('!', '').split(' ');
+      return { uid, version, disabled: component.startsWith('!') };
+    }),
+  };
+  expect(analyzeMmcComponents(parseMmcPack(JSON.stringify(pack)))).toMatchObject(expected);
+});
+
+it.each<[string, string | undefined, string | undefined]>([
+  ['forge-47.2.0', '47.2.1', 'forge 47.2.1'],
+  ['neoforge-20.4.80', undefined, 'neoforge 20.4.80'],
+  ['fabric-0.15.7-1.20.1', undefined, 'fabric 0.15.7'],
+  ['Quilt-0.20.0', undefined, 'quilt 0.20.0'],
+  ['rift-1', undefined, undefined],
+])('reads the loader %s', (name, forgeVersion, expected) => {
+  const loader = curseforgeAppLoader({ name, ...(forgeVersion && { forgeVersion }) }, '1.20.1');
+  expect(loader && `${loader.gameType} ${loader.loaderVersion}`).toBe(expected);
+});

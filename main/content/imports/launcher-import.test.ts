@@ -1,0 +1,284 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { ImportProgress, ImportSourceId } from '../../../bridge/records/launcher-import.ts';
+import { Installations } from '../../../tests/installations.ts';
+import {
+  gameFolder,
+  hashesOf,
+  writeCurseforgeApp,
+  writeFiles,
+  writeModrinthApp,
+  writeOfficialLauncher,
+  writePrismLauncher,
+} from '../../../tests/other-launchers.ts';
+import { unlessAborted } from '../../base/abort.ts';
+import { listFilesRecursive } from '../../base/files/walk.ts';
+import { INSTANCES_DIR } from '../../core/paths.ts';
+import { isWorkGoingOn } from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import { isVersionManaged } from '../../gamefiles/versions/version-folders.ts';
+import { loadContentManifest } from '../manager/content-manifest.ts';
+import { buildImportVersionEntry } from './import-version.ts';
+import { getRunningImports } from './running-imports.ts';
+
+let installations: Installations;
+let root: string;
+let progress: ImportProgress[];
+
+beforeAll(async () => {
+  installations = await Installations.start();
+  appSettings.curseforgeApiKey = installations.services.curseforge.apiKey;
+  const { launcherImport } = installations.api.instances;
+  launcherImport.onProgress((each) => void progress.push(each));
+});
+afterAll(() => installations.services.stop());
+beforeEach(async () => {
+  progress = [];
+  root = mkdtempSync(path.join(tmpdir(), 'launcher-'));
+  await installations.reset();
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const list = (source: ImportSourceId, folder = root) =>
+  installations.api.instances.launcherImport.list(source, folder);
+
+/** Without names of the player's; the source must be the same afterwards. */
+async function run(source: ImportSourceId, ...ids: string[]) {
+  const before = await hashesOf(root);
+  const selections = ids.map((id) => ({ id, name: '' }));
+  const running = installations.api.instances.launcherImport.run(source, root, selections);
+  expect(isWorkGoingOn()).toBe(true);
+  const results = await running;
+  expect(await hashesOf(root)).toEqual(before);
+  return results;
+}
+
+const record = (id: string) => installations.instances.getInstance(id);
+const filesOf = async (id: string) =>
+  (await listFilesRecursive(path.join(INSTANCES_DIR, id))).sort();
+
+describe('the official launcher', () => {
+  beforeEach(() => writeOfficialLauncher(root, installations.services));
+
+  it('lists its profiles, and why some stay', async () => {
+    const { items } = await list('official');
+    expect(items.map(({ id, reason }) => [id, reason])).toEqual([
+      ['harbour', undefined],
+      ['home', undefined],
+      ['broken', undefined],
+      ['plain', undefined],
+      ['gone', 'version-not-found'],
+      ['newest', 'rolling'],
+    ]);
+    const harbour = path.join(root, 'harbour');
+    expect(items[0]).toMatchObject({
+      name: 'Harbour',
+      gameType: 'custom',
+      minecraftVersion: '1.20.4',
+      badges: [{ kind: 'own-folder' }],
+      sharesGameDir: false,
+      gameDir: harbour,
+      gameDirKey: harbour,
+    });
+    expect(items[1]).toMatchObject({
+      gameType: 'fabric',
+      minecraftVersion: '1.20.4',
+      icon: 'Furnace',
+      sharesGameDir: true,
+      gameDir: null,
+      lastUsed: '2026-01-04T10:00:00.000Z',
+    });
+    expect(items.at(-1)).toMatchObject({
+      name: 'latest-release',
+      minecraftVersion: 'latest-release',
+    });
+  });
+
+  it('hands over profiles with their versions, and goes on after one that fails', async () => {
+    const results = await run('official', 'home', 'broken', 'harbour');
+    expect(results).toEqual([
+      { id: 'home', success: true, instanceId: 'lantern-home' },
+      { id: 'broken', success: false, error: 'Loader version 0.0.1 not found for 1.20.1' },
+      { id: 'harbour', success: true, instanceId: 'harbour' },
+    ]);
+    expect(record('lantern-home')).toMatchObject({
+      gameType: 'fabric',
+      loaderVersion: '0.15.3',
+      memoryMax: 3072,
+      jvmArgs: ['-XX:+UseG1GC'],
+      resolution: { width: 1280, height: 720 },
+      icon: 'Furnace',
+    });
+    await installations.ended('lantern-home');
+    expect(await filesOf('lantern-home')).toEqual([
+      'logs/latest.log',
+      'mods/lanterns-everywhere-2.0.0.jar',
+      'options.txt',
+      'saves/Home/level.dat',
+    ]);
+    expect(record('harbour')).toMatchObject({ gameType: 'custom', versionId: 'Harbour Client' });
+    expect(await filesOf('harbour')).toEqual(['saves/Harbour/level.dat']);
+    expect(installations.instances.getInstances()).toHaveLength(4);
+    // Of what failed nothing stays.
+    await expect(filesOf('old-forge')).resolves.toEqual([]);
+
+    expect(['Harbour Client', '1.20.4'].map((id) => isVersionManaged(id))).toEqual([false, true]);
+    const steps = progress.map(({ current, phase }) => `${current} ${phase}`);
+    expect([...new Set(steps)]).toEqual([
+      '1 version',
+      '1 gamedata',
+      '1 finalizing',
+      '2 version',
+      '2 gamedata',
+      '2 finalizing',
+      '3 version',
+      '3 gamedata',
+      '3 finalizing',
+    ]);
+    expect(progress.every(({ total, source }) => total === 3 && source === 'official')).toBe(true);
+  });
+});
+
+it('brings instances of Prism Launcher, whose mods are known then', async () => {
+  await writePrismLauncher(root);
+  const { items } = await list('prism');
+  expect(items.map(({ id, name, reason }) => [id, name, reason])).toEqual([
+    ['future', 'Future', undefined],
+    ['Lanterns', 'The "Lantern" Pack', undefined],
+    ['damaged', 'damaged', 'unreadable'],
+    ['lite', 'Lite', 'unknown-loader'],
+  ]);
+  const icon = `data:image/png;base64,${Buffer.from('picture').toString('base64')}`;
+  expect(items[1]).toMatchObject({
+    icon,
+    gameType: 'fabric',
+    badges: [{ kind: 'mods', count: 1 }],
+  });
+
+  expect(await run('prism', 'Lanterns', 'future', '../games/Lanterns', 'lite')).toMatchObject([
+    { instanceId: 'the-lantern-pack' },
+    { error: 'Minecraft version 9.9.9 not found' },
+    { error: 'Could not read the MMC instance files' },
+    { error: 'The pack uses an unsupported modloader' },
+  ]);
+  expect(record('the-lantern-pack')).toMatchObject({
+    versionId: 'fabric-loader-0.15.3-1.20.4',
+    memoryMax: 2048,
+    jvmArgs: ['-Dplace=My Files'],
+    icon: expect.stringMatching(/^quenfall-icon:/),
+  });
+  // Although the game still installs.
+  const { content } = loadContentManifest('the-lantern-pack');
+  expect(content).toMatchObject([{ name: 'Lanterns Everywhere', source: 'modrinth' }]);
+  await installations.ended('the-lantern-pack');
+});
+
+it('brings instances of the CurseForge app, with what that knew of their content', async () => {
+  await writeCurseforgeApp(root);
+  expect((await list('curseforge')).items).toMatchObject([
+    { id: 'Rails', gameType: 'forge', badges: [{ kind: 'mods', count: 2 }] },
+    { id: 'Odd', reason: 'unknown-loader' },
+  ]);
+  expect(await run('curseforge', 'Rails')).toMatchObject([{ instanceId: 'rails' }]);
+  expect(record('rails')).toMatchObject({ loaderVersion: '47.2.0', memoryMax: 6144 });
+  expect(await filesOf('rails')).toEqual([
+    'mods/chainwork-3.1.1-forge.jar',
+    'mods/railwright-4.7.1.jar.disabled',
+  ]);
+  const { content } = loadContentManifest('rails');
+  expect(content).toMatchObject([
+    {
+      filePath: 'mods/railwright-4.7.1.jar.disabled',
+      name: 'Railwright',
+      source: 'curseforge',
+      enabled: false,
+      origin: 'modpack',
+      releaseType: 'beta',
+      gameVersions: ['1.20.1'],
+      loaders: ['forge'],
+      dependencies: [{ projectId: '7', type: 'required', installed: false }],
+    },
+    { name: 'Chainwork', origin: 'user' },
+  ]);
+  await installations.ended('rails');
+});
+
+it('brings profiles of the Modrinth App, while that runs', async () => {
+  using _ = writeModrinthApp(path.join(root, 'ModrinthApp'), await gameFolder('World'));
+  const { items } = await list('modrinth');
+  expect(items.map(({ id, reason }) => [id, reason])).toEqual([
+    ['lanterns', undefined],
+    ['empty', 'no-version'],
+    ['half', 'not-installed'],
+    ['ill', 'quarantined'],
+    ['rift', 'unknown-loader'],
+  ]);
+  expect(await run('modrinth', 'lanterns', "' OR 1=1 --")).toMatchObject([
+    { instanceId: 'lanterns' },
+    { error: 'Profile not found in the Modrinth database' },
+  ]);
+  expect(record('lanterns')).toMatchObject({ gameType: 'fabric', loaderVersion: '0.15.3' });
+  expect(loadContentManifest('lanterns').content).toHaveLength(1);
+  await installations.ended('lanterns');
+});
+
+it('tells what profiles would take out of a folder that they share', async () => {
+  writeFiles(root, { 'saves/a': 'x'.repeat(500), 'mods/b': 'x'.repeat(30), 'versions/c': 'x' });
+  const { analyzeShared } = installations.api.instances.launcherImport;
+  const items = [
+    { id: 'plain', gameType: 'vanilla' as const },
+    { id: 'modded', gameType: 'forge' as const },
+  ];
+  const first = analyzeShared(root, items);
+  expect(await analyzeShared(root, items)).toEqual({
+    perItemBytes: { plain: 500, modded: 530 },
+    categories: [
+      { name: 'saves', bytes: 500 },
+      { name: 'mods', bytes: 30 },
+    ],
+    freeBytes: expect.any(Number),
+    canMove: true,
+  });
+  // The newer question has ended it.
+  expect((await first).categories).toEqual([]);
+  expect(await hashesOf(root)).toHaveProperty('saves/a');
+});
+
+it('moves the files of one profile, after the others have copied theirs', async () => {
+  await writeOfficialLauncher(root, installations.services);
+  const { run: runImport } = installations.api.instances.launcherImport;
+  const both = ['home', 'plain'].map((id) => ({ id, name: '', move: true }));
+  await expect(runImport('official', root, both)).rejects.toThrow('Only one selection may move');
+  const [home, plain] = both;
+  const results = await runImport('official', root, [home!, { ...plain!, move: false }]);
+  expect(results).toMatchObject([
+    { id: 'home', success: true },
+    { id: 'plain', success: true },
+  ]);
+  for (const id of ['lantern-home', 'plain']) {
+    expect(await filesOf(id)).toContain('saves/Home/level.dat');
+    await installations.ended(id);
+  }
+  expect(await hashesOf(path.join(root, 'saves'))).toEqual({});
+});
+
+it('stops copying into an instance that is deleted', async () => {
+  const version = await buildImportVersionEntry({ gameType: 'vanilla', mcVersion: '1.20.4' });
+  const id = await installations.create('Short', version);
+  const copying = getRunningImports().copyInto(id, (signal) =>
+    unlessAborted(new Promise(() => {}), signal),
+  );
+  const ended = expect(copying).rejects.toThrow('The new instance was deleted');
+  expect(await installations.api.instances.delete(id)).toEqual({ success: true });
+  await ended;
+});
+
+it.each<[ImportSourceId, string]>([
+  ['official', 'No launcher_profiles.json found in the selected folder'],
+  ['modrinth', 'Could not find a Modrinth App installation in this folder'],
+  ['constructor' as ImportSourceId, 'Unknown import source: constructor'],
+])('says what is wrong with a folder for %s', async (source, error) => {
+  expect(await list(source)).toEqual({ items: [], error });
+});

@@ -1,0 +1,191 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { Installations } from '../../../tests/installations.ts';
+import { inFolder, MMC_FABRIC_PACK, mmcInstance } from '../../../tests/other-launchers.ts';
+import { zip, type Entries } from '../../../tests/services/archives.ts';
+import { DATA_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import { loadContentManifest } from '../manager/content-manifest.ts';
+
+const ARCHIVE = path.join(DATA_DIR, '..', 'My Export.zip');
+
+let installations: Installations;
+
+beforeAll(async () => {
+  // Others may be importing at the same time.
+  vi.stubEnv('TMPDIR', mkdtempSync(path.join(DATA_DIR, '..', 'tmp-')));
+  installations = await Installations.start();
+});
+afterAll(() => installations.services.stop());
+beforeEach(() => installations.reset());
+
+async function write(files: Record<string, string | Buffer | object>): Promise<void> {
+  const texts = Object.entries(files).map(([name, content]) => [
+    name,
+    typeof content === 'string' || Buffer.isBuffer(content) ? content : JSON.stringify(content),
+  ]);
+  writeFileSync(ARCHIVE, await zip(Object.fromEntries(texts) as Entries));
+}
+
+const preview = () => installations.api.installation.previewModpackFile(ARCHIVE);
+const importIt = (instanceName = '') =>
+  installations.api.installation.importMmcPack({ filePath: ARCHIVE, instanceName });
+
+it('an exported instance is shown, and becomes one', async () => {
+  const icon = { 'lantern.png': Buffer.from('picture') };
+  await write(inFolder('Lanterns', { ...(await mmcInstance('Lanterns')), ...icon }));
+  expect(await preview()).toMatchObject({
+    format: 'mmc',
+    name: 'Lanterns',
+    minecraftVersion: '1.20.4',
+    loader: { name: 'fabric', version: '0.15.3' },
+    modCount: 1,
+    fallbackIconUrl: `data:image/png;base64,${icon['lantern.png'].toString('base64')}`,
+    importable: true,
+    filename: 'My Export.zip',
+  });
+  expect(await importIt(' Mine ')).toEqual({ instanceId: 'mine' });
+  expect(installations.instances.getInstance('mine')).toMatchObject({
+    name: 'Mine',
+    gameType: 'fabric',
+    memoryMax: 2048,
+    icon: expect.stringMatching(/^quenfall-icon:/),
+  });
+  expect(existsSync(path.join(INSTANCES_DIR, 'mine/saves/Lanterns/level.dat'))).toBe(true);
+  expect(loadContentManifest('mine').content).toMatchObject([{ name: 'Lanterns Everywhere' }]);
+  expect(readdirSync(tmpdir())).toEqual([]);
+  await installations.ended('mine');
+});
+
+it.each([
+  [
+    'a folder too deep',
+    inFolder('a/b', { 'instance.cfg': '', 'mmc-pack.json': MMC_FABRIC_PACK }),
+    /missing instance.cfg/,
+  ],
+  [
+    'a pack of the future',
+    { 'instance.cfg': '', 'mmc-pack.json': { formatVersion: 2 } },
+    /format version: 2/,
+  ],
+])('an archive with %s is none', async (_, files, message) => {
+  await write(files);
+  expect(await preview()).toBeNull();
+  await expect(importIt()).rejects.toThrow(message);
+  expect(readdirSync(tmpdir())).toEqual([]);
+});
+
+describe('a version that only the other launcher knows', () => {
+  const client = { uid: 'com.example.client', version: '2.0' };
+  const patch = {
+    uid: client.uid,
+    version: '2.0',
+    mainClass: 'example.Client',
+    libraries: [{ name: 'com.example:client:2.0', 'MMC-hint': 'local' }],
+  };
+  const files = (changes: object = {}, more: Record<string, string | Buffer | object> = {}) => ({
+    'instance.cfg': 'name=Client',
+    'mmc-pack.json': {
+      formatVersion: 1,
+      components: [{ uid: 'net.minecraft', version: '1.20.4' }, client],
+    },
+    'patches/com.example.client.json': { ...patch, ...changes },
+    'libraries/client-2.0.jar': 'a library',
+    ...more,
+  });
+  const versionOf = (id: string) =>
+    JSON.parse(readFileSync(path.join(VERSIONS_DIR, id, `${id}.json`), 'utf8')) as VersionJson;
+
+  it('is written down as a version of this launcher', async () => {
+    await write(files());
+    const { instanceId } = await importIt();
+    const id = '1.20.4-com.example.client-2.0';
+    expect(installations.instances.getInstance(instanceId)).toMatchObject({
+      gameType: 'custom',
+      versionId: id,
+    });
+    const version = versionOf(id);
+    expect(version).toMatchObject({
+      id,
+      jar: id,
+      mainClass: 'example.Client',
+      assets: '5',
+      javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 },
+      downloads: { client: { url: expect.stringContaining('/1.20.4/client.jar') } },
+    });
+    expect(version.libraries!.at(-1)).toMatchObject({ downloadable: false });
+    // Without them the game would not know who plays.
+    expect(version.arguments!.game).toContain('${auth_access_token}');
+    expect(existsSync(path.join(LIBRARIES_DIR, 'com/example/client/2.0/client-2.0.jar'))).toBe(
+      true,
+    );
+    await installations.ended(instanceId);
+    expect(installations.isComplete(instanceId)).toBe(true);
+  });
+
+  it('takes the place of no other one', async () => {
+    await write(files());
+    await importIt();
+    await importIt();
+    await write(files({ mainClass: 'example.Other' }));
+    const { instanceId } = await importIt();
+    const id = '1.20.4-com.example.client-2.0';
+    expect(installations.instances.getInstance(instanceId)!.versionId).toBe(`${id}-2`);
+    expect(versionOf(id).mainClass).toBe('example.Client');
+    expect(readdirSync(VERSIONS_DIR).filter((name) => name.startsWith(id))).toHaveLength(2);
+  });
+
+  it('may lay archives over the game', async () => {
+    const uid = 'org.multimc.jarmod.abc123';
+    await write({
+      'instance.cfg': '',
+      'mmc-pack.json': {
+        formatVersion: 1,
+        components: [{ uid: 'net.minecraft', version: '1.12.2' }, { uid }],
+      },
+      [`patches/${uid}.json`]: { uid, '+jarMods': [{ 'MMC-filename': 'mod.jar' }] },
+      'jarmods/mod.jar': await zip({ 'mod.txt': 'mod' }),
+    });
+    const { instanceId } = await importIt();
+    expect(versionOf('1.12.2-abc123').jarMods).toMatchObject({ files: ['mod.jar'] });
+    await installations.ended(instanceId);
+    expect(installations.isComplete(instanceId)).toBe(true);
+  });
+
+  it.each<[string, object, string]>([
+    ['a tweaker', { '+tweakers': ['x'] }, 'launch tweaker that is not supported'],
+    [
+      'a path out of the folder',
+      { libraries: [{ name: 'a:b:1', downloads: { artifact: { path: '../../x' } } }] },
+      'unsafe traversal',
+    ],
+    [
+      'natives out of the folder',
+      { libraries: [{ name: 'a:b:1', downloads: { classifiers: { x: { path: '/x' } } } }] },
+      'unsafe absolute',
+    ],
+    ['an index out of the folder', { assetIndex: { id: '../x' } }, 'Unsafe asset index'],
+    [
+      'an archive out of the folder',
+      { jarMods: [{ name: '../x.jar' }] },
+      'Unsafe jar-mod filename in pack: ../x.jar',
+    ],
+    [
+      'a library that is missing',
+      { libraries: [{ name: 'a:b:1', 'MMC-hint': 'local' }] },
+      'missing from the pack: a:b:1',
+    ],
+  ])('with %s is refused', async (_, changes, message) => {
+    await write(files(changes));
+    await expect(importIt()).rejects.toThrow(message);
+    expect(installations.instances.getInstances()).toHaveLength(2);
+  });
+
+  it('that the export lacks is named', async () => {
+    const { 'patches/com.example.client.json': _, ...rest } = files();
+    await write(rest);
+    await expect(importIt()).rejects.toThrow('does not include com.example.client 2.0, import');
+  });
+});

@@ -1,0 +1,114 @@
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { PackFilePreview } from '../../../bridge/records/pack-files.ts';
+import { removeAll } from '../../base/files/held-files.ts';
+import { extractZip } from '../../base/files/zip-extract.ts';
+import {
+  listZipEntries,
+  readZipEntries,
+  readZipEntry,
+  type ZipEntryInfo,
+} from '../../base/files/zip-read.ts';
+import { findInstanceIcon, imageMimeType, MAX_ICON_BYTES, toDataUrl } from './import-icon.ts';
+import { importMmcInstance } from './import-mmc.ts';
+import {
+  findMmcInstanceDir,
+  isModFile,
+  MMC_GAME_FOLDERS,
+  MMC_PACK_FILE,
+  MMC_SETTINGS_FILE,
+  parseInstanceCfg,
+  readMmcInstance,
+} from './mmc-folder.ts';
+import { analyzeMmcComponents, parseMmcPack, type MmcPack } from './mmc-pack.ts';
+import { getRunningImports } from './running-imports.ts';
+
+/** What an export of MultiMC or Prism Launcher holds; nothing for any other archive. */
+export async function previewMmcZip(
+  file: string,
+): Promise<Omit<PackFilePreview, 'format' | 'filename'> | undefined> {
+  const entries = (await listZipEntries(file)).filter(({ isDirectory }) => !isDirectory);
+  const prefix = findInstanceFolder(entries);
+  if (prefix === undefined) return undefined;
+  const files = await readZipEntries(file, [prefix + MMC_PACK_FILE, prefix + MMC_SETTINGS_FILE]);
+  const pack = readPack(files.get(prefix + MMC_PACK_FILE));
+  if (!pack) return undefined;
+  const settings = parseInstanceCfg(files.get(prefix + MMC_SETTINGS_FILE)?.toString() ?? '');
+  const { mcVersion, gameType, loaderVersion = '', reason } = analyzeMmcComponents(pack);
+  const icon = findIcon(entries, prefix, settings.iconKey);
+  const iconBytes = icon && (await readZipEntry(file, icon));
+  return {
+    name: settings.name ?? '',
+    minecraftVersion: mcVersion,
+    ...(gameType !== 'vanilla' && { loader: { name: gameType, version: loaderVersion } }),
+    modCount: entries.filter(({ fileName }) => isModIn(prefix, fileName)).length,
+    ...(iconBytes && { fallbackIconUrl: toDataUrl(imageMimeType(icon)!, iconBytes) }),
+    importable: reason === undefined,
+    ...(reason && { reason }),
+  };
+}
+
+/** Makes an instance of such an export; answers its id once the game files are there. */
+export function importMmcArchive(
+  file: string,
+  { name, icon }: { name?: string | undefined; icon?: string | undefined } = {},
+): Promise<string> {
+  return getRunningImports().during(async () => {
+    const folder = await mkdtemp(path.join(tmpdir(), 'quenfall-mmc-import-'));
+    try {
+      await extractZip(file, folder);
+      const instanceDir = await findMmcInstanceDir(folder);
+      if (!instanceDir) throw new Error('Not a valid MMC pack: missing instance.cfg');
+      const instance = await readMmcInstance(instanceDir);
+      const { settings } = instance;
+      return await importMmcInstance({
+        ...instance,
+        instanceDir,
+        name: name?.trim() || settings.name || path.basename(file),
+        icon: icon || (await findInstanceIcon(instanceDir, settings.iconKey)),
+      });
+    } finally {
+      // What stays there is the system's to clear.
+      await removeAll(folder).catch(() => {});
+    }
+  });
+}
+
+/** The path before the names of the instance's files: it lies at the top, or in a folder there. */
+function findInstanceFolder(entries: readonly ZipEntryInfo[]): string | undefined {
+  const folders = entries
+    .map(({ fileName }) => fileName)
+    .filter((name) => path.posix.basename(name) === MMC_SETTINGS_FILE)
+    .map((name) => name.slice(0, -MMC_SETTINGS_FILE.length));
+  const depth = (folder: string): number => folder.split('/').length - 1;
+  return folders.sort((a, b) => depth(a) - depth(b)).find((folder) => depth(folder) <= 1);
+}
+
+function readPack(bytes: Buffer | undefined): MmcPack | undefined {
+  try {
+    return bytes && parseMmcPack(bytes.toString());
+  } catch {
+    return undefined;
+  }
+}
+
+function findIcon(
+  entries: readonly ZipEntryInfo[],
+  prefix: string,
+  iconKey: string | undefined,
+): string | undefined {
+  const names = [...(iconKey ? [`${iconKey}.png`, iconKey] : []), 'icon.png'];
+  return names
+    .map((name) => prefix + name)
+    .find((name) => {
+      const entry = entries.find(({ fileName }) => fileName === name);
+      return entry && entry.uncompressedSize <= MAX_ICON_BYTES && imageMimeType(name);
+    });
+}
+
+function isModIn(prefix: string, file: string): boolean {
+  const folder = path.posix.dirname(file);
+  const isModFolder = MMC_GAME_FOLDERS.some((game) => folder === `${prefix}${game}/mods`);
+  return isModFolder && isModFile(path.posix.basename(file));
+}

@@ -1,0 +1,86 @@
+import { existsSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { parseJvmArgs } from './jvm-arguments.ts';
+import { parseIniLike } from './key-value-text.ts';
+import { parseMmcPack, type MmcPack } from './mmc-pack.ts';
+
+export const MMC_SETTINGS_FILE = 'instance.cfg';
+export const MMC_PACK_FILE = 'mmc-pack.json';
+/** Where the game of an instance lies; the first one that is there counts. */
+export const MMC_GAME_FOLDERS = ['.minecraft', 'minecraft'];
+
+/** What is taken of an instance's settings. */
+export interface MmcInstanceSettings extends Pick<
+  InstanceRecord,
+  'memoryMax' | 'jvmArgs' | 'modLoaders'
+> {
+  name?: string;
+  iconKey?: string;
+}
+
+export interface MmcInstance {
+  settings: MmcInstanceSettings;
+  pack: MmcPack;
+}
+
+/** Fails when a file is missing or makes no sense. */
+export async function readMmcInstance(folder: string): Promise<MmcInstance> {
+  const read = (name: string): Promise<string> => readFile(path.join(folder, name), 'utf8');
+  return {
+    settings: parseInstanceCfg(await read(MMC_SETTINGS_FILE)),
+    pack: parseMmcPack(await read(MMC_PACK_FILE)),
+  };
+}
+
+export function parseInstanceCfg(text: string): MmcInstanceSettings {
+  const values = parseIniLike(text);
+  const isOn = (key: string): boolean => values.get(key) === 'true';
+  const [name, iconKey] = [values.get('name')?.trim(), values.get('iconKey')];
+  const modLoaders = isOn('OverrideModDownloadLoaders')
+    ? parseLoaderList(values.get('ModDownloadLoaders'))
+    : [];
+  return {
+    ...(name && { name }),
+    ...(iconKey && { iconKey }),
+    ...(isOn('OverrideJavaArgs') && parseJvmArgs(values.get('JvmArgs'))),
+    ...(modLoaders.length > 0 && { modLoaders }),
+  };
+}
+
+/** The folder itself, or one directly in it, as exports have it. */
+export async function findMmcInstanceDir(folder: string): Promise<string | undefined> {
+  const inside = (await readdir(folder)).map((name) => path.join(folder, name));
+  return [folder, ...inside].find((each) => existsSync(path.join(each, MMC_SETTINGS_FILE)));
+}
+
+export function findMmcGameDir(instanceDir: string): string | undefined {
+  const folders = MMC_GAME_FOLDERS.map((name) => path.join(instanceDir, name));
+  return folders.find((folder) => existsSync(folder));
+}
+
+/** Of a game folder that may be missing; those that are switched off count too. */
+export async function countMods(gameDir: string | undefined): Promise<number> {
+  if (!gameDir) return 0;
+  const entries = await readdir(path.join(gameDir, 'mods'), { withFileTypes: true }).catch(
+    () => [],
+  );
+  return entries.filter((entry) => !entry.isDirectory() && isModFile(entry.name)).length;
+}
+
+export function isModFile(name: string): boolean {
+  return /\.jar(?:\.disabled)?$/i.test(name);
+}
+
+function parseLoaderList(value = ''): string[] {
+  try {
+    // The whole value may be quoted, the quotes in it by a backslash.
+    const loaders: unknown = JSON.parse(value.replaceAll('\\"', '"'));
+    if (!Array.isArray(loaders)) return [];
+    return loaders.filter((loader) => typeof loader === 'string' && loader.trim() !== '');
+  } catch {
+    // It is only a preference for searches.
+    return [];
+  }
+}

@@ -1,0 +1,116 @@
+import type { GameType } from '../../../bridge/game-types.ts';
+import type { ImportReason } from '../../../bridge/records/launcher-import.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+
+/** What an instance of MultiMC or Prism Launcher is made of, its file "mmc-pack.json". */
+export interface MmcPack {
+  components: MmcComponent[];
+}
+
+export interface MmcComponent {
+  uid: string;
+  version?: string;
+  /** What the other launcher made of `version`. */
+  cachedVersion?: string;
+  /** Another component needs it. */
+  dependencyOnly?: boolean;
+}
+
+/** Whether and as what an instance can be imported. */
+export interface MmcAnalysis {
+  /** Empty when there is none. */
+  mcVersion: string;
+  gameType: GameType;
+  loaderVersion?: string;
+  /** The instance runs a version that only the other launcher can describe. */
+  needsReconstruction: boolean;
+  /** Why it can't be imported. */
+  reason?: Extract<ImportReason, 'no-version' | 'unknown-loader'>;
+}
+
+const LOADERS: Record<string, GameType> = {
+  'net.fabricmc.fabric-loader': 'fabric',
+  'org.quiltmc.quilt-loader': 'quilt',
+  'net.neoforged': 'neoforge',
+  'net.minecraftforge': 'forge',
+};
+const UNSUPPORTED_LOADER = 'com.mumfrey.liteloader';
+const KNOWN = new Set([
+  'net.minecraft',
+  'org.lwjgl',
+  'org.lwjgl3',
+  'net.fabricmc.intermediary',
+  'org.quiltmc.hashed',
+  ...Object.keys(LOADERS),
+  UNSUPPORTED_LOADER,
+]);
+const JAR_MOD = /^(?:custom|org\.multimc)\.jarmod\./;
+
+/** Without the components that the player has switched off. */
+export function parseMmcPack(text: string): MmcPack {
+  const pack: unknown = JSON.parse(text);
+  const { formatVersion, components } = isJsonObject(pack) ? pack : {};
+  if (formatVersion !== 1) {
+    throw new Error(`Unsupported mmc-pack format version: ${String(formatVersion)}`);
+  }
+  if (!Array.isArray(components)) throw new Error('Invalid mmc-pack.json: missing components');
+  return { components: components.flatMap(readComponent) };
+}
+
+/** The version that an instance asks for, or else the one that it got. */
+export function componentVersion({ version, cachedVersion }: MmcComponent): string | undefined {
+  return version?.trim() || cachedVersion?.trim() || undefined;
+}
+
+/** The rest of the id of an archive that is laid over the game's own jar; none for others. */
+export function jarModKey({ uid }: MmcComponent): string | undefined {
+  return JAR_MOD.test(uid) ? uid.replace(JAR_MOD, '') : undefined;
+}
+
+/** Whether only the other launcher knows what the component is. */
+export function isCustomComponent(component: MmcComponent): boolean {
+  return !KNOWN.has(component.uid) && jarModKey(component) === undefined;
+}
+
+export function analyzeMmcComponents({ components }: MmcPack): MmcAnalysis {
+  const game = components.find(({ uid }) => uid === 'net.minecraft');
+  const mcVersion = (game && componentVersion(game)) ?? '';
+  const vanilla = { mcVersion, gameType: 'vanilla', needsReconstruction: false } as const;
+  if (!mcVersion) return { ...vanilla, reason: 'no-version' };
+  const isCustom = components.some((each) => isCustomComponent(each) && !each.dependencyOnly);
+  if (isCustom) return { ...vanilla, needsReconstruction: true };
+
+  const loader = components.find(({ uid }) => Object.hasOwn(LOADERS, uid));
+  const loaderVersion = loader?.version?.trim();
+  const needsReconstruction = components.some((each) => jarModKey(each) !== undefined);
+  if (loader) {
+    return {
+      mcVersion,
+      gameType: LOADERS[loader.uid]!,
+      ...(loaderVersion && { loaderVersion }),
+      needsReconstruction,
+    };
+  }
+  const isRefused =
+    !needsReconstruction && components.some(({ uid }) => uid === UNSUPPORTED_LOADER);
+  return { ...vanilla, needsReconstruction, ...(isRefused && { reason: 'unknown-loader' }) };
+}
+
+export function importRefusalMessage(reason: NonNullable<MmcAnalysis['reason']>): string {
+  return reason === 'no-version'
+    ? 'The pack has no Minecraft version'
+    : 'The pack uses an unsupported modloader';
+}
+
+function readComponent(value: unknown): MmcComponent[] {
+  if (!isJsonObject(value) || typeof value.uid !== 'string' || value.disabled === true) return [];
+  const { uid, version, cachedVersion, dependencyOnly } = value;
+  return [
+    {
+      uid,
+      ...(typeof version === 'string' && { version }),
+      ...(typeof cachedVersion === 'string' && { cachedVersion }),
+      dependencyOnly: dependencyOnly === true,
+    },
+  ];
+}

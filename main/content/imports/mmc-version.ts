@@ -1,0 +1,129 @@
+import type {
+  JavaVersionReference,
+  LibraryEntry,
+  RemoteFile,
+  VersionJson,
+} from '../../../bridge/records/version-json.ts';
+import type { VersionType } from '../../../bridge/records/versions.ts';
+import { isSafeName } from '../../base/files/names.ts';
+import { createLogger } from '../../base/log.ts';
+import { overHttps } from '../../base/network/hosts.ts';
+import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
+import { canonicalRuntimeComponent, isComponentName } from '../../gamefiles/java/components.ts';
+import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { mavenToPath } from '../../gamefiles/libraries/maven.ts';
+import { DEFAULT_JAVA_VERSION } from '../../gamefiles/versions/version-resolver.ts';
+import { componentVersion, isCustomComponent, jarModKey, type MmcPack } from './mmc-pack.ts';
+import { readVanillaVersion, type MergedPatches, type MmcPatch } from './mmc-patches.ts';
+
+const log = createLogger('Instance/Import/MMCReconstruct');
+
+const VERSION_TYPES: readonly unknown[] = [
+  'release',
+  'snapshot',
+  'old_beta',
+  'old_alpha',
+  'pending',
+  'custom',
+] satisfies VersionType[];
+
+/** The version that the merged patches describe. Fails where it could never be played. */
+export async function buildMmcVersionJson(
+  merged: MergedPatches,
+  { id, mcVersion }: { id: string; mcVersion: string },
+): Promise<VersionJson> {
+  const { jarModFiles, libraries, mainJar, minecraftArguments } = merged;
+  if (merged.hasTweakers) {
+    throw new Error('The pack uses a launch tweaker that is not supported yet');
+  }
+  if (merged.droppedJarMods > 0) {
+    throw new Error('The pack contains a jar mod entry that could not be read');
+  }
+  const hasGaps = !merged.assetIndex || !mainJar || !minecraftArguments;
+  const vanilla = hasGaps ? await readVanillaVersion(mcVersion) : undefined;
+  const assetIndex = merged.assetIndex ?? vanilla?.assetIndex;
+  const client = mainJar ?? vanilla?.downloads?.client;
+  if (!assetIndex) throw new Error('The pack is missing Minecraft asset information');
+  if (!client) throw new Error('The pack has no Minecraft client to download');
+  const isPlain = jarModFiles.length === 0;
+  if (isPlain && !merged.mainClass) {
+    throw new Error('The pack does not define a launchable main class');
+  }
+  const assets = String(assetIndex.id ?? merged.assets);
+  if (!isSafeName(assets)) throw new Error(`Unsafe asset index in pack: ${assets}`);
+  libraries.forEach(assertStaysInside);
+
+  const releaseTime = merged.releaseTime ?? merged.time ?? new Date().toISOString();
+  return {
+    id,
+    jar: id,
+    type: versionType(merged.type),
+    time: merged.time ?? releaseTime,
+    releaseTime,
+    mainClass: merged.mainClass ?? 'net.minecraft.client.Minecraft',
+    // Newer versions list their arguments, which patches have no place for.
+    ...(minecraftArguments
+      ? { minecraftArguments }
+      : { minecraftArguments: vanilla?.minecraftArguments, arguments: vanilla?.arguments }),
+    libraries,
+    assets,
+    assetIndex: { ...assetIndex, id: assets },
+    javaVersion: await javaVersionOf(merged),
+    ...(isPlain
+      ? { downloads: { client: protectedFile(client) } }
+      : {
+          jarMods: {
+            base: protectedFile(client),
+            files: jarModFiles.map((file) => (file.url ? protectedFile(file) : file.file)),
+          },
+        }),
+  };
+}
+
+/** Names the version after what makes it differ from the game. */
+export function mmcVersionId(
+  { components }: MmcPack,
+  { mcVersion, patches }: { mcVersion: string; patches: readonly MmcPatch[] },
+): string {
+  const custom =
+    components.find(isCustomComponent) ?? components.find((each) => jarModKey(each) !== undefined);
+  const key = custom ? (jarModKey(custom) ?? custom.uid) || 'jarmod' : 'custom';
+  const patch = patches.find(({ uid }) => uid === custom?.uid);
+  const version = patch?.version ?? (custom && componentVersion(custom)) ?? '';
+  const id = `${mcVersion}-${key}-${version}`.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/-+$/, '');
+  if (!isSafeName(id)) throw new Error('Could not derive a safe version id for the pack');
+  return id;
+}
+
+/** Names of files in the description must not lead out of the folder that all versions share. */
+function assertStaysInside({ name, downloads }: LibraryEntry): void {
+  const { artifact, classifiers = {} } = downloads ?? {};
+  libraryFile(artifact?.path ?? mavenToPath(String(name)));
+  for (const [classifier, file] of Object.entries(classifiers)) {
+    libraryFile(file.path ?? mavenToPath(name, classifier));
+  }
+}
+
+/** Without a hash, only the connection can vouch for a file. */
+function protectedFile<T extends Partial<RemoteFile> & { url?: string }>(file: T): T {
+  return file.sha1 || !file.url ? file : { ...file, url: overHttps(file.url) };
+}
+
+function versionType(type: unknown): VersionType {
+  return VERSION_TYPES.includes(type) ? (type as VersionType) : 'custom';
+}
+
+async function javaVersionOf(merged: MergedPatches): Promise<JavaVersionReference> {
+  const { compatibleJavaName: name, compatibleJavaMajors: majors = [] } = merged;
+  const type = versionType(merged.gameReleaseType ?? merged.type);
+  const isOld = type === 'old_beta' || type === 'old_alpha';
+  if (isOld && (majors.length === 0 || majors.includes(8))) return DEFAULT_JAVA_VERSION;
+
+  const majorVersion = majors.length > 0 ? Math.min(...majors) : DEFAULT_JAVA_VERSION.majorVersion;
+  if (isComponentName(name)) return { component: canonicalRuntimeComponent(name), majorVersion };
+  if (majorVersion === DEFAULT_JAVA_VERSION.majorVersion) return DEFAULT_JAVA_VERSION;
+  const component = await getJavaRuntimeManager().componentForMajor(majorVersion);
+  if (component) return { component, majorVersion };
+  log.warn(`No runtime component found for Java ${majorVersion}; using the default runtime`);
+  return DEFAULT_JAVA_VERSION;
+}

@@ -1,0 +1,94 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { GAME_TYPE_BY_PACK_LOADER } from '../../../bridge/game-types.ts';
+import type { GameType } from '../../../bridge/game-types.ts';
+import type { ImportItem, ImportReason } from '../../../bridge/records/launcher-import.ts';
+import { createLogger } from '../../base/log.ts';
+import { modrinthAppDir } from '../../core/other-launchers.ts';
+import { getInstances } from '../../core/registry.ts';
+import { keepForModrinthImport } from './game-folder-copy.ts';
+import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
+import { imageFileToDataUrl } from './import-icon.ts';
+import { listedItem, sortItems, type ImportSource } from './import-source.ts';
+import { buildImportVersionEntry } from './import-version.ts';
+import { countMods } from './mmc-folder.ts';
+import {
+  MODRINTH_DATABASE,
+  readModrinthAppRows,
+  type ModrinthAppRow,
+} from './modrinth-app-database.ts';
+
+const log = createLogger('Instance/Import/Modrinth');
+
+const INSTALLED = new Set(['installed', 'pack_installed']);
+
+export const MODRINTH_APP: ImportSource = {
+  getDefaultPath: modrinthAppDir,
+
+  async list(folder) {
+    const root = findRoot(folder);
+    if (!root) throw new Error('Could not find a Modrinth App installation in this folder');
+    const { dataDir, rows } = await readModrinthAppRows(root);
+    return sortItems(await Promise.all(rows.map((row) => describe(row, dataDir))));
+  },
+
+  async run(folder, itemId, { name, onStep }) {
+    const root = findRoot(folder);
+    if (!root) throw new Error('Could not find a Modrinth App installation');
+    const { dataDir, rows } = await readModrinthAppRows(root, itemId);
+    const [row] = rows;
+    if (!row) throw new Error('Profile not found in the Modrinth database');
+    if (row.quarantined) throw new Error('The Modrinth App marked this instance as broken');
+    const mcVersion = row.gameVersion.trim();
+    if (!mcVersion) throw new Error('Profile has no Minecraft version');
+    const gameType = gameTypeOf(row);
+    if (!gameType) throw new Error('Profile uses an unsupported modloader');
+
+    onStep({ phase: 'version' });
+    const loaderVersion = row.loaderVersion.trim();
+    const instance = await getInstances().createInstance({
+      name: name.trim() || row.name.trim() || row.path,
+      versionEntry: await buildImportVersionEntry({ gameType, mcVersion, loaderVersion }),
+      icon: await imageFileToDataUrl(row.iconPath),
+    });
+    const source = profileDir(row, dataDir);
+    await copyIntoInstance(instance, { source, keep: keepForModrinthImport, onStep });
+    onStep({ phase: 'finalizing' });
+    await identifyCopiedContent(instance, { launcher: 'Modrinth', log });
+    log.info(`Imported Modrinth profile "${row.path}" as instance ${instance.id}`);
+    return instance.id;
+  },
+};
+
+function findRoot(folder: string): string | undefined {
+  const places = [folder, path.join(folder, 'ModrinthApp')];
+  return places.find((place) => existsSync(path.join(place, MODRINTH_DATABASE)));
+}
+
+async function describe(row: ModrinthAppRow, dataDir: string): Promise<ImportItem> {
+  return listedItem({
+    id: row.path,
+    name: row.name.trim() || row.path,
+    gameType: gameTypeOf(row) ?? 'vanilla',
+    minecraftVersion: row.gameVersion.trim(),
+    modCount: await countMods(profileDir(row, dataDir)),
+    icon: await imageFileToDataUrl(row.iconPath),
+    reason: whyNot(row),
+  });
+}
+
+function whyNot(row: ModrinthAppRow): ImportReason | undefined {
+  if (row.quarantined) return 'quarantined';
+  if (!INSTALLED.has(row.installStage)) return 'not-installed';
+  if (!row.gameVersion.trim()) return 'no-version';
+  return gameTypeOf(row) ? undefined : 'unknown-loader';
+}
+
+function gameTypeOf({ loader }: ModrinthAppRow): GameType | undefined {
+  const name = loader.trim().toLowerCase();
+  return name === 'vanilla' ? 'vanilla' : GAME_TYPE_BY_PACK_LOADER.get(name);
+}
+
+function profileDir(row: ModrinthAppRow, dataDir: string): string {
+  return path.join(dataDir, 'profiles', row.path);
+}

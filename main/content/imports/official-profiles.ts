@@ -1,0 +1,124 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import {
+  detectGameTypeFromLibraries,
+  gameTypeFromVersionId,
+  type GameType,
+} from '../../../bridge/game-types.ts';
+import type { ImportItem, ImportReason } from '../../../bridge/records/launcher-import.ts';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { errorCode } from '../../base/errors.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+import { isVersionName } from '../../base/files/names.ts';
+import { isSamePath, pathKey } from '../../base/files/safe-paths.ts';
+import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
+import {
+  findVersionJsonPath,
+  rootOfVersionChain,
+} from '../../gamefiles/versions/other-game-folder.ts';
+import { readVersionFile } from '../../gamefiles/versions/version-folders.ts';
+
+export const PROFILES_FILE = 'launcher_profiles.json';
+
+/** A profile of the official launcher. The player may have edited the file: a field may be anything. */
+export interface OfficialProfile {
+  name?: unknown;
+  lastVersionId?: unknown;
+  gameDir?: unknown;
+  icon?: unknown;
+  lastUsed?: unknown;
+  javaArgs?: unknown;
+  javaDir?: unknown;
+  resolution?: unknown;
+}
+
+/** What a profile plays. */
+export interface ProfileVersion {
+  gameType: GameType;
+  /** The version's own id where nothing is known of it. */
+  minecraftVersion: string;
+  /** Why it can't be imported; absent when it can. */
+  reason?: ImportReason;
+}
+
+/** By their keys, in the order of the file. */
+export async function readLauncherProfiles(root: string): Promise<Map<string, OfficialProfile>> {
+  let text: string;
+  try {
+    text = await readFile(path.join(root, PROFILES_FILE), 'utf8');
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    throw new Error(`No ${PROFILES_FILE} found in the selected folder`, { cause: error });
+  }
+  const file: unknown = JSON.parse(text);
+  const profiles = isJsonObject(file) && isJsonObject(file.profiles) ? file.profiles : {};
+  return new Map(
+    Object.entries(profiles).filter((entry): entry is [string, object] => isJsonObject(entry[1])),
+  );
+}
+
+export async function describeProfile(
+  root: string,
+  id: string,
+  profile: OfficialProfile,
+): Promise<ImportItem> {
+  const versionId = textOf(profile.lastVersionId);
+  const { reason, minecraftVersion, gameType } = await classifyProfileVersion(root, versionId);
+  const gameDir = resolveProfileGameDir(root, profile.gameDir);
+  const [icon, lastUsed] = [textOf(profile.icon), textOf(profile.lastUsed)];
+  return {
+    id,
+    name: textOf(profile.name) || versionId || id,
+    gameType,
+    minecraftVersion: minecraftVersion || versionId,
+    importable: reason === undefined,
+    ...(reason && { reason }),
+    ...(icon && { icon }),
+    ...(lastUsed && { lastUsed }),
+    badges: textOf(profile.gameDir) ? [{ kind: 'own-folder' }] : [],
+    sharesGameDir: gameDir === null,
+    gameDir,
+    gameDirKey: gameDir && pathKey(gameDir),
+  };
+}
+
+/** The folder in which only some profiles play; null for one that plays in the launcher's own. */
+export function resolveProfileGameDir(root: string, gameDir: unknown): string | null {
+  if (typeof gameDir !== 'string' || gameDir === '') return null;
+  const folder = path.resolve(root, gameDir);
+  return existsSync(folder) && !isSamePath(folder, path.resolve(root)) ? folder : null;
+}
+
+export async function classifyProfileVersion(
+  root: string,
+  versionId: string,
+): Promise<ProfileVersion> {
+  const unknown = { gameType: 'vanilla', minecraftVersion: versionId } as const;
+  if (versionId === '' || versionId === 'latest-release' || versionId === 'latest-snapshot') {
+    return { ...unknown, minecraftVersion: '', reason: 'rolling' };
+  }
+  if (!isVersionName(versionId)) return { ...unknown, reason: 'version-unreadable' };
+  const file = await findVersionJsonPath(root, versionId);
+  if (!file) return { ...unknown, reason: 'version-not-found' };
+  const version = await readVersionFile(file);
+  if (!version) return { ...unknown, reason: 'version-unreadable' };
+  const gameType = localVersionGameType(version);
+  const ornitheVersion = gameType === 'ornithe' ? ornitheGameVersion(version) : undefined;
+  return {
+    gameType,
+    minecraftVersion: ornitheVersion ?? (await rootOfVersionChain(root, versionId)),
+  };
+}
+
+export function localVersionGameType({ id, inheritsFrom, libraries = [] }: VersionJson): GameType {
+  return (
+    detectGameTypeFromLibraries(libraries.map(({ name }) => name ?? '')) ??
+    gameTypeFromVersionId(id) ??
+    (inheritsFrom ? 'custom' : 'vanilla')
+  );
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

@@ -1,0 +1,151 @@
+import { constants } from 'node:fs';
+import { copyFile, mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
+import { createFolderOnce } from '../../base/files/create-folder.ts';
+import { sha1File } from '../../base/files/hash.ts';
+import { isSafeName, isVersionName } from '../../base/files/names.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { createLimiter } from '../../base/limiter.ts';
+import { createLogger } from '../../base/log.ts';
+import { ASSETS_DIR } from '../../core/paths.ts';
+import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
+import {
+  findAssetIndexInChain,
+  findVersionJsonPath,
+} from '../../gamefiles/versions/other-game-folder.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import {
+  clientJarPath,
+  followVersionChain,
+  hasLocalVersion,
+  readVersionFile,
+  unmarkVersionManaged,
+  versionJsonPath,
+} from '../../gamefiles/versions/version-folders.ts';
+import { localVersionGameType } from './official-profiles.ts';
+
+const log = createLogger('Instance/Import');
+
+const COPIES_AT_ONCE = 8;
+
+interface FileCopy {
+  source: string;
+  target: string;
+  /** For the log. */
+  name: string;
+}
+
+/**
+ * Takes a version over from the official launcher, with those that it extends and what they need.
+ * A custom client stays the player's own version, as it was there.
+ */
+export async function copyProfileVersionChain(
+  root: string,
+  versionId: string,
+  { isCustom }: { isCustom: boolean },
+): Promise<void> {
+  const chain = followVersionChain(versionId, async (id) => {
+    const file = await findVersionJsonPath(root, id);
+    const version = file && (await readVersionFile(file));
+    if (!version) return undefined;
+    await getVersionCache().save({ ...version, id });
+    if (isCustom && id === versionId) unmarkVersionManaged(id);
+    await copyClientJar(file.replace(/\.json$/, '.jar'), id);
+    return version;
+  });
+  const libraries: FileCopy[] = [];
+  for await (const { version } of chain) libraries.push(...librariesOf(version, root));
+  await addMissingFiles(libraries, 'local library');
+}
+
+/** Sounds, texts and pictures that the other launcher has downloaded already. */
+export async function copyProfileAssets(root: string, versionId: string): Promise<void> {
+  const id = (await findAssetIndexInChain(root, versionId))?.id;
+  if (!id || !isSafeName(id)) return;
+  const assets = path.join(root, 'assets');
+  const index = path.join('indexes', `${id}.json`);
+  // A launcher that never played the version has none.
+  const text = await readFile(path.join(assets, index), 'utf8').catch(() => undefined);
+  if (text === undefined) return;
+  await mkdir(path.join(ASSETS_DIR, 'indexes'), { recursive: true });
+  await replaceFile(path.join(ASSETS_DIR, index), (temporary) =>
+    copyFile(path.join(assets, index), temporary),
+  );
+  const objects = hashesIn(text).map((hash) => {
+    const object = path.join('objects', hash.slice(0, 2), hash);
+    return { source: path.join(assets, object), target: path.join(ASSETS_DIR, object), name: hash };
+  });
+  await addMissingFiles(objects, 'asset');
+}
+
+/** Takes over the modded and custom versions that aren't here yet. */
+export async function importLocalCustomVersions(
+  root: string,
+  onVersion: (id: string) => void,
+): Promise<void> {
+  const versionsDir = path.join(root, 'versions');
+  // A launcher without versions has nothing to offer.
+  for (const name of await readdir(versionsDir).catch(() => [])) {
+    const version = await readVersionFile(versionJsonPath(name, versionsDir));
+    if (!version || !isVersionName(version.id) || hasLocalVersion(version.id)) continue;
+    const gameType = localVersionGameType(version);
+    if (gameType === 'vanilla' && !version.inheritsFrom) continue;
+    onVersion(version.id);
+    try {
+      await copyProfileVersionChain(root, version.id, { isCustom: gameType === 'custom' });
+    } catch (error) {
+      log.warn(`Failed to import local version ${version.id}:`, errorMessage(error));
+    }
+  }
+}
+
+/** One that is the same stays: a game may have it open. */
+async function copyClientJar(source: string, id: string): Promise<void> {
+  const target = clientJarPath(id);
+  const [theirs, ours] = await Promise.all(
+    [source, target].map((file) => stat(file).catch(() => undefined)),
+  );
+  if (!theirs) return;
+  if (ours?.size === theirs.size && (await sha1File(source)) === (await sha1File(target))) return;
+  await replaceFile(target, (temporary) => copyFile(source, temporary));
+}
+
+/** Their paths come from the description. */
+function librariesOf({ libraries = [] }: VersionJson, root: string): FileCopy[] {
+  return libraries.map(({ name, downloads }) => {
+    const relative = downloads?.artifact?.path ?? mavenPath(name);
+    const source = safeJoinInside(path.join(root, 'libraries'), relative);
+    return { source, target: libraryFile(relative), name: relative };
+  });
+}
+
+function hashesIn(index: string): string[] {
+  try {
+    const { objects } = JSON.parse(index) as { objects?: Record<string, { hash?: unknown }> };
+    const hashes = Object.values(objects ?? {}).map((object) => String(object?.hash));
+    return hashes.filter((hash) => /^[0-9a-f]{40}$/i.test(hash));
+  } catch (error) {
+    log.warn('The asset index of the other launcher can not be read:', errorMessage(error));
+    return [];
+  }
+}
+
+/** What can't be copied, or isn't there, is downloaded with the game. */
+async function addMissingFiles(files: readonly FileCopy[], kind: string): Promise<void> {
+  const limit = createLimiter(COPIES_AT_ONCE);
+  const createFolder = createFolderOnce();
+  const add = async ({ source, target, name }: FileCopy): Promise<void> => {
+    try {
+      await createFolder(path.dirname(target));
+      await copyFile(source, target, constants.COPYFILE_EXCL);
+    } catch (error) {
+      if (['EEXIST', 'ENOENT'].includes(errorCode(error) ?? '')) return;
+      log.warn(`Failed to copy ${kind} ${name}:`, errorMessage(error));
+    }
+  };
+  await Promise.all(files.map((file) => limit(() => add(file))));
+}

@@ -1,0 +1,120 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { ImportItem } from '../../../bridge/records/launcher-import.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { prismLauncherDirs } from '../../core/other-launchers.ts';
+import { findInstanceIcon, isPlainName } from './import-icon.ts';
+import { importMmcInstance } from './import-mmc.ts';
+import { listedItem, sortItems, type ImportSource } from './import-source.ts';
+import { firstWithInstances, listInstanceFolders } from './instance-folders.ts';
+import { parseIniLike } from './key-value-text.ts';
+import {
+  countMods,
+  findMmcGameDir,
+  MMC_SETTINGS_FILE,
+  readMmcInstance,
+  type MmcInstance,
+  type MmcInstanceSettings,
+} from './mmc-folder.ts';
+import { analyzeMmcComponents } from './mmc-pack.ts';
+
+const log = createLogger('Instance/Import/MMCLauncher');
+
+/** Prism Launcher and MultiMC. */
+export const PRISM_LAUNCHER: ImportSource = {
+  getDefaultPath: prismLauncherDirs,
+
+  async list(root) {
+    const instancesDir = await findInstancesDir(root);
+    const folders = await listInstanceFolders(instancesDir, MMC_SETTINGS_FILE);
+    const items = folders.map((folder) => describe(root, path.join(instancesDir, folder)));
+    return sortItems(await Promise.all(items));
+  },
+
+  async run(root, folder, { name, onStep }) {
+    const instancesDir = await findInstancesDir(root);
+    const instanceDir = path.join(instancesDir, folder);
+    const instance = isPlainName(folder) ? await tryToRead(instanceDir) : undefined;
+    if (!instance) throw new Error('Could not read the MMC instance files');
+    const { settings } = instance;
+    log.info(`Importing MMC instance "${folder}"`);
+    return importMmcInstance({
+      ...instance,
+      instanceDir,
+      name: name.trim() || settings.name || folder,
+      icon: await findIcon(root, instanceDir, settings),
+      launcher: {
+        metaDir: findDataFolder('meta', root, instancesDir),
+        librariesDir: findDataFolder('libraries', root, instancesDir),
+      },
+      onStep,
+    });
+  },
+};
+
+async function describe(root: string, instanceDir: string): Promise<ImportItem> {
+  const id = path.basename(instanceDir);
+  const instance = await tryToRead(instanceDir);
+  if (!instance) {
+    const unknown = {
+      id,
+      name: id,
+      gameType: 'vanilla',
+      minecraftVersion: '',
+      modCount: 0,
+    } as const;
+    return listedItem({ ...unknown, reason: 'unreadable' });
+  }
+  const { settings, pack } = instance;
+  const { reason, gameType, mcVersion } = analyzeMmcComponents(pack);
+  return listedItem({
+    id,
+    name: settings.name ?? id,
+    gameType,
+    minecraftVersion: reason ? '' : mcVersion,
+    modCount: await countMods(findMmcGameDir(instanceDir)),
+    icon: await findIcon(root, instanceDir, settings),
+    reason,
+  });
+}
+
+async function tryToRead(instanceDir: string): Promise<MmcInstance | undefined> {
+  try {
+    return await readMmcInstance(instanceDir);
+  } catch (error) {
+    log.warn(`No usable instance in ${instanceDir}:`, errorMessage(error));
+    return undefined;
+  }
+}
+
+/** The player may have given the instances another place. */
+async function findInstancesDir(root: string): Promise<string> {
+  const chosen =
+    (await readInstanceDir(root, 'prismlauncher.cfg')) ??
+    (await readInstanceDir(root, 'multimc.cfg'));
+  const folders = [path.join(root, 'instances'), root];
+  if (chosen) folders.unshift(path.resolve(root, chosen));
+  return firstWithInstances(folders, MMC_SETTINGS_FILE);
+}
+
+async function readInstanceDir(root: string, settingsFile: string): Promise<string | undefined> {
+  // Only one of the two launchers is there.
+  const text = await readFile(path.join(root, settingsFile), 'utf8').catch(() => '');
+  return parseIniLike(text).get('InstanceDir')?.trim() || undefined;
+}
+
+function findDataFolder(name: string, root: string, instancesDir: string): string | undefined {
+  const places = [root, path.dirname(instancesDir)].map((folder) => path.join(folder, name));
+  return places.find((folder) => existsSync(folder));
+}
+
+async function findIcon(
+  root: string,
+  instanceDir: string,
+  { iconKey }: MmcInstanceSettings,
+): Promise<string | undefined> {
+  const icon = await findInstanceIcon(path.join(root, 'icons'), iconKey);
+  return icon ?? findInstanceIcon(instanceDir, iconKey);
+}

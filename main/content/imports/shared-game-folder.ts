@@ -1,0 +1,75 @@
+import type { Dirent } from 'node:fs';
+import { lstat, mkdir, readdir } from 'node:fs/promises';
+import path from 'node:path';
+import type { GameType } from '../../../bridge/game-types.ts';
+import type { SharedGameDirAnalysis } from '../../../bridge/records/launcher-import.ts';
+import { getDiskSpace } from '../../base/files/disk-space.ts';
+import { folderSize } from '../../base/files/folder-size.ts';
+import { isSameFilesystem } from '../../base/files/move.ts';
+import { createLogger } from '../../base/log.ts';
+import { DATA_DIR } from '../../core/paths.ts';
+import { isCopiedInstanceEntry } from './game-folder-copy.ts';
+
+const log = createLogger('Instance/Import');
+
+/** The one that runs: a new question ends it, and it then answers with what it has. */
+let running: AbortController | undefined;
+
+/** What an import would bring along for each item that plays in a folder with others. */
+export async function analyzeSharedGameDir(
+  sharedGameDir: string,
+  items: readonly { id: string; gameType: GameType }[],
+): Promise<SharedGameDirAnalysis> {
+  running?.abort();
+  const ownRun = new AbortController();
+  running = ownRun;
+  const { signal } = ownRun;
+  // Where that fails, the space is unknown.
+  await mkdir(DATA_DIR, { recursive: true }).catch(() => {});
+  const { freeBytes } = await getDiskSpace(DATA_DIR);
+
+  const isWanted = ({ name }: Dirent): boolean =>
+    items.some(({ gameType }) => isCopiedInstanceEntry(name, gameType));
+  const categories: SharedGameDirAnalysis['categories'] = [];
+  for (const entry of (await readEntries(sharedGameDir)).filter(isWanted)) {
+    if (signal.aborted) break;
+    const target = path.join(sharedGameDir, entry.name);
+    const bytes = entry.isDirectory() ? await folderSize(target, signal) : await fileSize(target);
+    if (bytes > 0) categories.push({ name: entry.name, bytes });
+  }
+  if (running === ownRun) running = undefined;
+
+  const bytesOf = (gameType: GameType): number =>
+    categories
+      .filter(({ name }) => isCopiedInstanceEntry(name, gameType))
+      .reduce((sum, { bytes }) => sum + bytes, 0);
+  return {
+    perItemBytes: Object.fromEntries(items.map(({ id, gameType }) => [id, bytesOf(gameType)])),
+    categories: categories.sort((a, b) => b.bytes - a.bytes),
+    freeBytes,
+    canMove: await canMove(sharedGameDir),
+  };
+}
+
+async function readEntries(folder: string): Promise<Dirent[]> {
+  try {
+    return await readdir(folder, { withFileTypes: true });
+  } catch (error) {
+    log.warn('Could not read shared game dir', error);
+    return [];
+  }
+}
+
+async function fileSize(file: string): Promise<number> {
+  // Deleted meanwhile, or not ours to read.
+  return (await lstat(file).catch(() => undefined))?.size ?? 0;
+}
+
+async function canMove(sharedGameDir: string): Promise<boolean> {
+  try {
+    return await isSameFilesystem(sharedGameDir, DATA_DIR);
+  } catch (error) {
+    log.debug(`Move probe failed for ${sharedGameDir}`, error);
+    return false;
+  }
+}
