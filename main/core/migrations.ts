@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { isDefaultInstance } from '../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import { removeFileSync } from '../base/files/held-files.ts';
 import { isJsonObject } from '../base/files/json-backup.ts';
 import { isVersionName } from '../base/files/names.ts';
 import { createLogger } from '../base/log.ts';
@@ -58,7 +59,7 @@ function adoptAnalyticsId(): void {
   if (isJsonObject(legacy) && typeof legacy.clientId === 'string') {
     settingsStore.adoptAnalyticsClientId(legacy.clientId);
   }
-  rmSync(LEGACY_ANALYTICS_ID_FILE);
+  removeFileSync(LEGACY_ANALYTICS_ID_FILE);
 }
 
 /** Before there was a choice, the program always started in the tray. */

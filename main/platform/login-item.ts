@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { removeFileSync } from '../base/files/held-files.ts';
 import { escapeMarkup, unescapeMarkup } from '../base/markup.ts';
 import type { PlatformName } from '../base/platform-info.ts';
 import { windowsProgram } from '../base/windows-program.ts';
@@ -62,7 +63,7 @@ export class FileLoginItems implements LoginItems {
   }
 
   remove(name: string): void {
-    rmSync(this.#file(name), { force: true });
+    removeFileSync(this.#file(name));
   }
 
   #file(name: string): string {

@@ -1,6 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import type { FriendsList } from '../../../bridge/records/friends.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
+import { removeFileSync } from '../../base/files/held-files.ts';
 import { writeJsonWithBackup } from '../../base/files/json-backup.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
@@ -45,7 +46,7 @@ export class FriendsCache {
 
   remove(accountId: string): void {
     try {
-      rmSync(this.#path(accountId), { force: true });
+      removeFileSync(this.#path(accountId));
     } catch (error) {
       log.debug(`Failed to clear friends cache for ${accountId}`, errorMessage(error));
     }

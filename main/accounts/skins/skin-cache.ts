@@ -1,10 +1,10 @@
-import { rmSync } from 'node:fs';
 import { readFile, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import type { AccountType } from '../../../bridge/records/accounts.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic, writeTextAtomic } from '../../base/files/atomic.ts';
+import { removeFileSync } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
@@ -138,8 +138,8 @@ export class SkinCache {
     const player = toPlayer(uuid, 'microsoft');
     if (!player) return;
     try {
-      rmSync(this.#addressFileOf(player), { force: true });
-      rmSync(this.#fileOf(player), { force: true });
+      removeFileSync(this.#addressFileOf(player));
+      removeFileSync(this.#fileOf(player));
     } catch (error) {
       // The next check of the skin puts the file right.
       log.debug(`Failed to remove the cached skin of ${uuid}: ${errorMessage(error)}`);
@@ -232,7 +232,7 @@ export class SkinCache {
   #write(player: Player, bytes: Uint8Array, address: string | undefined): void {
     const texture = address && toTextureAddress(address)?.href;
     // Never beside another picture than its own, also after a crash.
-    rmSync(this.#addressFileOf(player), { force: true });
+    removeFileSync(this.#addressFileOf(player));
     writeBytesAtomic(this.#fileOf(player), bytes);
     if (texture) writeTextAtomic(this.#addressFileOf(player), texture);
   }

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { SkinVariant } from '../../../bridge/records/accounts.ts';
 import type { NewSkinPreset, SkinPreset } from '../../../bridge/records/skins.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic } from '../../base/files/atomic.ts';
+import { removeFileSync } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { SKIN_PRESET_DIR, SKIN_PRESET_INDEX_FILE } from '../../core/paths.ts';
@@ -144,7 +145,7 @@ export class SkinPresetStore {
   #dropPicture(file: string): void {
     if (this.#presets.some((preset) => preset.file === file)) return;
     try {
-      rmSync(this.#pathOf(file), { force: true });
+      removeFileSync(this.#pathOf(file));
     } catch (error) {
       // The next start tries again.
       log.debug(`Failed to delete ${file}:`, errorMessage(error));

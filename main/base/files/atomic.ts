@@ -1,7 +1,7 @@
-import { closeSync, fchmodSync, fsyncSync, mkdirSync, openSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, fchmodSync, fsyncSync, mkdirSync, openSync, writeSync } from 'node:fs';
 import path from 'node:path';
 import { platformInfo } from '../platform-info.ts';
-import { renameFileSync } from './held-files.ts';
+import { removeFileSync, renameFileSync } from './held-files.ts';
 
 /** What is being written lies beside its target under this ending until it is complete. */
 export const TEMP_SUFFIX = '.tmp';
@@ -31,7 +31,7 @@ export function writeBytesAtomic(
     options.beforeReplace?.();
     renameFileSync(temporary, file);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    removeFileSync(temporary);
     throw error;
   }
 }

@@ -1,5 +1,5 @@
-import { renameSync } from 'node:fs';
-import { rename, rm } from 'node:fs/promises';
+import { renameSync, unlinkSync } from 'node:fs';
+import { lstat, rename, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pauseThread } from '../clock.ts';
 import { errorCode } from '../errors.ts';
@@ -10,18 +10,25 @@ import { platformInfo, type PlatformName } from '../platform-info.ts';
  * open every new file for a moment.
  */
 const HELD = new Set(['EPERM', 'EACCES', 'EBUSY']);
+/** Somebody writes into a folder, or holds a deleted file in it, while it is being removed. */
+const STILL_FILLED = 'ENOTEMPTY';
+
 /** Together about a second. */
 const WAITS_MS = [10, 20, 40, 80, 160, 300, 400];
+/** Together about ten: a folder is held by each file in it. */
+const FOLDER_WAITS_MS = [...WAITS_MS, ...Array.from({ length: 18 }, () => 500)];
 
 interface Patience {
   system?: PlatformName;
   /** Called with the milliseconds to wait. */
   pause?: (ms: number) => unknown;
+  waits?: readonly number[];
 }
 
 /** Renames, and replaces a file that stands at the destination. */
 export async function renameFile(source: string, destination: string): Promise<void> {
-  await retryWhileHeld(() => rename(source, destination));
+  const waits = (await isFolderOfWindows(source)) ? FOLDER_WAITS_MS : WAITS_MS;
+  await retryWhileHeld(() => rename(source, destination), { waits });
 }
 
 /** The same for the few who can't wait for others meanwhile. */
@@ -31,18 +38,31 @@ export function renameFileSync(source: string, destination: string): void {
 
 /** Removes a file or a folder with all that it holds, if it is there. */
 export function removeAll(target: string): Promise<void> {
-  return rm(target, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  // The runtime's own retries would wait at each level of the folder, and once more for each above.
+  return retryWhileHeld(() => rm(target, { recursive: true, force: true }));
+}
+
+/**
+ * Removes a file, if it is there. A failing `rmSync` would end the program without a word where the
+ * path has letters that Windows' code page lacks.
+ */
+export function removeFileSync(file: string): void {
+  try {
+    unlinkSync(file);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  }
 }
 
 export async function retryWhileHeld(
   attempt: () => Promise<void>,
-  { system = platformInfo.platform, pause = (ms) => sleep(ms) }: Patience = {},
+  { system = platformInfo.platform, pause = (ms) => sleep(ms), waits = WAITS_MS }: Patience = {},
 ): Promise<void> {
-  for (const wait of waitsOn(system)) {
+  for (const wait of waits) {
     try {
       return await attempt();
     } catch (error) {
-      if (!HELD.has(errorCode(error) ?? '')) throw error;
+      if (!isPassing(error, system)) throw error;
       await pause(wait);
     }
   }
@@ -51,20 +71,29 @@ export async function retryWhileHeld(
 
 export function retryWhileHeldSync(
   attempt: () => void,
-  { system = platformInfo.platform, pause = pauseThread }: Patience = {},
+  { system = platformInfo.platform, pause = pauseThread, waits = WAITS_MS }: Patience = {},
 ): void {
-  for (const wait of waitsOn(system)) {
+  for (const wait of waits) {
     try {
       return attempt();
     } catch (error) {
-      if (!HELD.has(errorCode(error) ?? '')) throw error;
+      if (!isPassing(error, system)) throw error;
       pause(wait);
     }
   }
   attempt();
 }
 
-/** Elsewhere such a refusal is about rights, and stays. */
-function waitsOn(system: PlatformName): readonly number[] {
-  return system === 'win32' ? WAITS_MS : [];
+function isPassing(error: unknown, system: PlatformName): boolean {
+  const code = errorCode(error) ?? '';
+  // Elsewhere a refusal is about rights, and stays.
+  return code === STILL_FILLED || (system === 'win32' && HELD.has(code));
+}
+
+async function isFolderOfWindows(target: string): Promise<boolean> {
+  if (!platformInfo.isWindows) return false;
+  return lstat(target).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
 }

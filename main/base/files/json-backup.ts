@@ -1,8 +1,9 @@
-import { chmodSync, copyFileSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, copyFileSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { writeJsonAtomic } from './atomic.ts';
+import { removeFileSync } from './held-files.ts';
 import { damagedPath, keepAside } from './keep-aside.ts';
 
 const log = createLogger('Files');
@@ -46,8 +47,8 @@ export function readJsonWithBackup<T>(
 
 /** For content that must not come back: nothing but what the file holds now is left of it. */
 export function forgetFormerContent(file: string): void {
-  for (const name of [file, backupPath(file)]) rmSync(damagedPath(name), { force: true });
-  rmSync(backupPath(file), { force: true });
+  for (const name of [file, backupPath(file)]) removeFileSync(damagedPath(name));
+  removeFileSync(backupPath(file));
   keepBackup(file, statSync(file).mode);
 }
 

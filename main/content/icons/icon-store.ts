@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { IconBytes } from '../../../bridge/records/instance-files.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic } from '../../base/files/atomic.ts';
+import { removeFileSync } from '../../base/files/held-files.ts';
 import { isSafeName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
@@ -72,8 +73,11 @@ export class IconStore {
 
   removeStoredIcons(instanceId: string): void {
     if (!isSafeName(instanceId)) return;
+    const folder = path.join(this.#folder, instanceId);
+    if (!existsSync(folder)) return;
     try {
-      rmSync(path.join(this.#folder, instanceId), { recursive: true, force: true });
+      for (const name of readdirSync(folder)) removeFileSync(path.join(folder, name));
+      rmdirSync(folder);
     } catch (error) {
       log.warn(`Failed to remove stored icons for ${instanceId}:`, error);
     }
@@ -112,7 +116,7 @@ export class IconStore {
     for (const other of readdirSync(folder)) {
       if (other === filename) continue;
       try {
-        rmSync(path.join(folder, other), { recursive: true, force: true });
+        removeFileSync(path.join(folder, other));
       } catch (error) {
         // It only takes space, and the next change tries again.
         log.debug(`Failed to remove the old icon ${other}:`, errorMessage(error));

@@ -1,5 +1,5 @@
-import { rmSync } from 'node:fs';
 import path from 'node:path';
+import { removeFileSync } from '../../base/files/held-files.ts';
 import { isSafeName } from '../../base/files/names.ts';
 import {
   loadVersionedCache,
@@ -66,7 +66,7 @@ export function removeContentCaches(instanceId: string): void {
     modScanCachePath,
   ];
   for (const pathOf of caches) {
-    rmSync(pathOf(instanceId), { force: true });
+    removeFileSync(pathOf(instanceId));
   }
 }
 

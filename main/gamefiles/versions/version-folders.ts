@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { removeFileSync } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { isVersionName } from '../../base/files/names.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
@@ -35,7 +36,7 @@ export function markVersionManaged(id: string, versionsDir = VERSIONS_DIR): void
 export function unmarkVersionManaged(id: string, versionsDir = VERSIONS_DIR): void {
   if (!isVersionName(id)) return;
   try {
-    rmSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER), { force: true });
+    removeFileSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER));
   } catch (error) {
     log.warn(`Failed to unmark version ${id} as managed:`, errorMessage(error));
   }

@@ -78,11 +78,23 @@ function endTree(pid: number, { isForced }: { isForced: boolean }): void {
   // It prints a line for each process that it could ask.
   let wasAsked = false;
   taskkill.stdout.on('data', () => (wasAsked = true));
-  taskkill.on('error', (error) => log.error('Failed to stop process:', errorMessage(error)));
+  taskkill.on('error', (error) => log.warn('There is no taskkill:', errorMessage(error)));
   taskkill.on('close', () => {
+    if (wasAsked) return;
     // The game has no window yet.
-    if (!wasAsked && !isForced) endTree(pid, { isForced: true });
+    if (!isForced) endTree(pid, { isForced: true });
+    else endDirectly(pid);
   });
+}
+
+/** Without what it has started. */
+function endDirectly(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch (error) {
+    // Gone already, which was the aim.
+    if (errorCode(error) !== 'ESRCH') log.error('Failed to stop process:', errorMessage(error));
+  }
 }
 
 /** Whether there is a process with an id, or with a negative one the group that it leads. */
