@@ -12,6 +12,7 @@ import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { buildClientMappingsTask } from '../../gamefiles/downloads/version-tasks.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { commandForSystem } from '../../gamefiles/java/windows-command.ts';
 import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
 import type { LaunchQuickplay } from './arguments.ts';
 import { LaunchCommandBuilder, type LaunchCommand } from './command.ts';
@@ -90,6 +91,7 @@ export async function prepareLaunch(
     extraEnv,
   }).build();
   if (gpuWrapper) command.executable = gpuWrapper;
+  Object.assign(command, await commandForSystem(command, instance.directory));
   return { command, nativesDir: nativesDirectory, hasGpuWrapper: gpuWrapper !== undefined };
 }
 

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
+import { commandForSystem } from '../../gamefiles/java/windows-command.ts';
 import { throwIfCancelled } from '../install/install-job.ts';
 
 export interface JavaProgram {
@@ -27,8 +28,12 @@ export interface ProgramEnd {
 /** Runs a program of an installer to its end. A cancelled installation kills it, and fails. */
 export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> {
   const { java, classPath, mainClass, args, folder, outputBytes, signal } = program;
+  const command = await commandForSystem(
+    { executable: java, args: ['-cp', classPath.join(path.delimiter), mainClass, ...args] },
+    folder ?? path.dirname(java),
+  );
   throwIfCancelled(signal);
-  const child = spawn(java, ['-cp', classPath.join(path.delimiter), mainClass, ...args], {
+  const child = spawn(command.executable, command.args, {
     ...(folder !== undefined && { cwd: folder }),
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,

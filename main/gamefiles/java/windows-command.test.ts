@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { readableCommand, type CodePage } from './windows-command.ts';
+
+/** Knows no "Ł", as Windows in Western Europe. */
+const codePage: CodePage = {
+  toCodePage: (text) => (text.includes('Ł') ? undefined : Buffer.from(text, 'latin1')),
+  shortPath: (path) => path.replace('Łukasz Öz', 'UKASZ~1').replace('Łódź', 'DZ~1'),
+};
+
+const DATA = 'C:\\Users\\Łukasz Öz\\Tarnwick';
+
+test('folders whose names Java can’t read are called by their short ones', () => {
+  const command = {
+    executable: `${DATA}\\java\\javaw.exe`,
+    args: [
+      '-cp',
+      `${DATA}\\a.jar;${DATA}\\b.jar`,
+      '--gameDir',
+      `${DATA}\\Łódź`,
+      '--name',
+      'Łukasz',
+    ],
+  };
+  expect(readableCommand(command, [DATA, `${DATA}\\Łódź`, 'C:\\Müll'], codePage)).toEqual({
+    executable: 'C:\\Users\\UKASZ~1\\Tarnwick\\java\\javaw.exe',
+    args: [
+      '-cp',
+      'C:\\Users\\UKASZ~1\\Tarnwick\\a.jar;C:\\Users\\UKASZ~1\\Tarnwick\\b.jar',
+      '--gameDir',
+      'C:\\Users\\UKASZ~1\\Tarnwick\\DZ~1',
+      '--name',
+      'Łukasz',
+    ],
+  });
+});
+
+test('a drive without short names is named', () => {
+  const without = { ...codePage, shortPath: (path: string) => path };
+  expect(() => readableCommand({ executable: 'java', args: [] }, [DATA], without)).toThrow(DATA);
+});

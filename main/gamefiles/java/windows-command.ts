@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { platformInfo } from '../../base/platform-info.ts';
+import { DATA_DIR, USER_DATA_DIR } from '../../core/paths.ts';
+
+/** Windows takes 32767 characters; a wrapper needs some of them. */
+const MAX_LINE = 30_000;
+
+const CLASSPATH_OPTIONS = ['-cp', '-classpath'];
+
+export interface JavaCommand {
+  executable: string;
+  args: string[];
+}
+
+export interface CodePage {
+  /** Undefined when letters would be lost. */
+  toCodePage: (text: string) => Uint8Array | undefined;
+  /** Answers the path itself where the drive keeps no short names. */
+  shortPath: (path: string) => string;
+}
+
+/** The command in a form that Java understands on this system. `folder` is where it works. */
+export async function commandForSystem(command: JavaCommand, folder: string): Promise<JavaCommand> {
+  if (!platformInfo.isWindows) return command;
+  const folders = [USER_DATA_DIR, DATA_DIR, tmpdir(), folder, path.dirname(command.executable)];
+  const codePage = await import('../../platform/win32/code-page.ts');
+  return shortenCommand(readableCommand(command, folders, codePage), codePage);
+}
+
+/**
+ * Java reads its command line in the system's old code page, which lacks letters of many players'
+ * names. Folders with such letters are called by their short names.
+ */
+export function readableCommand(
+  { executable, args }: JavaCommand,
+  folders: string[],
+  { toCodePage, shortPath }: CodePage,
+): JavaCommand {
+  const names = [...new Set(folders)]
+    .filter((folder) => !toCodePage(folder))
+    // The innermost first: its path begins with the others'.
+    .toSorted((a, b) => b.length - a.length)
+    .map((folder) => [folder, shortPath(folder)] as const);
+  const nameless = names.find(([, short]) => !toCodePage(short));
+  if (nameless) {
+    throw new Error(
+      `Java can't read the name of the folder "${nameless[0]}", and its drive keeps no short names. Move the launcher's data to a folder with plain letters, such as C:\\Tarnwick.`,
+    );
+  }
+  const rename = (text: string): string =>
+    names.reduce((renamed, [folder, short]) => renamed.replaceAll(folder, () => short), text);
+  return { executable: rename(executable), args: args.map(rename) };
+}
+
+/** Leaves a class path that is too long for the system in a file. Java 8 knows no such files. */
+function shortenCommand({ executable, args }: JavaCommand, { toCodePage }: CodePage): JavaCommand {
+  const length = args.reduce((sum, arg) => sum + arg.length + 3, executable.length);
+  const at = args.findIndex((arg) => CLASSPATH_OPTIONS.includes(arg));
+  if (length <= MAX_LINE || at === -1) return { executable, args };
+  const text = toCodePage(`-cp "${args[at + 1]?.replaceAll('\\', '\\\\')}"`);
+  if (!text) return { executable, args };
+  const file = path.join(tmpdir(), `tarnwick-classpath-${randomUUID()}.txt`);
+  writeFileSync(file, text);
+  return { executable, args: args.toSpliced(at, 2, `@${file}`) };
+}
