@@ -55,7 +55,10 @@ test.each<[string, Trouble, object]>([
   '%s is retried where that helps, and leaves the old file alone',
   async (_name, trouble, error) => {
     service.trouble('/file.jar', trouble);
-    const pending = download({ maxAttempts: 2, idleTimeoutMs: 100, headersTimeoutMs: 100 });
+    // A busy machine may be slow to answer, which only the silent ones may fail by.
+    const patience = 'kind' in error && error.kind === 'timeout' ? 100 : 20_000;
+    const options = { maxAttempts: 2, idleTimeoutMs: patience, headersTimeoutMs: patience };
+    const pending = download(options);
     await expect(pending).rejects.toMatchObject(error);
     expect(readdirSync(folder)).toEqual(['file.jar']);
     expect(readFileSync(path.join(folder, 'file.jar'), 'utf8')).toBe('old');
