@@ -4,6 +4,7 @@ import { KeyringSecrets, type Keyring } from './secrets.ts';
 class MemoryKeyring implements Keyring {
   password: string | null = null;
   getPassword = (): string | null => this.password;
+  askPassword = async (): Promise<string | null> => this.password;
   setPassword = (password: string): void => void (this.password = password);
 }
 
@@ -22,6 +23,15 @@ test('a later run reads what this one wrote, as long as the keyring keeps the ke
   keyring.password = null;
   expect(() => later().decrypt(sealed)).toThrow();
   expect(later().decrypt(later().encrypt('new'))).toBe('new');
+});
+
+test('a keyring that the user doesn’t open is asked once', async () => {
+  const keyring = new MemoryKeyring();
+  keyring.askPassword = () => Promise.reject(new Error('Dismissed'));
+  const secrets = new KeyringSecrets(() => keyring);
+  await secrets.unlock();
+  expect(secrets.isAvailable).toBe(false);
+  expect(keyring.password).toBeNull();
 });
 
 test('without a keyring nothing is encrypted', () => {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { createRequire } from 'node:module';
-import type { Entry as KeyringEntry } from '@napi-rs/keyring';
+import type * as keyring from '@napi-rs/keyring';
 import { decryptText, encryptText, KEY_BYTES } from '../base/encryption.ts';
 import { errorMessage } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
@@ -11,6 +11,8 @@ const log = createLogger('Secrets');
 /** Keeps one text for this user, such as the system's keyring. Throws when it can't be reached. */
 export interface Keyring {
   getPassword(): string | null;
+  /** The same without blocking: a locked keyring first asks the user to open it. */
+  askPassword(): Promise<string | null | undefined>;
   setPassword(password: string): void;
 }
 
@@ -18,6 +20,8 @@ export interface Keyring {
 export class KeyringSecrets implements SecretStore {
   readonly #openKeyring: () => Keyring;
   #key: Buffer | undefined;
+  /** Why the user or the system has refused it. It is not asked again in this run. */
+  #refusal: unknown;
 
   constructor(openKeyring: () => Keyring) {
     this.#openKeyring = openKeyring;
@@ -33,6 +37,15 @@ export class KeyringSecrets implements SecretStore {
     }
   }
 
+  async unlock(): Promise<void> {
+    if (this.#key) return;
+    try {
+      this.#key = keyOf(await this.#openKeyring().askPassword());
+    } catch (error) {
+      this.#refusal = error;
+    }
+  }
+
   encrypt(text: string): Buffer {
     return encryptText(text, this.#getKey());
   }
@@ -42,12 +55,8 @@ export class KeyringSecrets implements SecretStore {
   }
 
   #getKey(): Buffer {
-    return (this.#key ??= this.#readKey() ?? this.#makeKey());
-  }
-
-  #readKey(): Buffer | undefined {
-    const key = Buffer.from(this.#openKeyring().getPassword() ?? '', 'base64');
-    return key.length === KEY_BYTES ? key : undefined;
+    if (this.#refusal) throw this.#refusal;
+    return (this.#key ??= keyOf(this.#openKeyring().getPassword()) ?? this.#makeKey());
   }
 
   #makeKey(): Buffer {
@@ -57,11 +66,22 @@ export class KeyringSecrets implements SecretStore {
   }
 }
 
+function keyOf(password: string | null | undefined): Buffer | undefined {
+  const key = Buffer.from(password ?? '', 'base64');
+  return key.length === KEY_BYTES ? key : undefined;
+}
+
 /** Loaded on first use: its library takes memory, and a start without accounts needs none. */
 export function openSystemKeyring(account: string): Keyring {
-  const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as {
-    Entry: typeof KeyringEntry;
-  };
+  const { Entry, AsyncEntry } = createRequire(import.meta.url)(
+    '@napi-rs/keyring',
+  ) as typeof keyring;
   // Without this, a Linux system without a keyring would keep the key in memory until it restarts.
-  return new Entry('Tarnwick', account, { linux: { store: 'secret-service' } });
+  const options = { linux: { store: 'secret-service' } } as const;
+  const entry = new Entry('Tarnwick', account, options);
+  return {
+    getPassword: () => entry.getPassword(),
+    setPassword: (password) => entry.setPassword(password),
+    askPassword: () => new AsyncEntry('Tarnwick', account, options).getPassword(),
+  };
 }
