@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { getFriendsService } from './accounts/friends/friends-service.ts';
 import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
@@ -13,12 +14,17 @@ import { APP_USER_MODEL_ID, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
 import { setQuitting } from './core/quitting.ts';
+import { ACCOUNTS_FILE } from './core/paths.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { startUpdater } from './core/updater/updater-service.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
-import { createMainWindow, showMainWindow } from './core/windows/main-window.ts';
+import {
+  createMainWindow,
+  showMainWindow,
+  showMainWindowMinimized,
+} from './core/windows/main-window.ts';
 import { TrayManager } from './core/windows/tray.ts';
 import { tellWhileHidden } from './core/windows/unseen-page.ts';
 import { markVersionManaged, versionJsonPath } from './gamefiles/versions/version-folders.ts';
@@ -41,6 +47,7 @@ const readySteps: Step[] = [
   { name: 'network', run: connectNetwork },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
+  { name: 'keyring', run: unlockSecrets },
   { name: 'migrations', run: () => runMigrations({ versionJsonPath, markVersionManaged }) },
   { name: 'login item', run: syncLoginItemAtStartup },
   { name: 'requests of the windows', run: registerRequests },
@@ -61,7 +68,7 @@ const readySteps: Step[] = [
   },
   { name: 'notices of a hidden window', run: () => tellWhileHidden(hasFriends) },
   // A desktop may take its time for it.
-  { name: 'tray', run: () => void new TrayManager({ show: showMainWindow, quit }).create() },
+  { name: 'tray', run: createTray },
   { name: 'Discord presence', run: () => getDiscordPresence().start() },
   {
     name: 'accounts',
@@ -91,6 +98,16 @@ function connectNetwork(): void {
     proxy: findProxySettings(),
     ...(appSettings.secureDns && { secureDnsResolvers }),
   });
+}
+
+/** Without accounts there is nothing to read yet. */
+async function unlockSecrets(): Promise<void> {
+  if (existsSync(ACCOUNTS_FILE)) await getPlatform().secrets.unlock();
+}
+
+function createTray(): void {
+  const actions = { show: showMainWindow, showMinimized: showMainWindowMinimized, quit };
+  void new TrayManager(actions).create();
 }
 
 async function describeMachine(): Promise<void> {

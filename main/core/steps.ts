@@ -1,5 +1,6 @@
 import { StartError } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
+import { tellFailure } from '../platform/failure-message.ts';
 
 const log = createLogger('Startup');
 
@@ -28,6 +29,7 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
 export function failStart(error: unknown): never {
   log.error('Start failed:', error);
   // The player needs one line that says what to do, not where in the program it happened.
-  console.error(error instanceof StartError ? error.message : error);
+  if (error instanceof StartError) tellFailure(error.message);
+  else console.error(error);
   process.exit(1);
 }

@@ -68,7 +68,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     },
   });
   const downloads = new PageDownloads({
-    folder: path.join(options.profileDir, 'downloads'),
+    profileDir: () => host.profileDir,
     dialogs,
   });
   const windows = new DesktopWindows({

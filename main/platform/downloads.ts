@@ -11,13 +11,17 @@ const log = createLogger('Windows/Downloads');
 
 /** Asks where a file goes that a page offers. The browser fetches it meanwhile. */
 export class PageDownloads {
-  readonly #folder: string;
+  readonly #profileDir: () => string;
   readonly #dialogs: Dialogs;
   readonly #targets = new Map<string, Promise<string | undefined>>();
 
-  constructor(options: { folder: string; dialogs: Dialogs }) {
-    this.#folder = options.folder;
+  constructor(options: { profileDir: () => string; dialogs: Dialogs }) {
+    this.#profileDir = options.profileDir;
     this.#dialogs = options.dialogs;
+  }
+
+  get #folder(): string {
+    return path.join(this.#profileDir(), 'downloads');
   }
 
   watch(connection: BrowserConnection): void {

@@ -257,6 +257,8 @@ export interface Shell {
 
 /** Strings encrypted for this user on this machine. */
 export interface SecretStore {
+  /** Whatever is asked later needs no answer of the user any more, who may take their time here. */
+  unlock(): Promise<void>;
   readonly isAvailable: boolean;
   encrypt(text: string): Buffer;
   /** Fails when the text was encrypted elsewhere or is damaged. */

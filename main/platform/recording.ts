@@ -204,6 +204,8 @@ export class RecordingSecrets implements SecretStore {
 
   isAvailable = true;
 
+  async unlock(): Promise<void> {}
+
   encrypt(text: string): Buffer {
     if (!this.isAvailable) throw new Error('Secure storage is not available');
     return Buffer.from(RecordingSecrets.#mark + Buffer.from(text).toString('base64'));

@@ -7,6 +7,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { StartError } from '../base/errors.ts';
 import { writeTextAtomic } from '../base/files/atomic.ts';
+import { removeFileSync } from '../base/files/held-files.ts';
 import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
 
@@ -67,7 +68,7 @@ export class SingleCopy {
   release(): void {
     this.#server?.close();
     if (this.#socketFolder) rmSync(this.#socketFolder, { recursive: true, force: true });
-    rmSync(this.#addressFile, { force: true });
+    removeFileSync(this.#addressFile);
     this.#lock?.close();
     this.#lock = undefined;
   }
@@ -122,6 +123,8 @@ export class SingleCopy {
 
   async #handOver(args: string[]): Promise<boolean> {
     const address = this.#readAddress();
+    // The player has clicked on this copy, and wants to see the window of the other.
+    if (platformInfo.isWindows) (await import('./win32/foreground.ts')).letOthersComeToFront();
     return address !== undefined && (await send(address, args));
   }
 

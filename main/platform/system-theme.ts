@@ -1,7 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { platformInfo } from '../base/platform-info.ts';
-import { windowsProgram } from '../base/windows-program.ts';
 import type { DBus } from './linux/dbus.ts';
 
 const run = promisify(execFile);
@@ -24,15 +23,7 @@ async function prefersDark(bus: DBus | undefined): Promise<boolean> {
     );
     return stdout.trim() === 'Dark';
   }
-  if (platformInfo.isWindows) {
-    const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Themes\Personalize`;
-    const { stdout } = await run(
-      windowsProgram('reg.exe'),
-      ['query', key, '/v', 'AppsUseLightTheme'],
-      { windowsHide: true },
-    );
-    return /0x0\s*$/.test(stdout.trimEnd());
-  }
+  if (platformInfo.isWindows) return (await import('./win32/apps-theme.ts')).windowsPrefersDark();
   if (!bus) return true;
   const [scheme] = await bus.call({
     destination: 'org.freedesktop.portal.Desktop',

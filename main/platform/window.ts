@@ -4,6 +4,7 @@ import { createLogger } from '../base/log.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { PageReport, ReportedScreen } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';
+import { tellFailure } from './failure-message.ts';
 import { Emitter } from './emitter.ts';
 import type { PageServer } from './page-server.ts';
 import type {
@@ -59,6 +60,10 @@ export class DesktopWindow implements PlatformWindow {
   #page: Page | undefined;
   #browserWindowId: number | undefined;
   #bounds: Partial<Bounds> & { width: number; height: number };
+  /** Those that it goes back to from maximised or full screen. */
+  #normalBounds: Partial<Bounds> & { width: number; height: number };
+  /** It has opened maximised, and the browser doesn't know the size that it goes back to. */
+  #hasForeignNormal = false;
   #isVisible = false;
   #isMinimized = false;
   #isMaximized = false;
@@ -79,6 +84,7 @@ export class DesktopWindow implements PlatformWindow {
     this.#address = `${PAGE_ORIGIN}/${options.page}${query && `?${query}`}`;
     const { x, y, width, height } = options;
     this.#bounds = x === undefined || y === undefined ? { width, height } : { x, y, width, height };
+    this.#normalBounds = this.#bounds;
   }
 
   get isVisible(): boolean {
@@ -159,6 +165,7 @@ export class DesktopWindow implements PlatformWindow {
 
   setBounds(bounds: Bounds): void {
     this.#bounds = { ...bounds };
+    this.#normalBounds = this.#bounds;
     const { x: left, y: top, width, height } = bounds;
     this.#setBrowserBounds({ left, top, width, height });
   }
@@ -197,7 +204,7 @@ export class DesktopWindow implements PlatformWindow {
     const { host, server, colorScheme, onPost, onPostSync } = this.#surroundings;
     const options = {
       address: this.#address,
-      place: { bounds: this.#bounds, isMaximized: this.#isMaximized },
+      place: { bounds: this.#normalBounds, isMaximized: this.#isMaximized },
       colorScheme: colorScheme(),
       backgroundColor: this.#options.backgroundColor,
       server,
@@ -215,8 +222,10 @@ export class DesktopWindow implements PlatformWindow {
       if (this.#isDestroyed) return;
       log.error('A window could not be opened:', error);
       // Without a window nobody would see it anywhere else.
-      console.error(errorMessage(error));
-      if (error instanceof StartError) process.exitCode = 1;
+      if (error instanceof StartError) {
+        process.exitCode = 1;
+        tellFailure(error.message);
+      } else console.error(errorMessage(error));
       this.destroy();
       return;
     }
@@ -326,21 +335,25 @@ export class DesktopWindow implements PlatformWindow {
 
   /** The browser may have put the window elsewhere, or made it in another size. */
   async #takePlace(page: Page): Promise<void> {
-    const wanted = this.#bounds;
+    const wanted = this.#normalBounds;
+    const isMinimized = this.#isMinimized;
     const { windowId, bounds } = await page.send<{ windowId: number; bounds: BrowserBounds }>(
       'Browser.getWindowForTarget',
     );
     this.#browserWindowId = windowId;
-    if (this.#isMaximized) {
-      if (bounds.windowState !== 'maximized') this.maximize();
-    } else if (
-      bounds.width !== wanted.width ||
-      bounds.height !== wanted.height ||
-      (wanted.x !== undefined && (bounds.left !== wanted.x || bounds.top !== wanted.y))
+    const isMaximized = bounds.windowState === 'maximized';
+    if (
+      !isMaximized &&
+      (bounds.width !== wanted.width ||
+        bounds.height !== wanted.height ||
+        (wanted.x !== undefined && (bounds.left !== wanted.x || bounds.top !== wanted.y)))
     ) {
       const position = wanted.x === undefined ? {} : { left: wanted.x, top: wanted.y };
       this.#setBrowserBounds({ ...position, width: wanted.width, height: wanted.height });
     }
+    if (this.#isMaximized && !isMaximized) this.maximize();
+    this.#hasForeignNormal = isMaximized;
+    if (isMinimized) this.minimize();
     await this.#readPlace();
     await this.#surroundings.taskbar?.identify();
   }
@@ -355,12 +368,21 @@ export class DesktopWindow implements PlatformWindow {
     // An answer from before the last placing tells nothing of now.
     if (page !== this.#page || placings !== this.#placings) return;
     this.#isMinimized = bounds.windowState === 'minimized';
-    if (this.#isMinimized) return;
+    // A full screen ends again, and the window has its own place then.
+    if (this.#isMinimized || bounds.windowState === 'fullscreen') return;
+    if (this.#hasForeignNormal && bounds.windowState === 'normal') {
+      this.#hasForeignNormal = false;
+      this.#isMaximized = false;
+      this.setBounds({ x: bounds.left, y: bounds.top, ...this.#normalBounds });
+      this.#events.emit('resized');
+      return;
+    }
     const before = this.#bounds;
     const wasMaximized = this.#isMaximized;
     const { left: x, top: y, width, height } = bounds;
     this.#isMaximized = bounds.windowState === 'maximized';
     this.#bounds = { x, y, width, height };
+    if (!this.#isMaximized) this.#normalBounds = this.#bounds;
     if (before.x !== x || before.y !== y) this.#events.emit('moved');
     if (before.width !== width || before.height !== height || wasMaximized !== this.#isMaximized) {
       this.#events.emit('resized');

@@ -12,6 +12,9 @@ import { spanOf, type DesktopScreens } from './screens.ts';
 import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
 import { DesktopWindow, type WindowSurroundings } from './window.ts';
 
+/** Few systems tell a program when the user chooses another look, and some change it with the daylight. */
+const LOOK_AT_SCHEME_MS = 20_000;
+
 type ThemeSource = Parameters<Windows['setThemeSource']>[0];
 
 export class DesktopWindows implements Windows {
@@ -24,6 +27,7 @@ export class DesktopWindows implements Windows {
   #lastId = 0;
   #themeSource: ThemeSource = 'system';
   #colorScheme = 'dark';
+  #following: NodeJS.Timeout | undefined;
   #answerPost: (window: PlatformWindow, text: string) => void = () => undefined;
   #answerPostSync: (window: PlatformWindow, text: string) => string = () => {
     throw new Error('Nobody answers yet');
@@ -60,6 +64,7 @@ export class DesktopWindows implements Windows {
   create(options: WindowOptions): DesktopWindow {
     const window = new DesktopWindow(++this.#lastId, options, this.#surroundings);
     this.#windows.add(window);
+    window.on('focused', () => this.#followSystem());
     this.#events.emit('created', window);
     return window;
   }
@@ -86,14 +91,16 @@ export class DesktopWindows implements Windows {
 
   setThemeSource(source: ThemeSource): void {
     this.#themeSource = source;
+    clearInterval(this.#following);
     if (source !== 'system') {
       this.#setColorScheme(source);
       return;
     }
-    void this.#systemScheme().then((scheme) => {
-      // By then another source may have been chosen.
-      if (this.#themeSource === 'system') this.#setColorScheme(scheme);
-    });
+    this.#followSystem();
+    this.#following = setInterval(() => {
+      if (this.list().some((window) => window.isVisible)) this.#followSystem();
+    }, LOOK_AT_SCHEME_MS);
+    this.#following.unref();
   }
 
   disableHardwareAcceleration(): void {
@@ -108,7 +115,16 @@ export class DesktopWindows implements Windows {
     return this.#host.clearCache();
   }
 
+  #followSystem(): void {
+    if (this.#themeSource !== 'system') return;
+    void this.#systemScheme().then((scheme) => {
+      // By then another source may have been chosen.
+      if (this.#themeSource === 'system') this.#setColorScheme(scheme);
+    });
+  }
+
   #setColorScheme(scheme: string): void {
+    if (scheme === this.#colorScheme) return;
     this.#colorScheme = scheme;
     for (const window of this.#windows) window.setColorScheme(scheme);
   }

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { findBrowser } from '../../main/platform/browser/find.ts';
+import { findBrowsers } from '../../main/platform/browser/find.ts';
 import { BrowserProcess } from '../../main/platform/browser/process.ts';
 import { Program } from '../../tests/app/program.ts';
 import { startServices, type Services } from '../../tests/services/all.ts';
@@ -62,7 +62,7 @@ async function startBrowser(profileDir: string): Promise<number> {
   const loaded = Promise.withResolvers<void>();
   const started = Date.now();
   const browser = new BrowserProcess({
-    file: findBrowser(),
+    file: findBrowsers()[0]!,
     profileDir,
     isHeadless: true,
     hasHardwareAcceleration: true,

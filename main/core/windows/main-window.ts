@@ -78,6 +78,11 @@ export function showMainWindow(): void {
   else createMainWindow();
 }
 
+export function showMainWindowMinimized(): void {
+  mainWindow?.show({ focus: false });
+  mainWindow?.minimize();
+}
+
 export function focusMainWindow(): void {
   if (!mainWindow) return;
   if (!mainWindow.isVisible) mainWindow.show();

@@ -22,12 +22,19 @@ export function hasTray(): boolean {
   return tray?.isShown ?? false;
 }
 
+export interface TrayActions {
+  show: () => void;
+  /** For a player who wanted to see nothing of the program yet. */
+  showMinimized: () => void;
+  quit: () => void;
+}
+
 export class TrayManager {
-  readonly #actions: { show: () => void; quit: () => void };
+  readonly #actions: TrayActions;
   readonly #clock: Clock;
   #creation: Promise<void> | undefined;
 
-  constructor(actions: { show: () => void; quit: () => void }, clock: Clock = systemClock) {
+  constructor(actions: TrayActions, clock: Clock = systemClock) {
     this.#actions = actions;
     this.#clock = clock;
   }
@@ -55,6 +62,6 @@ export class TrayManager {
     const isSeen = getPlatform()
       .windows.list()
       .some((window) => window.isVisible);
-    if (!hasTray() && !isSeen && getGames().getRunningCount() === 0) this.#actions.show();
+    if (!hasTray() && !isSeen && getGames().getRunningCount() === 0) this.#actions.showMinimized();
   }
 }

@@ -11,7 +11,7 @@ import { WINDOW_STATE_FILE } from '../paths.ts';
 import { provideGames } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { JumpListManager } from './jump-list.ts';
-import { createMainWindow, focusMainWindow } from './main-window.ts';
+import { createMainWindow, focusMainWindow, showMainWindowMinimized } from './main-window.ts';
 import { registerAppWindowRequests } from './requests.ts';
 import { TrayManager } from './tray.ts';
 
@@ -43,7 +43,11 @@ describe('the main window', () => {
   ])('closed %s', async (_when, { hasTray, minimizeToTray }, outcome) => {
     appSettings.minimizeToTray = minimizeToTray;
     platform.shell.hasTray = hasTray;
-    await new TrayManager({ show: focusMainWindow, quit: () => {} }).create();
+    await new TrayManager({
+      show: focusMainWindow,
+      showMinimized: () => {},
+      quit: () => {},
+    }).create();
     const window = openMain();
     window.close();
     expect(window).toMatchObject({ isVisible: false, isDestroyed: outcome === 'ends' });
@@ -75,10 +79,11 @@ describe('the main window', () => {
     vi.restoreAllMocks();
     platform.shell.hasTray = false;
     const clock = new ManualClock();
-    await new TrayManager({ show: focusMainWindow, quit: () => {} }, clock).create();
+    const actions = { show: focusMainWindow, showMinimized: showMainWindowMinimized, quit() {} };
+    await new TrayManager(actions, clock).create();
     expect(window.isVisible).toBe(false);
     clock.advance(60_000);
-    expect(window.isVisible).toBe(true);
+    expect([window.isVisible, window.isMinimized]).toEqual([true, true]);
   });
 
   const screen = { x: 0, y: 0, width: 1920, height: 1080 };

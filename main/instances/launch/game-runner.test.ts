@@ -418,7 +418,7 @@ describe('the launcher’s windows', () => {
     ['minimised where there is no tray', false, { isVisible: true, isMinimized: true }],
   ])('are %s until the last game has ended', async (_, hasTray, whilePlaying) => {
     platform.shell.hasTray = hasTray;
-    await new TrayManager({ show: () => {}, quit: () => {} }).create();
+    await new TrayManager({ show: () => {}, showMinimized: () => {}, quit: () => {} }).create();
     plan({ stayMs: 100 });
     await api.game.launch('one');
     await untilState('running');

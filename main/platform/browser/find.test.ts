@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { browserCandidates } from './find.ts';
+import { browserCandidates, installAdvice, profileFolderFor } from './find.ts';
 
 test('looks in the folders of the path, and in no relative one', () => {
   const found = browserCandidates('linux', { PATH: '/usr/bin:.:/opt/bin' });
@@ -18,4 +18,20 @@ test('knows where browsers lie on Windows and macOS', () => {
   expect(browserCandidates('darwin', { HOME: '/Users/a' })).toContain(
     '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   );
+});
+
+test.each([
+  ['ID=ubuntu\nID_LIKE=debian', 'snap install'],
+  ['ID=linuxmint\nID_LIKE="ubuntu debian"', 'snap install'],
+  ['NAME="Debian"\nID=debian', 'apt-get'],
+  ['ID=nobara\nID_LIKE="rhel centos fedora"', 'dnf'],
+  ['ID="opensuse-tumbleweed"\nID_LIKE="opensuse suse"', 'zypper'],
+  ['', 'apt-get'],
+])('on %j the advice is to use %s', (release, program) => {
+  expect(installAdvice(release)).toContain(program);
+});
+
+test('a browser that may only write into its own folder has its profile there', () => {
+  expect(profileFolderFor('/snap/bin/chromium', '/data')).toMatch(/\/snap\/chromium\/common\//);
+  expect(profileFolderFor('/usr/bin/sh', '/data')).toBe('/data');
 });

@@ -1,9 +1,10 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import { StartError } from '../../base/errors.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 
-/** In the order of preference. Snap's Chromium comes last: it may not read every folder. */
+/** In the order of preference. */
 const LINUX_COMMANDS = [
   'chromium',
   'google-chrome-stable',
@@ -13,7 +14,10 @@ const LINUX_COMMANDS = [
   'chromium-browser',
 ];
 
-const MAC_APPS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
+const FLATPAK_APPS = ['org.chromium.Chromium', 'com.google.Chrome', 'com.microsoft.Edge'];
+
+/** Chrome comes last: macOS may hand links of the whole system to the copy that draws the windows. */
+const MAC_APPS = ['Chromium', 'Microsoft Edge', 'Google Chrome'];
 
 const WINDOWS_PROGRAMS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -22,13 +26,26 @@ const WINDOWS_PROGRAMS = [
   'Microsoft\\Edge\\Application\\msedge.exe',
 ];
 
-/** The file of the browser that draws the windows. */
-export function findBrowser(): string {
-  const found = browserCandidates(platformInfo.platform, process.env).find(isExecutable);
-  if (found) return found;
+/** How each family of Linux systems installs a browser; the first word of a line names the family. */
+const ADVICE: Record<string, string> = {
+  ubuntu: 'sudo snap install chromium',
+  debian: 'sudo apt-get install chromium',
+  fedora: 'sudo dnf install chromium',
+  rhel: 'sudo dnf install chromium',
+  arch: 'sudo pacman -S chromium',
+  suse: 'sudo zypper install chromium',
+  alpine: 'sudo apk add chromium',
+};
+
+/** The files of browsers that can draw the windows, the best first. Fails when there is none. */
+export function findBrowsers(): string[] {
+  const found = browserCandidates(platformInfo.platform, process.env).filter(isExecutable);
+  // Closed into a box of their own, they may not read every folder.
+  const sorted = found.toSorted((a, b) => +isBoxed(a) - +isBoxed(b));
+  if (sorted.length > 0) return sorted;
   throw new StartError(
     platformInfo.isLinux
-      ? 'No browser was found to draw the windows. Install the package "chromium", for example with: sudo apt-get install chromium'
+      ? `No browser was found to draw the windows. Install Chromium, for example with: ${installAdvice(osRelease())}`
       : 'No browser was found to draw the windows. Install Google Chrome, Chromium or Microsoft Edge.',
   );
 }
@@ -37,7 +54,13 @@ export function browserCandidates(platform: PlatformName, env: NodeJS.ProcessEnv
   switch (platform) {
     case 'linux': {
       const folders = (env.PATH ?? '').split(':').filter((folder) => folder.startsWith('/'));
-      return LINUX_COMMANDS.flatMap((command) => folders.map((folder) => `${folder}/${command}`));
+      const flatpaks = ['/var/lib', env.XDG_DATA_HOME || `${env.HOME}/.local/share`].map(
+        (folder) => `${folder}/flatpak/exports/bin`,
+      );
+      return [
+        ...LINUX_COMMANDS.flatMap((command) => folders.map((folder) => `${folder}/${command}`)),
+        ...FLATPAK_APPS.flatMap((app) => flatpaks.map((folder) => `${folder}/${app}`)),
+      ];
     }
     case 'darwin':
       return MAC_APPS.flatMap((name) =>
@@ -54,11 +77,49 @@ export function browserCandidates(platform: PlatformName, env: NodeJS.ProcessEnv
   }
 }
 
+/**
+ * The folder for a browser's profile. Snap's and Flatpak's browsers can't write into hidden folders,
+ * only into one that belongs to them.
+ */
+export function profileFolderFor(browser: string, wanted: string): string {
+  if (isSnap(browser)) return path.join(homedir(), 'snap', 'chromium', 'common', 'tarnwick');
+  const app = FLATPAK_APPS.find((name) => name === path.basename(browser));
+  return app ? path.join(homedir(), '.var', 'app', app, 'data', 'tarnwick') : wanted;
+}
+
+/** For the text of the file "os-release". */
+export function installAdvice(release: string): string {
+  const ids = [...release.matchAll(/^ID(?:_LIKE)?="?([^"\n]+)"?$/gm)].flatMap(([, names]) =>
+    names!.split(/[ -]/),
+  );
+  const known = ids.find((id) => Object.hasOwn(ADVICE, id));
+  return ADVICE[known ?? 'debian']!;
+}
+
 export function isExecutable(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
     return true;
   } catch {
     return false;
+  }
+}
+
+function isBoxed(file: string): boolean {
+  return isSnap(file) || FLATPAK_APPS.includes(path.basename(file));
+}
+
+/** Ubuntu's own package is a script that starts Snap's browser. */
+function isSnap(file: string): boolean {
+  if (!platformInfo.isLinux) return false;
+  if (file.startsWith('/snap/') || realpathSync(file) === '/usr/bin/snap') return true;
+  return path.basename(file) === 'chromium-browser' && existsSync('/snap/bin/chromium');
+}
+
+function osRelease(): string {
+  try {
+    return readFileSync('/etc/os-release', 'utf8');
+  } catch {
+    return '';
   }
 }

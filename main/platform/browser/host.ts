@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
@@ -5,7 +6,8 @@ import { errorMessage, StartError } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './connection.ts';
-import { findBrowser } from './find.ts';
+import { BrowserChoice } from './choice.ts';
+import { profileFolderFor } from './find.ts';
 import { BrowserProcess, type BrowserEnd } from './process.ts';
 import { prepareProfile, type Place } from './profile.ts';
 import { OWN_WORLD, PageSession, type PageOptions, type PageTarget } from './session.ts';
@@ -23,6 +25,10 @@ const OPEN_TIMEOUT_MS = 30_000;
 /** A browser that is about to end can still hold the profile; a new one then ends at once. */
 const START_ATTEMPTS = 20;
 const START_RETRY_MS = 250;
+/** Any browser that can be steered says its name long before. */
+const SILENT_SECONDS = 20;
+/** Where there is no other one, a slow machine gets more time. */
+const LAST_SILENT_SECONDS = 90;
 const ASK_PATIENCE_MS = 3_000;
 
 export interface BrowserHostOptions {
@@ -39,7 +45,7 @@ export interface BrowserHostOptions {
 export class BrowserHost {
   readonly #options: BrowserHostOptions;
   readonly #pages = new Map<string, PageSession>();
-  #file: string | undefined;
+  readonly #choice: BrowserChoice;
   #browser: BrowserProcess | undefined;
   #isEnding = false;
   /** The browser that runs has no windows that anybody could see. */
@@ -57,15 +63,21 @@ export class BrowserHost {
 
   constructor(options: BrowserHostOptions) {
     this.#options = options;
+    this.#choice = new BrowserChoice(path.join(options.profileDir, 'silent-browsers.json'));
   }
 
   /** Fails with a `StartError` when the machine has no browser. */
   get file(): string {
-    return (this.#file ??= findBrowser());
+    return this.#choice.file;
   }
 
   get isRunning(): boolean {
     return this.#browser !== undefined && !this.#isEnding;
+  }
+
+  /** Where the browser may write. */
+  get profileDir(): string {
+    return profileFolderFor(this.file, this.#options.profileDir);
   }
 
   get processId(): number | undefined {
@@ -116,7 +128,7 @@ export class BrowserHost {
       return;
     }
     for (const name of ['Cache', 'Code Cache']) {
-      const folder = path.join(this.#options.profileDir, 'Default', name);
+      const folder = path.join(this.profileDir, 'Default', name);
       await removeAll(folder);
     }
   }
@@ -193,7 +205,7 @@ export class BrowserHost {
     for (let attempt = 1; ; attempt++) {
       if (this.#browser) await this.#browser.ended;
       if (this.#isClosed) throw new BrowserGoneError('The program is ending');
-      prepareProfile(this.#options.profileDir, {
+      prepareProfile(this.profileDir, {
         secureDns: this.secureDns,
         first: { address: FIRST_ADDRESS, place },
       });
@@ -208,8 +220,16 @@ export class BrowserHost {
       });
       this.#started.resolve();
       this.#options.onStart(browser.connection);
-      const outcome = await Promise.race([opened, ended]);
+      const outcome = await Promise.race([
+        opened,
+        ended,
+        staysSilent(browser, this.#choice.hasOther ? SILENT_SECONDS : LAST_SILENT_SECONDS),
+      ]);
       this.#awaited = undefined;
+      if (outcome === 'silent') {
+        this.#replaceSilent(browser);
+        continue;
+      }
       if ('sessionId' in outcome) return outcome;
       const isTaken = !outcome.hasCrashed || outcome.output.includes('ProcessSingleton');
       if (!isTaken || attempt === START_ATTEMPTS) {
@@ -220,8 +240,20 @@ export class BrowserHost {
     }
   }
 
+  /** Somebody may have forbidden it to be steered by programs: it then says nothing, for ever. */
+  #replaceSilent(browser: BrowserProcess): void {
+    const silent = this.file;
+    log.warn(`The browser ${silent} doesn't answer`);
+    browser.kill();
+    if (this.#choice.passOver(silent)) return;
+    throw new StartError(
+      `The browser ${silent} doesn't answer, so no window can be shown. Whoever looks after this computer may have restricted it. Install another one: Chromium, Google Chrome or Microsoft Edge.`,
+    );
+  }
+
   #spawn(address: string | undefined, { isUnseen }: { isUnseen: boolean }): BrowserProcess {
-    const { profileDir, isHeadless, debuggingPort } = this.#options;
+    const { isHeadless, debuggingPort } = this.#options;
+    const profileDir = this.profileDir;
     const browser = new BrowserProcess({
       file: this.file,
       profileDir: address ? profileDir : path.join(profileDir, 'facts'),
@@ -240,6 +272,14 @@ export class BrowserHost {
           filter: [{ type: 'page' }],
         })
         .catch((error: unknown) => log.debug('Not attached:', errorMessage(error)));
+      // Else a page knows only the screen that it is on.
+      browser.connection
+        .send('Browser.setPermission', {
+          permission: { name: 'window-management' },
+          setting: 'granted',
+          origin: PAGE_ORIGIN,
+        })
+        .catch((error: unknown) => log.debug('Not allowed:', errorMessage(error)));
     }
     return browser;
   }
@@ -264,7 +304,7 @@ export class BrowserHost {
       awaited.opened({ connection, sessionId, targetId });
       return;
     }
-    // Nobody but a developer's tool opens pages that are wanted.
+    // A developer's tool opens pages that are wanted.
     const isWanted =
       url.startsWith('devtools:') ||
       (openerId === undefined && this.#options.debuggingPort !== undefined);
@@ -273,6 +313,19 @@ export class BrowserHost {
       : (['Target.closeTarget', { targetId }] as const);
     connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined);
     connection.send(method, params).catch(() => undefined);
+    if (!isWanted && openerId === undefined) this.#handOn(url);
+  }
+
+  /**
+   * A link of another program, which the system has given to this copy of the player's browser. The
+   * player's own copy gets it: started by its file, it can't be mistaken for this one.
+   */
+  #handOn(address: string): void {
+    if (!/^https?:/.test(address) || address.startsWith(PAGE_ORIGIN)) return;
+    log.info('A link of another program goes to the player’s own browser');
+    const browser = spawn(this.file, [address], { detached: true, stdio: 'ignore' });
+    browser.on('error', (error) => log.warn('The link could not be opened:', error));
+    browser.unref();
   }
 
   #detach(sessionId: string): void {
@@ -321,6 +374,18 @@ async function openFrom(opener: PageSession, { address, place }: PageOptions): P
     expression: `void window.open(${args.join()})`,
     userGesture: true,
   });
+}
+
+async function staysSilent({ connection }: BrowserProcess, seconds: number): Promise<'silent'> {
+  const browser = { isSilent: true };
+  const stop = (): void => void (browser.isSilent = false);
+  // Its end is told elsewhere.
+  connection.send('Browser.getVersion').then(stop, stop);
+  // Second by second: while this process is too busy to listen, no time passes.
+  for (let second = 0; second < seconds && browser.isSilent; second++) {
+    await sleep(1000, undefined, { ref: false });
+  }
+  return browser.isSilent ? 'silent' : new Promise(() => undefined);
 }
 
 function endBrowser(browser: BrowserProcess): void {

@@ -110,6 +110,10 @@ const ARGUMENTS = [
 function argumentsOf(options: BrowserOptions): string[] {
   const args = [...ARGUMENTS, `--user-data-dir=${options.profileDir}`];
   if (options.isHeadless) args.push('--headless=new', '--screen-info={1920x1080}');
+  // Some browsers only look for the older kind of display.
+  if (platformInfo.isLinux && !options.isHeadless && !process.env.DISPLAY) {
+    args.push('--ozone-platform=wayland');
+  }
   if (!options.hasHardwareAcceleration) args.push('--disable-gpu');
   const languages = platformInfo.isLinux ? languagesOf(process.env) : [];
   // Some systems' browsers say English whatever the user speaks.

@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs';
+import { errorMessage } from '../../base/errors.ts';
+import { writeJsonAtomic } from '../../base/files/atomic.ts';
+import { createLogger } from '../../base/log.ts';
+import { findBrowsers } from './find.ts';
+
+const log = createLogger('Windows/Browser');
+
+/** Chooses among the machine's browsers. One that never answered comes last from then on. */
+export class BrowserChoice {
+  readonly #silentFile: string;
+  readonly #find: () => string[];
+  #files: string[] | undefined;
+
+  constructor(silentFile: string, find = findBrowsers) {
+    this.#silentFile = silentFile;
+    this.#find = find;
+  }
+
+  /** Fails with a `StartError` when the machine has none. */
+  get file(): string {
+    this.#files ??= this.#sorted();
+    return this.#files[0]!;
+  }
+
+  get hasOther(): boolean {
+    return (this.#files?.length ?? 0) > 1;
+  }
+
+  /** Answers whether there is another one to try. */
+  passOver(silent: string): boolean {
+    this.#files = this.#files?.filter((file) => file !== silent);
+    if (!this.#files?.length) {
+      // Later it may answer again.
+      this.#files = undefined;
+      return false;
+    }
+    try {
+      writeJsonAtomic(this.#silentFile, [...new Set([...this.#readSilent(), silent])]);
+    } catch (error) {
+      log.debug('The next start tries it again:', errorMessage(error));
+    }
+    return true;
+  }
+
+  #sorted(): string[] {
+    const silent = this.#readSilent();
+    return this.#find().toSorted((a, b) => +silent.includes(a) - +silent.includes(b));
+  }
+
+  #readSilent(): string[] {
+    try {
+      const silent: unknown = JSON.parse(readFileSync(this.#silentFile, 'utf8'));
+      return Array.isArray(silent) ? silent : [];
+    } catch {
+      // So far all have answered.
+      return [];
+    }
+  }
+}

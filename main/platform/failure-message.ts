@@ -1,0 +1,37 @@
+import { spawnSync } from 'node:child_process';
+import path from 'node:path';
+import { platformInfo } from '../base/platform-info.ts';
+
+const TITLE = 'Tarnwick';
+
+/** Tells why the program can't go on, also a player who started it without a terminal. */
+export function tellFailure(message: string): void {
+  console.error(message);
+  if (process.stderr.isTTY || process.env.TARNWICK_HEADLESS === '1') return;
+  for (const [program, ...args] of messagePrograms(message)) {
+    // The next one only where this one isn't installed.
+    if (!spawnSync(program!, args, { stdio: 'ignore', windowsHide: true }).error) return;
+  }
+}
+
+/** No window of the program's own can be shown: the browser that draws them may be what is missing. */
+function messagePrograms(message: string): string[][] {
+  switch (platformInfo.platform) {
+    case 'win32': {
+      const script = path.join(import.meta.dirname, 'win32', 'message-process.ts');
+      return [[process.execPath, script, TITLE, message]];
+    }
+    case 'darwin': {
+      const script =
+        'on run argv\ndisplay alert (item 1 of argv) message (item 2 of argv)\nend run';
+      return [['osascript', '-e', script, TITLE, message]];
+    }
+    case 'linux':
+      if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return [];
+      return [
+        ['zenity', '--error', '--no-markup', `--title=${TITLE}`, `--text=${message}`],
+        ['kdialog', '--title', TITLE, '--error', message],
+        ['notify-send', TITLE, message],
+      ];
+  }
+}

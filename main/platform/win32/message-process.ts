@@ -1,0 +1,13 @@
+import koffi from 'koffi';
+
+// Shows a message until it is closed, in a process of its own: it blocks. Its arguments are the title
+// and the text.
+
+const show = koffi
+  .load('user32.dll')
+  .func('int __stdcall MessageBoxW(void *owner, str16 text, str16 title, uint32_t kind)');
+
+const ERROR_IN_FRONT = 0x10 | 0x10000;
+
+const [title, text] = process.argv.slice(2);
+show(null, text, title, ERROR_IN_FRONT);
