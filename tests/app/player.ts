@@ -13,6 +13,15 @@ const MOVEMENT_ENDS = `Promise.allSettled(
     .map(({ finished }) => finished),
 )`;
 
+/** Whether a press would reach it: a dialog that is just closing may still lie above. */
+const IS_REACHABLE = new Function(
+  'element',
+  `const { x, y, width, height } = element.getBoundingClientRect();
+  const hit = document.elementFromPoint(x + width / 2, y + height / 2);
+  // What isn't in sight is scrolled to first.
+  return !element.closest('[inert]') && (!hit || element.contains(hit) || hit.contains(element));`,
+) as () => boolean;
+
 /** Somebody in front of the main window, who presses what has a name and reads what is there. */
 export class Player {
   readonly page: Page;
@@ -65,7 +74,7 @@ export class Player {
   }
 
   press(name: string): Promise<void> {
-    return this.button(name).click();
+    return this.button(name).filter(IS_REACHABLE).click();
   }
 
   see(text: string): Promise<void> {
