@@ -118,6 +118,7 @@ describe('the official launcher', () => {
       'options.txt',
       'saves/Home/level.dat',
     ]);
+    expect(loadContentManifest('lantern-home').content).toMatchObject([{ source: 'modrinth' }]);
     expect(record('harbour')).toMatchObject({ gameType: 'custom', versionId: 'Harbour Client' });
     expect(await filesOf('harbour')).toEqual(['saves/Harbour/level.dat']);
     expect(installations.instances.getInstances()).toHaveLength(4);

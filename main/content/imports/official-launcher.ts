@@ -1,4 +1,5 @@
 import type { GameType } from '../../../bridge/game-types.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
@@ -11,6 +12,7 @@ import {
   keepForOfficialImport,
   moveGameFolder,
 } from './game-folder-copy.ts';
+import { identifyCopiedContent } from './import-game-files.ts';
 import { sortItems, type ImportSource, type ReportStep } from './import-source.ts';
 import { parseJvmArgs } from './jvm-arguments.ts';
 import {
@@ -51,7 +53,8 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
     try {
       const directory = instances.createInstanceDirectory(id);
       const instance = { ...version, id, directory, name: instanceName, versionId };
-      await importProfile(profile, instance, { root, move, onStep });
+      const record = await importProfile(profile, instance, { root, move, onStep });
+      await identifyCopiedContent(record, { launcher: 'official launcher', log });
     } finally {
       instances.releaseInstanceId(id);
     }
@@ -64,7 +67,7 @@ async function importProfile(
   profile: OfficialProfile,
   instance: InstanceImport & { gameType: GameType },
   { root, move, onStep }: { root: string; move: boolean; onStep: ReportStep },
-): Promise<void> {
+): Promise<InstanceRecord> {
   const { versionId, gameType, directory } = instance;
   try {
     onStep({ phase: 'version' });
@@ -81,7 +84,7 @@ async function importProfile(
     });
 
     onStep({ phase: 'finalizing' });
-    await getInstances().importCustomInstance({ ...instance, ...settingsOf(profile) });
+    return await getInstances().importCustomInstance({ ...instance, ...settingsOf(profile) });
   } catch (error) {
     // Nobody would ever find the copies. What was moved is nowhere else.
     if (!move) await removeCopies(directory);

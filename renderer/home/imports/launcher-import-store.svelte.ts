@@ -1,9 +1,10 @@
 import type { ImportSourceId } from '../../../bridge/records/launcher-import.ts';
 
-/** Opens the dialog that brings instances over from other launchers. */
+/** Opens the dialog that brings instances over from other launchers, and tells who listens of them. */
 class LauncherImportStore {
   #isOpen = $state(false);
   #presetSource = $state<ImportSourceId | null>(null);
+  readonly #listeners = new Set<(count: number) => void>();
 
   get isOpen(): boolean {
     return this.#isOpen;
@@ -21,7 +22,16 @@ class LauncherImportStore {
 
   close(): void {
     this.#isOpen = false;
-    this.#presetSource = null;
+  }
+
+  /** Calls back with the number of new instances. Answers the function that ends it. */
+  onImported(listener: (count: number) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  reportImported(count: number): void {
+    if (count > 0) for (const listener of this.#listeners) listener(count);
   }
 }
 

@@ -1,7 +1,36 @@
-/** Whether the first start offers to take over the data of earlier versions. */
+import type { ImportItem, SharedGameDirAnalysis } from '../../../bridge/records/launcher-import.ts';
+import { api } from '../../base/api.ts';
+import { logFailure } from '../../base/log-failure.ts';
+import { listImportItems } from '../imports/import-items.ts';
+import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts';
+
+export type WelcomeCategory = 'saves' | 'mods' | 'resourcepacks' | 'shaderpacks';
+
+/** What the folder of the previous major version holds. */
+export interface WelcomeManifest {
+  profileCount: number;
+  /** At most three. */
+  icons: string[];
+  categories: { key: WelcomeCategory; bytes: number }[];
+  totalBytes: number;
+}
+
+const CATEGORIES: readonly WelcomeCategory[] = ['saves', 'mods', 'resourcepacks', 'shaderpacks'];
+const SHOWN_ICONS = 3;
+
+/** Whether the first start offers to take over the data of the previous major version. */
 class WelcomeImportStore {
-  #resolved = $state(true);
+  #resolved = $state(false);
   #shouldShow = $state(false);
+  #legacyDir = $state<string | null>(null);
+  #manifest = $state.raw<WelcomeManifest | null>(null);
+  #manifestEmpty = $state(false);
+  #profiles = $state.raw<ImportItem[]>([]);
+  #analysis = $state.raw<SharedGameDirAnalysis | null>(null);
+  #importedCount = $state(0);
+
+  /** Lines about profiles that stayed behind while others came across. */
+  failures = $state.raw<readonly string[]>([]);
 
   /** The question is settled: the start may go on. */
   get resolved(): boolean {
@@ -12,7 +41,110 @@ class WelcomeImportStore {
     return this.#shouldShow;
   }
 
-  async initialize(): Promise<void> {}
+  get legacyDir(): string | null {
+    return this.#legacyDir;
+  }
+
+  get manifest(): WelcomeManifest | null {
+    return this.#manifest;
+  }
+
+  /** Nothing is known of the folder, or nothing there can be imported. */
+  get manifestEmpty(): boolean {
+    return this.#manifestEmpty;
+  }
+
+  /** Those that can be imported. */
+  get profiles(): readonly ImportItem[] {
+    return this.#profiles;
+  }
+
+  get analysis(): SharedGameDirAnalysis | null {
+    return this.#analysis;
+  }
+
+  get importedCount(): number {
+    return this.#importedCount;
+  }
+
+  async initialize(): Promise<void> {
+    try {
+      const { welcomeScreenEnabled, welcomeCompleted } = await api.settings.getAll();
+      if (!welcomeScreenEnabled || welcomeCompleted) return;
+      const { found, dir } = await api.instances.launcherImport.detectTarnwick3();
+      if (found) this.#offer(dir);
+      else await this.#markCompleted();
+    } catch (error) {
+      // The next start asks again.
+      console.warn('Whether there is something to bring across is unknown:', error);
+    } finally {
+      this.#resolved = true;
+    }
+  }
+
+  /** The player goes on to the login. */
+  complete(): void {
+    this.#shouldShow = false;
+    this.#finishInBackground();
+  }
+
+  #offer(dir: string): void {
+    this.#legacyDir = dir;
+    this.#shouldShow = true;
+    launcherImportStore.onImported((count) => {
+      this.#importedCount += count;
+      // Whoever closes the window now need not be asked again.
+      this.#finishInBackground();
+    });
+    void this.#loadManifest(dir);
+  }
+
+  #finishInBackground(): void {
+    this.#markCompleted().catch((error: unknown) =>
+      logFailure('The welcome will come again:', error),
+    );
+  }
+
+  async #markCompleted(): Promise<void> {
+    await api.settings.set({ welcomeCompleted: true });
+  }
+
+  async #loadManifest(dir: string): Promise<void> {
+    try {
+      const { items } = await listImportItems('tarnwick3', dir);
+      const profiles = items.filter(({ importable }) => importable);
+      if (profiles.length === 0) {
+        this.#manifestEmpty = true;
+        return;
+      }
+      const sharing = profiles.filter(({ sharesGameDir }) => sharesGameDir);
+      const analysis = await api.instances.launcherImport.analyzeShared(
+        dir,
+        sharing.map(({ id, gameType }) => ({ id, gameType })),
+      );
+      this.#profiles = profiles;
+      this.#analysis = analysis;
+      this.#manifest = manifestOf(profiles, analysis);
+    } catch (error) {
+      console.warn('The folder of the previous version could not be measured:', error);
+      this.#manifestEmpty = true;
+    }
+  }
+}
+
+function manifestOf(
+  profiles: readonly ImportItem[],
+  { categories }: SharedGameDirAnalysis,
+): WelcomeManifest {
+  const bytesOf = (key: string) => categories.find(({ name }) => name === key)?.bytes ?? 0;
+  return {
+    profileCount: profiles.length,
+    icons: profiles.flatMap(({ icon }) => icon || []).slice(0, SHOWN_ICONS),
+    categories: CATEGORIES.map((key) => ({ key, bytes: bytesOf(key) })).filter(
+      ({ bytes }) => bytes > 0,
+    ),
+    totalBytes: categories.reduce((sum, { bytes }) => sum + bytes, 0),
+  };
 }
 
 export const welcomeImportStore = new WelcomeImportStore();

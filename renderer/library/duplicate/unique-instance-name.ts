@@ -3,7 +3,10 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 const LAST_NUMBER = 999;
 
 /** The name itself, or "name (2)" and so on while instances have it, whatever their letter case. */
-export function uniqueInstanceName(name: string, instances: readonly InstanceRecord[]): string {
+export function uniqueInstanceName(
+  name: string,
+  instances: readonly Pick<InstanceRecord, 'name'>[],
+): string {
   const taken = new Set(instances.map((instance) => instance.name.toLowerCase()));
   if (!taken.has(name.toLowerCase())) return name;
   for (let number = 2; number <= LAST_NUMBER; number++) {

@@ -11,6 +11,7 @@ import { externalLinkStore } from '../../discover/external-link-store.svelte.ts'
 import { dependencyProposalStore } from '../../discover/install/dependency-proposal-store.svelte.ts';
 import { dependentsWarningStore } from '../../discover/install/dependents-warning-store.svelte.ts';
 import { installTargetStore } from '../../discover/install/install-target-store.svelte.ts';
+import { launcherImportStore } from '../../home/imports/launcher-import-store.svelte.ts';
 import { newsArticleDialogStore } from '../../home/news/news-article-dialog-store.svelte.ts';
 import { joinServerDialogStore } from '../../home/servers/join-server-dialog-store.svelte.ts';
 import { instanceSettingsDialogStore } from '../../instance/settings/instance-settings-dialog-store.svelte.ts';
@@ -129,6 +130,10 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
     isWanted: () => importOptifineDialogStore.isOpen,
     dialog: lazy(() => import('../../discover/imports/ImportOptiFineDialogHost.svelte')),
+  },
+  {
+    isWanted: () => launcherImportStore.isOpen,
+    dialog: lazy(() => import('../../discover/imports/LauncherImportDialogHost.svelte')),
   },
   {
     isWanted: () => addToInstanceStore.isOpen,

@@ -7,6 +7,7 @@ import { migrationStatusStore } from '../../base/background/migration-status-sto
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAccount, sampleUpdaterStatus } from '../../base/testing/sample-records.ts';
+import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
 import { StartGates } from './start-gates.svelte.ts';
 
 let gates: StartGates;
@@ -29,7 +30,7 @@ const shown = () => {
 };
 
 beforeEach(async () => {
-  await authStore.initialize();
+  await Promise.all([authStore.initialize(), welcomeImportStore.initialize()]);
   setAccount(sampleAccount());
   const endings = [migrationStatusStore.initialize(), updaterStore.initialize()];
   await fakeApi.settled();

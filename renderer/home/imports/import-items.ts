@@ -1,0 +1,62 @@
+import type {
+  ImportItem,
+  ImportList,
+  ImportSourceId,
+} from '../../../bridge/records/launcher-import.ts';
+import { api } from '../../base/api.ts';
+import { m } from '../../messages/messages.ts';
+
+/** At least two profiles that play in the same folder, the last played first. */
+export interface ImportGroup {
+  key: string;
+  /** Null for the launcher's own folder. */
+  dir: string | null;
+  members: ImportItem[];
+}
+
+export interface ImportGrouping {
+  groups: ImportGroup[];
+  singles: ImportItem[];
+}
+
+/** With names as players know them. */
+export async function listImportItems(source: ImportSourceId, folder: string): Promise<ImportList> {
+  const list = await api.instances.launcherImport.list(source, folder);
+  return { ...list, items: list.items.map((item) => ({ ...item, name: shownName(item.name) })) };
+}
+
+export function groupImportItems(items: readonly ImportItem[]): ImportGrouping {
+  const byFolder = Map.groupBy(
+    items.filter(({ importable }) => importable),
+    ({ id, gameDirKey, sharesGameDir }) => gameDirKey ?? (sharesGameDir ? ':root:' : `:own:${id}`),
+  );
+  const all = Array.from(byFolder, ([key, members]): ImportGroup => ({
+    key,
+    dir: members[0]!.gameDir ?? null,
+    members: members.toSorted(lastUsedFirst),
+  }));
+  return {
+    groups: all
+      .filter(({ members }) => members.length > 1)
+      .sort((a, b) => (a.dir ?? '').localeCompare(b.dir ?? '')),
+    singles: all
+      .filter(({ members }) => members.length === 1)
+      .flatMap(({ members }) => members)
+      .sort(lastUsedFirst),
+  };
+}
+
+/** The last part of a path of any system. */
+export function folderName(dir: string): string {
+  return dir.split(/[/\\]/).findLast((part) => part !== '') ?? dir;
+}
+
+/** Those without a readable time keep their place. */
+function lastUsedFirst(a: ImportItem, b: ImportItem): number {
+  return Date.parse(b.lastUsed ?? '') - Date.parse(a.lastUsed ?? '') || 0;
+}
+
+function shownName(name: string): string {
+  if (name === 'latest-release') return m.import_official_latest_release();
+  return name === 'latest-snapshot' ? m.import_official_latest_snapshot() : name;
+}

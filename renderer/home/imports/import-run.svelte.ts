@@ -1,0 +1,81 @@
+import type {
+  ImportPhase,
+  ImportProgress,
+  ImportSelection,
+  ImportSourceId,
+} from '../../../bridge/records/launcher-import.ts';
+import { api } from '../../base/api.ts';
+import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { launcherImportStore } from './launcher-import-store.svelte.ts';
+
+/** How far an item is when the phase begins. */
+const PHASE_WEIGHTS: Record<ImportPhase, number> = {
+  version: 0.15,
+  gamedata: 0.55,
+  finalizing: 0.9,
+};
+
+/** What has become of the selections. */
+export interface ImportOutcome {
+  imported: number;
+  /** One line for each that failed. */
+  failures: string[];
+}
+
+/** An import under way, as a screen follows it. */
+export class ImportRun {
+  #isRunning = $state(false);
+  #progress = $state.raw<ImportProgress>();
+
+  get isRunning(): boolean {
+    return this.#isRunning;
+  }
+
+  /** Nothing until the first step is reported. */
+  get progress(): ImportProgress | undefined {
+    return this.#progress;
+  }
+
+  /** 0 to 100. */
+  get percentage(): number {
+    return this.#progress ? importPercentage(this.#progress) : 0;
+  }
+
+  /** Fails when nothing could be tried. */
+  async start(
+    source: ImportSourceId,
+    folder: string,
+    selections: ImportSelection[],
+  ): Promise<ImportOutcome> {
+    this.#isRunning = true;
+    const { launcherImport } = api.instances;
+    const unsubscribe = launcherImport.onProgress((progress) => (this.#progress = progress));
+    try {
+      const results = await launcherImport.run(source, folder, selections);
+      const names = new Map(selections.map(({ id, name }) => [id, name]));
+      const failures: string[] = [];
+      for (const result of results) {
+        const name = names.get(result.id);
+        if (result.success) {
+          void downloadsStore.nameStartedDownload(result.instanceId, name || 'Instance');
+        } else failures.push(`${name || result.id}: ${result.error || 'Unknown error'}`);
+      }
+      const imported = results.length - failures.length;
+      launcherImportStore.reportImported(imported);
+      return { imported, failures };
+    } finally {
+      unsubscribe();
+      this.#progress = undefined;
+      this.#isRunning = false;
+    }
+  }
+}
+
+export function importPercentage({
+  current,
+  total,
+  phase,
+}: Pick<ImportProgress, 'current' | 'total' | 'phase'>): number {
+  if (total === 0) return 0;
+  return Math.min(100, Math.round(((current - 1 + PHASE_WEIGHTS[phase]) / total) * 100));
+}

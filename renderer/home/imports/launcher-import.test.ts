@@ -1,0 +1,125 @@
+import { flushSync } from 'svelte';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ImportItem, ImportList } from '../../../bridge/records/launcher-import.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import LauncherImportDialogHost from '../../discover/imports/LauncherImportDialogHost.svelte';
+import { groupImportItems } from './import-items.ts';
+import { importPercentage } from './import-run.svelte.ts';
+import { launcherImportStore } from './launcher-import-store.svelte.ts';
+
+const item = (id: string, fields: Partial<ImportItem> = {}): ImportItem => ({
+  id,
+  name: id,
+  gameType: 'vanilla',
+  minecraftVersion: '1.20.4',
+  importable: true,
+  badges: [],
+  sharesGameDir: false,
+  ...fields,
+});
+
+const dialogText = () => document.querySelector('[role="dialog"]')?.textContent;
+
+async function settled(): Promise<void> {
+  flushSync();
+  await fakeApi.settled();
+  flushSync();
+}
+
+beforeEach(() => {
+  fakeApi.answer({ instances: { launcherImport: { getDefaultPath: () => '/data' } } });
+});
+afterEach(() => {
+  launcherImportStore.close();
+  flushSync();
+});
+
+test('profiles that play in one folder stand together, the last played first', () => {
+  const shared = { sharesGameDir: true };
+  const { groups, singles } = groupImportItems([
+    item('old', { ...shared, lastUsed: '2026-01-01' }),
+    item('own', { gameDirKey: 'x', gameDir: '/x' }),
+    item('refused', { ...shared, importable: false }),
+    item('new', { ...shared, lastUsed: '2026-02-01' }),
+  ]);
+  expect(groups.map(({ dir, members }) => [dir, members.map(({ id }) => id)])).toEqual([
+    [null, ['new', 'old']],
+  ]);
+  expect(singles.map(({ id }) => id)).toEqual(['own']);
+});
+
+test.each([
+  ['version', 29],
+  ['gamedata', 39],
+  ['finalizing', 48],
+] as const)('the second of four is at %s: %i %%', (phase, expected) => {
+  expect(importPercentage({ current: 2, total: 4, phase })).toBe(expected);
+});
+
+test('one profile of a shared folder comes over, and who failed says why', async () => {
+  const shared = { sharesGameDir: true };
+  fakeApi.answer({
+    instances: {
+      launcherImport: {
+        list: () => ({ items: [item('a', shared), item('b', shared), item('c')] }),
+        analyzeShared: () => ({ perItemBytes: {}, categories: [], freeBytes: 1, canMove: false }),
+        run: () => [
+          { id: 'b', success: true, instanceId: 'b' },
+          { id: 'c', success: false, error: 'No such version' },
+        ],
+      },
+    },
+  });
+  const counts: number[] = [];
+  const unsubscribe = launcherImportStore.onImported((count) => counts.push(count));
+  show(LauncherImportDialogHost, {});
+  launcherImportStore.open();
+  await settled();
+  press('Official launcher');
+  await settled();
+  press('Continue');
+  await settled();
+  press('b');
+  press('Import');
+  await settled();
+  expect(fakeApi.calls('instances.launcherImport.run')).toMatchObject([
+    ['official', '/data', [{ id: 'b' }, { id: 'c' }]],
+  ]);
+  expect(dialogText()).toContain('Some profiles could not be imported');
+  expect(dialogText()).toContain('c: No such version');
+  expect(counts).toEqual([1]);
+  unsubscribe();
+});
+
+test('the answer of a launcher that was left changes nothing', async () => {
+  let answer: (list: ImportList) => void = () => {};
+  const list = () => new Promise<ImportList>((resolve) => (answer = resolve));
+  fakeApi.answer({ instances: { launcherImport: { list } } });
+  show(LauncherImportDialogHost, {});
+  launcherImportStore.open();
+  await settled();
+  press('Modrinth app');
+  flushSync();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  press('Back');
+  answer({ items: [item('late')] });
+  await settled();
+  expect(findButton('Modrinth app')).toBeDefined();
+  expect(dialogText()).not.toContain('late');
+});
+
+test('an import that fails as a whole can be left', async () => {
+  const run = () => {
+    throw new Error('The disk is gone');
+  };
+  fakeApi.answer({ instances: { launcherImport: { list: () => ({ items: [item('a')] }), run } } });
+  show(LauncherImportDialogHost, {});
+  launcherImportStore.open('prism');
+  await settled();
+  press('Import');
+  await settled();
+  expect(dialogText()).toMatch(/Could not read Prism instances.*The disk is gone/);
+  press('Cancel');
+  expect(launcherImportStore.isOpen).toBe(false);
+});
