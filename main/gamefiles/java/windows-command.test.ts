@@ -34,7 +34,11 @@ test('folders whose names Java can’t read are called by their short ones', () 
   });
 });
 
-test('a drive without short names is named', () => {
+test('a drive without short names is named when the command needs it', () => {
   const without = { ...codePage, shortPath: (path: string) => path };
-  expect(() => readableCommand({ executable: 'java', args: [] }, [DATA], without)).toThrow(DATA);
+  const run = (...args: string[]): unknown =>
+    readableCommand({ executable: 'java', args }, [DATA], without);
+  expect(() => run(`${DATA}\\a.jar`)).toThrow(DATA);
+  // Once the data lies elsewhere, the old folder is no hindrance.
+  expect(run('C:\\Tarnwick\\a.jar')).toBeTruthy();
 });

@@ -39,8 +39,9 @@ export function readableCommand(
   folders: string[],
   { toCodePage, shortPath }: CodePage,
 ): JavaCommand {
+  const texts = [executable, ...args];
   const names = [...new Set(folders)]
-    .filter((folder) => !toCodePage(folder))
+    .filter((folder) => !toCodePage(folder) && texts.some((text) => text.includes(folder)))
     // The innermost first: its path begins with the others'.
     .toSorted((a, b) => b.length - a.length)
     .map((folder) => [folder, shortPath(folder)] as const);
@@ -56,7 +57,10 @@ export function readableCommand(
 }
 
 /** Leaves a class path that is too long for the system in a file. Java 8 knows no such files. */
-function shortenCommand({ executable, args }: JavaCommand, { toCodePage }: CodePage): JavaCommand {
+function shortenCommand(
+  { executable, args }: JavaCommand,
+  { toCodePage, shortPath }: CodePage,
+): JavaCommand {
   const length = args.reduce((sum, arg) => sum + arg.length + 3, executable.length);
   const at = args.findIndex((arg) => CLASSPATH_OPTIONS.includes(arg));
   if (length <= MAX_LINE || at === -1) return { executable, args };
@@ -64,5 +68,8 @@ function shortenCommand({ executable, args }: JavaCommand, { toCodePage }: CodeP
   if (!text) return { executable, args };
   const file = path.join(tmpdir(), `tarnwick-classpath-${randomUUID()}.txt`);
   writeFileSync(file, text);
-  return { executable, args: args.toSpliced(at, 2, `@${file}`) };
+  return {
+    executable,
+    args: args.toSpliced(at, 2, `@${toCodePage(file) ? file : shortPath(file)}`),
+  };
 }
