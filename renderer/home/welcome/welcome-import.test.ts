@@ -1,0 +1,64 @@
+import { flushSync } from 'svelte';
+import { beforeEach, expect, test } from 'vitest';
+import type { ImportItem, ImportList } from '../../../bridge/records/launcher-import.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleSettings } from '../../base/testing/sample-records.ts';
+import { press, show } from '../../base/testing/shown-components.ts';
+import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts';
+import { welcomeImportStore } from './welcome-import-store.svelte.ts';
+import WelcomeImportScreen from './WelcomeImportScreen.svelte';
+
+const COMPLETED = [[{ welcomeCompleted: true }]];
+
+const profile: ImportItem = {
+  id: 'home',
+  name: 'Home',
+  gameType: 'vanilla',
+  minecraftVersion: '1.20.4',
+  importable: true,
+  badges: [],
+  sharesGameDir: true,
+};
+
+const text = () => document.body.textContent;
+
+async function settled(): Promise<void> {
+  flushSync();
+  await fakeApi.settled();
+  flushSync();
+}
+
+beforeEach(() => {
+  fakeApi.answer({ settings: { getAll: () => sampleSettings({ welcomeCompleted: false }) } });
+});
+
+test('a start without the previous version never asks again', async () => {
+  await welcomeImportStore.initialize();
+  expect(welcomeImportStore.shouldShow).toBe(false);
+  expect(fakeApi.calls('settings.set')).toEqual(COMPLETED);
+});
+
+test('a folder without profiles leads back to the offer, and profiles come across', async () => {
+  let answer: (list: ImportList) => void = () => {};
+  const list = () => new Promise<ImportList>((resolve) => (answer = resolve));
+  const detectTarnwick3 = () => ({ found: true, dir: '/old' }) as const;
+  fakeApi.answer({ instances: { launcherImport: { detectTarnwick3, list } } });
+  await welcomeImportStore.initialize();
+  show(WelcomeImportScreen, {});
+  press('Bring it across');
+  expect(text()).toContain('Checking your Minecraft folder');
+  answer({ items: [{ ...profile, importable: false }] });
+  await settled();
+  expect(text()).toContain('We could not measure this folder');
+  press('Bring it across');
+  expect(launcherImportStore.isOpen).toBe(true);
+  expect(fakeApi.calls('settings.set')).toEqual([]);
+
+  launcherImportStore.reportImported(2);
+  await settled();
+  expect(text()).toContain('All set');
+  expect(fakeApi.calls('settings.set')).toEqual(COMPLETED);
+  launcherImportStore.close();
+  press('Continue');
+  expect(welcomeImportStore.shouldShow).toBe(false);
+});
