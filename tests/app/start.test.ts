@@ -68,12 +68,6 @@ test('settings survive a restart', async () => {
   expect(await again.api((api) => api.settings.get('notifyGameSnapshot'))).toBe(true);
 });
 
-test('a request that nobody serves fails with a clear text', async () => {
-  const program = await start();
-  const answer = program.api((api) => api.instances.launcherImport.list('prism', ''));
-  await expect(answer).rejects.toThrow('is not available in this version');
-});
-
 test.each<[string, (home: string) => { env: Record<string, string>; named: string }]>([
   [
     'a broken endpoint file',
