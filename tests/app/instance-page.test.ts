@@ -70,6 +70,7 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await choose('list.txt', 'Rename');
   await player.fill('New name', 'plan.md');
   await player.page.keyboard.press('Enter');
+  await player.seeNoDialog();
   await player.see('plan.md');
   await choose('map.txt', 'Delete');
   await player.take('delete');

@@ -25,7 +25,7 @@ export async function renameReplacing(source: string, destination: string): Prom
 
 /** Whether a file can move from one folder to the other by a rename. */
 export async function isSameFilesystem(folderA: string, folderB: string): Promise<boolean> {
-  const name = `.move-probe-${process.pid}`;
+  const name = `.move-probe-${randomUUID()}`;
   const from = path.join(folderA, name);
   const to = path.join(folderB, name);
   try {
