@@ -45,6 +45,7 @@ test('a player finds a mod, looks at it and installs it with what it needs', asy
   await player.see('2 / 5');
   await player.take('picture');
   await player.page.keyboard.press('Escape');
+  await player.seeNoDialog();
 
   await player.press('Install');
   await player.see('Pick an instance');
@@ -53,7 +54,12 @@ test('a player finds a mod, looks at it and installs it with what it needs', asy
   await player.see('Install dependencies?');
   await player.take('dependencies');
   await player.page.keyboard.press('Enter');
-  await player.see('1 completed');
+  await waitFor(
+    'the mod and what it needs',
+    async () =>
+      filesIn('evening-world', 'mods').filter((name) => name.endsWith('.jar')).length === 3 ||
+      undefined,
+  );
   await player.press('Evening world');
   await player.see('Chainwork');
   await player.take('installed');

@@ -16,9 +16,9 @@ const MOVEMENT_ENDS = `Promise.allSettled(
 /** Whether a press would reach it: a dialog that is just closing may still lie above. */
 const IS_REACHABLE = new Function(
   'element',
-  `const { x, y, width, height } = element.getBoundingClientRect();
+  `element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+  const { x, y, width, height } = element.getBoundingClientRect();
   const hit = document.elementFromPoint(x + width / 2, y + height / 2);
-  // What isn't in sight is scrolled to first.
   return !element.closest('[inert]') && (!hit || element.contains(hit) || hit.contains(element));`,
 ) as () => boolean;
 
