@@ -4,8 +4,6 @@ import { readFlag, readJson, writeFlag } from './local-storage.ts';
 export const STORAGE_KEYS = {
   THEME: 'theme',
   COLOR_THEME: 'colorTheme',
-  ACCENT: 'accent',
-  SETTINGS: 'settings',
   LIBRARY_VIEW: 'libraryView',
   LIBRARY_SORT: 'librarySort',
   HIDE_DEFAULT_INSTANCES: 'hideDefaultInstances',
@@ -23,12 +21,6 @@ export function loadStoredTheme(): string {
 
 export function loadStoredColorTheme(): string {
   return localStorage.getItem(STORAGE_KEYS.COLOR_THEME) || 'tarnwk';
-}
-
-export function loadStoredSettings(): Record<string, unknown> {
-  const stored = readJson(STORAGE_KEYS.SETTINGS);
-  const isRecord = typeof stored === 'object' && stored !== null && !Array.isArray(stored);
-  return isRecord ? (stored as Record<string, unknown>) : {};
 }
 
 export function loadLibraryView(): LibraryView {

@@ -153,7 +153,9 @@ export class NavigationStore {
  * its last address.
  */
 function rememberPlace({ page, params }: Place): void {
-  if (page === 'newInstance') return;
+  // A new window wouldn't know the instance that the content browser was opened for: it shows the
+  // page before.
+  if (page === 'newInstance' || page === 'contentbrowser') return;
   history.replaceState(null, '', `#${new URLSearchParams({ page, ...params })}`);
 }
 

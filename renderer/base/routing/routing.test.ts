@@ -25,11 +25,12 @@ test('one step back, then on by the kind of page', () => {
 });
 
 test('a window that is opened anew shows the page that it showed', () => {
-  new NavigationStore().navigateToDetail('instance', 'meadow & lake');
-  expect(where(new NavigationStore(rememberedPlace()))).toEqual([
-    'detail',
-    { type: 'instance', slug: 'meadow & lake' },
-  ]);
+  const instance = ['detail', { type: 'instance', slug: 'meadow & lake' }];
+  const router = new NavigationStore();
+  router.navigateToDetail('instance', 'meadow & lake');
+  expect(where(new NavigationStore(rememberedPlace()))).toEqual(instance);
+  router.navigateTo('contentbrowser');
+  expect(where(new NavigationStore(rememberedPlace()))).toEqual(instance);
   new NavigationStore().navigateTo('library');
   expect(where(new NavigationStore(rememberedPlace()))).toBe('library');
 });
