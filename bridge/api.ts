@@ -208,6 +208,7 @@ export const API = {
     /** Of the active account; true when there is none. */
     isTokenExpired: request<() => boolean>('auth:is-token-expired'),
     onStateChange: event('auth:state-changed'),
+    onBrowserMissing: event('auth:browser-missing'),
   },
 
   skin: {

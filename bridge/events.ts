@@ -33,6 +33,8 @@ export interface Events {
   'updater:error': { message: string };
 
   'auth:state-changed': AuthState;
+  /** No browser came up for a sign-in. It goes on in any browser that opens this address. */
+  'auth:browser-missing': { address: string };
   'skin:updated': SkinUpdated;
   'skin:appearance-updated': Appearance;
   /** The active account's, in their order. */

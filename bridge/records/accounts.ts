@@ -35,7 +35,9 @@ export type AuthFailureReason =
   | 'rate_limited'
   | 'service_unavailable'
   | 'account'
-  | 'no_game';
+  | 'no_game'
+  /** This build has no application that Microsoft knows. */
+  | 'not_configured';
 
 export type LoginResult =
   | { ok: true; account: AccountSummary }

@@ -346,6 +346,7 @@ export const [getAccountManager, registerAccountManager] = replaceableService(
       auth: new MicrosoftAuth({
         clientId: buildSettings.microsoftClientId,
         openBrowser: (url) => getPlatform().shell.openExternal(url),
+        onBrowserMissing: (address) => broadcastToWindows('auth:browser-missing', { address }),
       }),
     }),
 );

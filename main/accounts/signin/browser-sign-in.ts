@@ -2,9 +2,12 @@ import { randomBytes } from 'node:crypto';
 import type { RequestListener } from 'node:http';
 import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { AuthError } from './auth-error.ts';
 import { listenOnLocalhost, serverFailure } from './localhost-servers.ts';
 import { failurePage, successPage } from './result-page.ts';
+
+const log = createLogger('Accounts/Microsoft');
 
 const LOGIN_REDIRECT_PATH = '/relogin';
 const LOGIN_TIMEOUT_MS = 300_000;
@@ -15,6 +18,8 @@ export interface BrowserSignIn {
   /** Loopback ports for the way back, tried in this order. */
   ports: readonly number[];
   openBrowser(url: string): Promise<void>;
+  /** Called when that failed: the player can still open the address by hand. */
+  onBrowserMissing(url: string): void;
   clock: Clock;
   /** Ends the sign-in with the reason "cancelled". */
   signal: AbortSignal;
@@ -59,11 +64,11 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
     signal.addEventListener('abort', cancel);
     if (signal.aborted) cancel();
     else {
-      options
-        .openBrowser(authorizeAddress(options, redirectUri, state))
-        .catch((error: unknown) =>
-          reject(new AuthError(`Failed to open the browser: ${errorMessage(error)}`)),
-        );
+      const address = authorizeAddress(options, redirectUri, state);
+      options.openBrowser(address).catch((error: unknown) => {
+        log.warn('No browser opened for the sign-in:', errorMessage(error));
+        options.onBrowserMissing(address);
+      });
     }
     return { code: await promise, redirectUri };
   } finally {

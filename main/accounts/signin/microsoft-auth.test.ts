@@ -141,18 +141,22 @@ describe('signing in through the browser', () => {
     await expect(second).rejects.toMatchObject({ reason: 'timeout' });
   });
 
-  it('fails when no browser opens, and without a client id', async () => {
+  it('goes on in a browser that the player opens himself when none came up', async () => {
     const openBrowser = async (): Promise<void> => {
       throw new Error('no browser');
     };
-    await expect(createAuth({ openBrowser }).login()).rejects.toMatchObject({ reason: 'unknown' });
-    expect(clock.waits).toEqual([]);
+    const onBrowserMissing = (url: string): void => void browse(url);
+    const { profile } = await createAuth({ openBrowser, onBrowserMissing }).login();
+    expect(profile.username).toBe('Alex');
+  });
+
+  it('opens nothing without a client id', async () => {
     const opened: string[] = [];
     const withoutId = createAuth({
       clientId: '',
       openBrowser: async (url) => void opened.push(url),
     });
-    await expect(withoutId.login()).rejects.toMatchObject({ reason: 'unknown' });
+    await expect(withoutId.login()).rejects.toMatchObject({ reason: 'not_configured' });
     expect(opened).toEqual([]);
   });
 });

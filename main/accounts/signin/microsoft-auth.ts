@@ -33,6 +33,8 @@ export interface MicrosoftAuthOptions {
   /** The application registered with the Microsoft identity platform; empty when there is none. */
   clientId: string;
   openBrowser(url: string): Promise<void>;
+  /** The player has to open this address himself, or cancel. */
+  onBrowserMissing?(url: string): void;
   clock?: Clock;
   redirectPorts?: readonly number[];
   requestTimeoutMs?: number;
@@ -47,6 +49,7 @@ export class MicrosoftAuth {
 
   constructor(options: MicrosoftAuthOptions) {
     this.#options = {
+      onBrowserMissing: () => {},
       clock: systemClock,
       redirectPorts: LOGIN_REDIRECT_PORTS,
       requestTimeoutMs: REQUEST_TIMEOUT_MS,
@@ -120,18 +123,19 @@ export class MicrosoftAuth {
     if (clientId) return clientId;
     const message = 'This build has no Microsoft client id';
     log.error(`${message}: Microsoft accounts can't be used`);
-    throw new AuthError(message);
+    throw new AuthError(message, 'not_configured');
   }
 
   #askBrowser(clientId: string): Promise<AuthorizationCode> {
     this.cancel();
     this.#browserSignIn = new AbortController();
-    const { openBrowser, clock, redirectPorts } = this.#options;
+    const { openBrowser, onBrowserMissing, clock, redirectPorts } = this.#options;
     return signInThroughBrowser({
       authorizeUrl: endpointTable.MICROSOFT_AUTH_URL,
       clientId,
       ports: redirectPorts,
       openBrowser,
+      onBrowserMissing,
       clock,
       signal: this.#browserSignIn.signal,
     });

@@ -18,10 +18,11 @@ export class AuthStore {
   #isLoading = $state(false);
   #isAddingAccount = $state(false);
   #error = $state<string | null>(null);
+  #signInAddress = $state<string>();
   #state = $state.raw<AuthState>({ accounts: [], activeAccount: null });
   /** The number of the last request. An earlier one that ends late changes nothing on screen. */
   #lastRequest = 0;
-  #unsubscribe: (() => void) | undefined;
+  #subscriptions: (() => void)[] = [];
   readonly #listeners = new Set<() => void>();
 
   /** Also after the accounts could not be read. */
@@ -44,6 +45,11 @@ export class AuthStore {
     return this.#error;
   }
 
+  /** Where to sign in by hand, once no browser came up by itself. */
+  get signInAddress(): string | undefined {
+    return this.#signInAddress;
+  }
+
   get accounts(): readonly AccountSummary[] {
     return this.#state.accounts;
   }
@@ -59,7 +65,7 @@ export class AuthStore {
 
   async initialize(): Promise<void> {
     // First, so that no change falls between the answer and the first event.
-    this.#unsubscribe ??= api.auth.onStateChange((state) => this.#takeOver(state));
+    if (this.#subscriptions.length === 0) this.#subscribe();
     const state = await this.#request(() => api.auth.initialize(), 'Failed to initialize');
     this.#isInitialized = true;
     this.#takeOver(state ?? this.#state);
@@ -135,8 +141,17 @@ export class AuthStore {
   }
 
   cleanup(): void {
-    this.#unsubscribe?.();
-    this.#unsubscribe = undefined;
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    this.#subscriptions = [];
+  }
+
+  #subscribe(): void {
+    this.#subscriptions = [
+      api.auth.onStateChange((state) => this.#takeOver(state)),
+      api.auth.onBrowserMissing(({ address }) => {
+        if (this.#isLoading) this.#signInAddress = address;
+      }),
+    ];
   }
 
   async #request<Answer>(
@@ -159,6 +174,7 @@ export class AuthStore {
   #begin(): number {
     this.#isLoading = true;
     this.#error = null;
+    this.#signInAddress = undefined;
     return ++this.#lastRequest;
   }
 

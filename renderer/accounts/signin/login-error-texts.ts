@@ -23,6 +23,7 @@ const REASON_MESSAGES: Partial<Record<AuthFailureReason, Message>> = {
   ports_unavailable: m.login_error_ports,
   no_game: m.login_error_no_game,
   account: m.login_error_account,
+  not_configured: m.login_error_not_configured,
 };
 
 export function loginErrorMessage(reason: AuthFailureReason, xErr?: number): string {

@@ -69,3 +69,15 @@ test('a login that succeeds after the user has left it is complete at once', asy
   await signIn();
   expect(completions).toBe(1);
 });
+
+test('when no browser came up, the player gets the address until the sign-in ends', async () => {
+  const shownAddress = () => document.querySelector<HTMLInputElement>('input[readonly]')?.value;
+  fakeApi.fire('auth:browser-missing', { address: 'https://login.example/?state=1' });
+  await settle();
+  expect(shownAddress()).toBe('https://login.example/?state=1');
+
+  answer({ ok: false, reason: 'timeout' });
+  await settle();
+  await press('Continue with Microsoft');
+  expect(shownAddress()).toBeUndefined();
+});
