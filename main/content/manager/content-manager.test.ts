@@ -547,10 +547,30 @@ describe('files that the player put there', () => {
     expect(await getContentManager().reconcileImported('fabric')).toMatchObject({
       upgraded: 2,
       removed: 1,
-      manifest: { content: [{ name: 'Flint API', source: 'modrinth' }] },
+      manifest: {
+        content: [
+          { filePath: 'mods/renamed.jar', name: 'Flint API', source: 'modrinth' },
+          { filePath: 'mods/a/b/c/copy.jar', name: 'Flint API', source: 'modrinth' },
+        ],
+      },
     });
     installing = [];
     expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 0, addedLocal: 0 });
+  });
+
+  test('are all listed when they are copies of one mod, of which an update changes the one in use', async () => {
+    expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 2, addedLocal: 1 });
+    const copies = loadContentManifest('fabric').content.filter(({ source }) => source !== 'local');
+    expect(await content.mods.findDuplicates('fabric')).toMatchObject([
+      { files: [{ filename: 'copy.jar' }, { filename: 'renamed.jar' }] },
+    ]);
+    await content.bulk.setEnabled('fabric', [copies[0]!], false);
+    const { filename } = await given('fabric', 'flint-api', '0.92.0');
+    expect(entriesOf('fabric')).toEqual([
+      'mods/own.jar.disabled',
+      'mods/renamed.jar.disabled',
+      `mods/a/b/c/${filename}`,
+    ]);
   });
 });
 

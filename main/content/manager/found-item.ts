@@ -38,10 +38,6 @@ export function newFoundItem(
   };
 }
 
-export function localProjectId(filePath: string): string {
-  return `local:${filePath}`;
-}
-
 /** As a manifest holds them. */
 export function hashFields(
   hashes: Partial<IdentifyingHashes> = {},
@@ -55,7 +51,7 @@ export function hashFields(
 
 function localIdentity(filePath: string, filename: string) {
   return {
-    projectId: localProjectId(filePath),
+    projectId: `local:${filePath}`,
     versionId: '',
     name: filename.replace(/\.(?:jar|zip)(?:\.disabled)?$/i, ''),
     source: 'local' as const,

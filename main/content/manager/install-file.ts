@@ -43,7 +43,7 @@ export const DISTRIBUTION_RESTRICTED = 'Download URL not available (distribution
 export interface FileInstall extends ProjectWithVersion {
   contentType: ContentType;
   origin: ContentOrigin;
-  /** Of the installed copy to replace; else it is the project's first one. */
+  /** Of the installed copy to replace; else it is the project's one in use, or its first. */
   filePath?: string | undefined;
   /** Installs the version again although the manifest says that it is there. */
   isRepair?: boolean;
@@ -135,7 +135,11 @@ function findInstalled(
   { project: { id: projectId, source }, filePath }: FileInstall,
 ): ContentItem | undefined {
   const copies = content.filter((item) => isFromProject(item, { projectId, source }));
-  return copies.find((item) => item.filePath === filePath) ?? copies[0];
+  return (
+    copies.find((item) => item.filePath === filePath) ??
+    copies.find(({ enabled }) => enabled) ??
+    copies[0]
+  );
 }
 
 function isCurrent(instance: InstanceRecord, item: ContentItem, { version }: FileInstall): boolean {

@@ -9,9 +9,8 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from './content-manifest.ts';
-import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, type ContentTools } from './content-tools.ts';
-import { hashFields, localProjectId, newFoundItem } from './found-item.ts';
+import { hashFields, newFoundItem } from './found-item.ts';
 import { identifyFilesByHash, type IdentifiedFile } from './identify-files.ts';
 import { withInstanceLock } from './instance-lock.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
@@ -66,7 +65,7 @@ async function reconcile(
   const files = await identifyFilesByHash(instance, paths, tools);
   return {
     ...addFound(manifest, unmanaged, { files, now: tools.now() }),
-    upgraded: upgradeLocals(manifest, locals, { files, now: tools.now() }),
+    upgraded: upgradeLocals(locals, { files, now: tools.now() }),
     backfilled: await fillInDescriptions(manifest, tools),
     removed,
   };
@@ -77,7 +76,7 @@ interface Findings {
   now: Date;
 }
 
-/** A second copy of a project stays out: the manifest has one entry for each. */
+/** Also a second copy of a project: the game would find both, so the player must see both. */
 function addFound(
   { content }: ContentManifest,
   unmanaged: readonly UnmanagedFile[],
@@ -87,11 +86,6 @@ function addFound(
   for (const found of unmanaged) {
     const hashes = files.get(found.filePath);
     const identity = hashes?.identified;
-    const project = identity ?? {
-      projectId: localProjectId(found.filePath),
-      source: 'local' as const,
-    };
-    if (content.some((item) => isFromProject(item, project))) continue;
     content.push(newFoundItem(found, { hashes, identity, now }));
     if (identity) counts.added++;
     else counts.addedLocal++;
@@ -100,22 +94,13 @@ function addFound(
 }
 
 /** Platforms learn of files later than players. */
-function upgradeLocals(
-  manifest: ContentManifest,
-  locals: readonly ContentItem[],
-  { files, now }: Findings,
-): number {
+function upgradeLocals(locals: readonly ContentItem[], { files, now }: Findings): number {
   let count = 0;
   for (const item of locals) {
     const file = files.get(item.filePath);
     if (!file?.identified) continue;
+    Object.assign(item, file.identified, hashFields(file), { updatedAt: now.toISOString() });
     count++;
-    const { identified } = file;
-    if (manifest.content.some((other) => isFromProject(other, identified))) {
-      manifest.content = manifest.content.filter((other) => other !== item);
-    } else {
-      Object.assign(item, identified, hashFields(file), { updatedAt: now.toISOString() });
-    }
   }
   return count;
 }

@@ -18,7 +18,7 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from './content-manifest.ts';
-import { findItem, isFromProject } from './content-selectors.ts';
+import { findItem } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, log, NOT_IN_MANIFEST, type ContentTools } from './content-tools.ts';
 import { newFoundItem } from './found-item.ts';
 import { identifyFilesByHash } from './identify-files.ts';
@@ -107,7 +107,7 @@ export function addUnmanagedToManifest(
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return false;
     const manifest = loadContentManifest(instanceId);
-    if (manifest.content.some((item) => isFromProject(item, identity))) return true;
+    if (manifest.content.some((item) => item.filePath === filePath)) return true;
     try {
       const file = safeJoinInside(instance.directory, filePath);
       const { size } = await stat(file);

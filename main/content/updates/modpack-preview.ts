@@ -13,7 +13,7 @@ import { log } from './update-tools.ts';
 /** What an update would change, with names to show. Nothing when the new pack can't be read. */
 export async function previewModpackDiff(
   { latestVersion, source }: ModpackUpdate,
-  current: readonly ContentItem[],
+  installed: readonly ContentItem[],
   client: PlatformClient,
 ): Promise<ModpackUpdateDiff> {
   const address = mainFileOf(latestVersion)?.url;
@@ -25,7 +25,11 @@ export async function previewModpackDiff(
     log.warn(`Failed to read the modpack ${address}:`, errorMessage(error));
     return { added: [], updated: [], removed: [] };
   }
-  const { added, updated, removed } = diffModpackFiles(current, files);
+  const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
+  const { updated, removed, ...news } = diffModpackFiles(installed.filter(isOfPack), files);
+  // What the player has installed himself stays in the place of the pack's.
+  const players = installed.filter((item) => !isOfPack(item));
+  const { added } = diffModpackFiles(players, news.added);
   const changed = [...added, ...updated.map(({ file }) => file)];
   const [projects, versions] = await Promise.all([
     client.getProjects(added.flatMap(({ projectId }) => projectId ?? [])).catch(() => []),

@@ -43,11 +43,10 @@ export class UpdateChecker {
     const update = await this.checkModpackUpdate(instanceId);
     if (!update) return null;
     const { platforms, content } = this.#tools;
-    const current = content.getManifest(instanceId).content;
     const { currentVersionId, latestVersion, modpackName } = update;
     const diff = await previewModpackDiff(
       update,
-      current.filter(({ origin }) => origin === 'modpack'),
+      content.getManifest(instanceId).content,
       platformOf(platforms, update.source),
     );
     return { currentVersionId, latestVersion, modpackName, diff };

@@ -227,6 +227,8 @@ describe('updates of a modpack', () => {
         await given('lanterns-everywhere', '2.0.0', 'modrinth', { origin: 'modpack' }),
         await given('long-night', '1.3.0', 'modrinth', { origin: 'modpack' }),
         await given('railwright', '5.0.3', 'modrinth'),
+        // The player's own, which the pack has too.
+        await given('almanac', '9.0.0', 'modrinth'),
       ],
       link(),
     );
@@ -235,7 +237,6 @@ describe('updates of a modpack', () => {
       added: [
         { name: 'Chainwork', newVersion: '3.1.1' },
         { name: 'Flint API' },
-        { name: 'Almanac' },
         { name: 'Quiet Steps' },
         { name: 'Paper Blocks' },
       ],

@@ -30,7 +30,11 @@ export class PackedInstance {
     this.playersItems = content.filter(
       ({ origin, filePath }) => origin !== 'modpack' && !overrides.has(keyOf(filePath)),
     );
-    this.#players = new Set(this.playersItems.flatMap(namesOf));
+    // A switched-off copy of what the pack has in use is no choice of another version.
+    const inUse = new Set(this.packItems.filter(({ enabled }) => enabled).flatMap(namesOf));
+    const isSpare = (item: ContentItem) =>
+      !item.enabled && namesOf(item).some((name) => inUse.has(name));
+    this.#players = new Set(this.playersItems.filter((item) => !isSpare(item)).flatMap(namesOf));
     this.#before = new Map(
       this.packItems.flatMap((item) => namesOf(item).map((name) => [name, item] as const)),
     );
@@ -43,7 +47,8 @@ export class PackedInstance {
 
   /**
    * The files of a pack without those that the player has chosen himself, in another version
-   * perhaps. What he switched off or on stays so.
+   * perhaps. What he switched off or on stays so. What he deleted comes back, as the preview of an
+   * update tells: a pack may need it by now.
    */
   choose(files: readonly PackFile[]): PackFile[] {
     return files.flatMap((file) => {

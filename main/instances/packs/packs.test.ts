@@ -196,6 +196,11 @@ describe('an update', () => {
       projectId: project.id,
       origin: 'user',
     });
+    // An older version that the player keeps, while he plays with the pack's.
+    const flintApi = manifest.content.find(({ name }) => name === 'Flint API')!;
+    const spare = 'mods/flint-old.jar.disabled';
+    write(spare, 'mine');
+    manifest.content.push({ ...flintApi, filePath: spare, enabled: false, origin: 'user' });
     const chainwork = manifest.content.find(({ name }) => name === 'Chainwork')!;
     const off = `${chainwork.filePath}.disabled`;
     renameSync(inInstance(id, chainwork.filePath), inInstance(id, off));
@@ -212,6 +217,7 @@ describe('an update', () => {
       'mods/almanac-mine.jar',
       'mods/chainwork-3.1.1.jar.disabled',
       'mods/flint-api-0.96.4.jar',
+      'mods/flint-old.jar.disabled',
       'mods/lanterns-everywhere-2.1.0.jar',
       'mods/quiet-steps-1.6.0.jar',
       'options.txt',
