@@ -80,7 +80,13 @@ import type {
   StorageSummary,
 } from './records/storage.ts';
 import type { SuccessResult } from './records/success-result.ts';
-import type { GpuStatus, MemoryInfo, OsInfo, PlatformName } from './records/system.ts';
+import type {
+  BuildFeatures,
+  GpuStatus,
+  MemoryInfo,
+  OsInfo,
+  PlatformName,
+} from './records/system.ts';
 import type { UpdateChannel, UpdaterStatus } from './records/updater.ts';
 import type { ResolvedVersion, VersionJson } from './records/version-json.ts';
 import type { ModdedVersionList, VersionEntry, VersionManifest } from './records/versions.ts';
@@ -117,6 +123,7 @@ export const API = {
   app: {
     platform: local<PlatformName>(),
     getVersion: request<() => string>('app:get-version'),
+    getFeatures: request<() => BuildFeatures>('app:get-features'),
     getGpuStatus: request<() => GpuStatus>('app:get-gpu-status'),
     getOsInfo: request<() => OsInfo>('app:get-os-info'),
     getMemoryInfo: request<() => MemoryInfo>('app:get-memory-info'),

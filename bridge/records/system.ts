@@ -12,6 +12,12 @@ export interface OsInfo {
   mojangPlatform: string;
 }
 
+/** What can work in this build: each of these needs a key that only its maker can get. */
+export interface BuildFeatures {
+  analytics: boolean;
+  discord: boolean;
+}
+
 /** In MiB. */
 export interface MemoryInfo {
   totalMB: number;

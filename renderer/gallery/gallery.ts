@@ -1,6 +1,7 @@
 // First, so that the stores find a back end when they are made.
 import '../base/testing/fake-api.ts';
 import { mount } from 'svelte';
+import { programInfo } from '../base/program-info.svelte.ts';
 import { themeStore, type ColorMode } from '../base/theme/theme-store.svelte.ts';
 import { localeStore, type Locale } from '../messages/locale.svelte.ts';
 import { loadAllTranslations } from '../messages/translations.ts';
@@ -19,6 +20,8 @@ if (color) themeStore.setColorTheme(color as typeof themeStore.colorTheme);
 themeStore.setPerformanceMode(query.get('performance') === 'true');
 await loadAllTranslations();
 localeStore.setLocale((query.get('locale') ?? 'en') as Locale);
+
+void programInfo.load();
 
 mount(Gallery, {
   target: document.getElementById('app')!,

@@ -2,6 +2,7 @@ import type { AppSettings, DefaultLaunchOptions } from '../../bridge/records/set
 import { api } from '../base/api.ts';
 import { logFailure } from '../base/log-failure.ts';
 import { JvmArgList } from '../instance/settings/java/jvm-arg-list.svelte.ts';
+import { isStored } from './stored-change.ts';
 
 type TextOption = Exclude<keyof DefaultLaunchOptions, 'jvmArgs'>;
 
@@ -41,9 +42,7 @@ export class DefaultOptions {
 
   /** Only what was changed, so that fields that could not be read stay as they are stored. */
   #store(defaultOptions: { [Key in keyof DefaultLaunchOptions]: DefaultLaunchOptions[Key] }): void {
-    api.settings
-      .set({ defaultOptions })
-      .catch((error: unknown) => logFailure('The default options were not stored:', error));
+    void isStored(api.settings.set({ defaultOptions }));
   }
 
   async #load(): Promise<void> {

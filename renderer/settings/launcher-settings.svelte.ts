@@ -1,6 +1,7 @@
 import type { AppSettings } from '../../bridge/records/settings.ts';
 import { api } from '../base/api.ts';
 import { logFailure } from '../base/log-failure.ts';
+import { isStored } from './stored-change.ts';
 
 /** What a switch shows until the settings have arrived; the others are off. */
 const ON_AT_FIRST: Partial<Record<SwitchKey, true>> = {
@@ -42,14 +43,9 @@ export class LauncherSettings {
       (Object.keys(change) as (keyof AppSettings)[]).map((key) => [key, this.#values[key]]),
     );
     this.#values = { ...this.#values, ...change };
-    try {
-      await api.settings.set(change);
-      return true;
-    } catch (error) {
-      logFailure('A setting was not stored:', error);
-      this.#values = { ...this.#values, ...before };
-      return false;
-    }
+    if (await isStored(api.settings.set(change))) return true;
+    this.#values = { ...this.#values, ...before };
+    return false;
   }
 
   async #load(): Promise<void> {

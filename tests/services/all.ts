@@ -50,6 +50,8 @@ export async function startServices() {
       return {
         NODE_EXTRA_CA_CERTS: certificates,
         TARNWICK_ENDPOINTS: file,
+        TARNWICK_ANALYTICS_API_SECRET: 'secret',
+        TARNWICK_ANALYTICS_MEASUREMENT_ID: 'G-TARNWICK',
         TARNWICK_CURSEFORGE_API_KEY: services.curseforge.apiKey,
         TARNWICK_MICROSOFT_CLIENT_ID: services.microsoft.clientId,
       };

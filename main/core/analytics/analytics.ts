@@ -22,6 +22,10 @@ const getAnalyticsClient = service(
     }),
 );
 
+export function hasAnalyticsCollector(): boolean {
+  return getAnalyticsClient().isConfigured;
+}
+
 /** Connects the one client with the settings and the end of the program, and records the start. */
 export function startAnalytics(): void {
   const client = getAnalyticsClient();

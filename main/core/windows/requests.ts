@@ -1,7 +1,9 @@
 import { API } from '../../../bridge/api.ts';
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
+import { hasAnalyticsCollector } from '../analytics/analytics.ts';
 import { serve, serveWindow } from '../bridge.ts';
+import { buildSettings } from '../build-settings.ts';
 import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb, totalMemoryMb } from '../memory.ts';
 import { restart } from '../restart.ts';
 import { VERSION } from '../version.ts';
@@ -20,6 +22,10 @@ export function registerAppWindowRequests(): void {
   });
   serve(API.app, {
     getVersion: () => VERSION,
+    getFeatures: () => ({
+      analytics: hasAnalyticsCollector(),
+      discord: buildSettings.discordApplicationId !== '',
+    }),
     getGpuStatus,
     getMemoryInfo: () => ({
       totalMB: totalMemoryMb(),

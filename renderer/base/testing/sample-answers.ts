@@ -53,6 +53,7 @@ export const sampleAnswers: EveryAnswer = {
   windowControls: { minimize: done, maximize: done, close: done, openConsole: done },
   app: {
     getVersion: () => '4.0.0',
+    getFeatures: () => ({ analytics: true, discord: true }),
     getGpuStatus: () => ({ softwareRendering: false }),
     getOsInfo: () => ({
       osName: 'Debian',

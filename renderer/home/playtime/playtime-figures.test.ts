@@ -12,17 +12,18 @@ function summary(seconds: number[], sessionCount = 2) {
 
 const week = (seconds: number) => [seconds, 0, 0, 0, 0, 0, 0];
 
-test.each<[string, number[], number | undefined, string]>([
-  ['twice as much', [...week(1800), ...week(3600)], 100, ', 30m more than the week before'],
-  ['half as much', [...week(3600), ...week(1800)], -50, ', 30m less than the week before'],
+test.each<[string, number[], string | undefined, string]>([
+  ['twice as much', [...week(1800), ...week(3600)], '+100', ', 30m more than the week before'],
+  ['half as much', [...week(3600), ...week(1800)], '-50', ', 30m less than the week before'],
   ['hardly more', [...week(1800), ...week(1859)], undefined, ', about the same as the week before'],
-  ['far more', [...week(60), ...week(36_000)], 999, ', 9h 59m more than the week before'],
+  ['a little more', [...week(36_000), ...week(36_060)], '+0', ', 1m more than the week before'],
+  ['far more', [...week(60), ...week(36_000)], '+999', ', 9h 59m more than the week before'],
   ['nothing before', [...week(0), ...week(3600)], undefined, ''],
   ['a short record', [60, 120], undefined, ''],
-])('a week is compared with the one before: %s', (_, seconds, changePercent, comparison) => {
-  const figures = playtimeFigures(summary(seconds));
-  expect(figures.changePercent).toBe(changePercent);
-  expect(figures.subtitle).toBe(`Last 7 days${comparison}`);
+])('a week is compared with the one before: %s', (_, seconds, expected, comparison) => {
+  const { change, subtitle } = playtimeFigures(summary(seconds));
+  expect(change && (change.isMore ? '+' : '-') + change.percent).toBe(expected);
+  expect(subtitle).toBe(`Last 7 days${comparison}`);
 });
 
 test('the chart names its days, and the first of the longest', () => {

@@ -32,7 +32,7 @@ interface PlaytimeFigures {
   days: DayFigures[];
   total: number;
   /** Against the days before, when that says something. */
-  changePercent?: number;
+  change?: { isMore: boolean; percent: number };
   subtitle: string;
   daysPlayed: number;
   averageSession: number;
@@ -62,9 +62,12 @@ export function playtimeFigures({
       share: (seconds / peak) * 100,
     })),
     total,
-    changePercent:
+    change:
       before > 0 && total > 0 && !isFlat(change)
-        ? Math.min(MAX_PERCENT, Math.round((change / before) * 100))
+        ? {
+            isMore: change > 0,
+            percent: Math.min(MAX_PERCENT, Math.round((Math.abs(change) / before) * 100)),
+          }
         : undefined,
     subtitle: subtitleOf(count, before > 0 ? change : undefined),
     daysPlayed: shown.filter(({ seconds }) => seconds > 0).length,

@@ -42,6 +42,13 @@ test('a newcomer is asked one thing at a time', async () => {
   expect(shown()).toEqual([]);
 });
 
+test('nobody is asked for figures that this build can not send', async () => {
+  fakeApi.answer({ app: { getFeatures: () => ({ analytics: false, discord: false }) } });
+  await start({ analyticsConsentChosen: false });
+  expect(shown()).toEqual(['early access']);
+  expect(fakeApi.calls('settings.set')).toEqual([]);
+});
+
 test('a later start asks what is left', async () => {
   await start({ analyticsConsentChosen: true });
   expect(shown()).toEqual(['early access']);

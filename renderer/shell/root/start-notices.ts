@@ -14,9 +14,12 @@ import { rootDialogs } from './root-dialogs.svelte.ts';
  */
 export async function showStartNotices(): Promise<void> {
   try {
-    const { analyticsConsentChosen } = await api.settings.getAll();
-    if (analyticsConsentChosen) tellOfEarlyAccess(suggestPerformanceMode);
-    else rootDialogs.analyticsConsent = true;
+    const [{ analyticsConsentChosen }, { analytics }] = await Promise.all([
+      api.settings.getAll(),
+      api.app.getFeatures(),
+    ]);
+    if (analytics && !analyticsConsentChosen) rootDialogs.analyticsConsent = true;
+    else tellOfEarlyAccess(suggestPerformanceMode);
   } catch (error) {
     console.warn('The questions of the start wait for the next one:', error);
     tellOfEarlyAccess();

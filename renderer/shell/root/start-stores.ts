@@ -3,6 +3,7 @@ import { migrationStatusStore } from '../../base/background/migration-status-sto
 import { threatStore } from '../../base/background/threat-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { featureFlagStore } from '../../base/features/feature-flag-store.svelte.ts';
+import { programInfo } from '../../base/program-info.svelte.ts';
 import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
@@ -17,6 +18,7 @@ import { showStartNotices } from './start-notices.ts';
 export function startStores(): () => void {
   const ends = [migrationStatusStore.initialize(), followNews()];
 
+  void programInfo.load();
   void featureFlagStore.load();
   void threatStore.initialize();
   void hostsTamperStore.initialize();

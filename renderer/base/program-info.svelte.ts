@@ -1,0 +1,41 @@
+import type { BuildFeatures, OsInfo } from '../../bridge/records/system.ts';
+import { api } from './api.ts';
+
+/** What this program is and what it runs on; asked once, as it never changes while it runs. */
+class ProgramInfo {
+  #version = $state('...');
+  #osInfo = $state.raw<OsInfo>();
+  #features = $state.raw<BuildFeatures>({ analytics: false, discord: false });
+
+  /** Dots until it is known, as in the next. */
+  get version(): string {
+    return this.#version;
+  }
+
+  /** "Debian 13" */
+  get systemName(): string {
+    return this.#osInfo ? `${this.#osInfo.osName} ${this.#osInfo.osVersion}`.trim() : '...';
+  }
+
+  get osInfo(): OsInfo | undefined {
+    return this.#osInfo;
+  }
+
+  get features(): BuildFeatures {
+    return this.#features;
+  }
+
+  /** Answers once all is known that can be. */
+  async load(): Promise<void> {
+    const answers = await Promise.allSettled([
+      api.app.getVersion().then((version) => (this.#version = version)),
+      api.app.getOsInfo().then((osInfo) => (this.#osInfo = osInfo)),
+      api.app.getFeatures().then((features) => (this.#features = features)),
+    ]);
+    for (const answer of answers) {
+      if (answer.status === 'rejected') console.warn('Unknown about the program:', answer.reason);
+    }
+  }
+}
+
+export const programInfo = new ProgramInfo();
