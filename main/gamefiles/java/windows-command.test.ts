@@ -20,6 +20,7 @@ test('folders whose names Java can’t read are called by their short ones', () 
       '--name',
       'Łukasz',
     ],
+    env: {},
   };
   expect(readableCommand(command, [DATA, `${DATA}\\Łódź`, 'C:\\Müll'], codePage)).toEqual({
     executable: 'C:\\Users\\UKASZ~1\\Tarnwick\\java\\javaw.exe',
@@ -31,13 +32,14 @@ test('folders whose names Java can’t read are called by their short ones', () 
       '--name',
       'Łukasz',
     ],
+    env: {},
   });
 });
 
 test('a drive without short names is named when the command needs it', () => {
   const without = { ...codePage, shortPath: (path: string) => path };
   const run = (...args: string[]): unknown =>
-    readableCommand({ executable: 'java', args }, [DATA], without);
+    readableCommand({ executable: 'java', args, env: {} }, [DATA], without);
   expect(() => run(`${DATA}\\a.jar`)).toThrow(DATA);
   // Once the data lies elsewhere, the old folder is no hindrance.
   expect(run('C:\\Tarnwick\\a.jar')).toBeTruthy();

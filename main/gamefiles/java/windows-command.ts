@@ -1,11 +1,9 @@
-import { randomUUID } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { platformInfo } from '../../base/platform-info.ts';
 import { DATA_DIR, USER_DATA_DIR } from '../../core/paths.ts';
 
-/** Windows takes 32767 characters; a wrapper needs some of them. */
+/** Windows takes 32767 characters, and as many for a variable; a wrapper needs some of them. */
 const MAX_LINE = 30_000;
 
 const CLASSPATH_OPTIONS = ['-cp', '-classpath'];
@@ -13,6 +11,7 @@ const CLASSPATH_OPTIONS = ['-cp', '-classpath'];
 export interface JavaCommand {
   executable: string;
   args: string[];
+  env: NodeJS.ProcessEnv;
 }
 
 export interface CodePage {
@@ -27,7 +26,7 @@ export async function commandForSystem(command: JavaCommand, folder: string): Pr
   if (!platformInfo.isWindows) return command;
   const folders = [USER_DATA_DIR, DATA_DIR, tmpdir(), folder, path.dirname(command.executable)];
   const codePage = await import('../../platform/win32/code-page.ts');
-  return shortenCommand(readableCommand(command, folders, codePage), codePage);
+  return shortCommand(readableCommand(command, folders, codePage));
 }
 
 /**
@@ -35,7 +34,7 @@ export async function commandForSystem(command: JavaCommand, folder: string): Pr
  * names. Folders with such letters are called by their short names.
  */
 export function readableCommand(
-  { executable, args }: JavaCommand,
+  { executable, args, env }: JavaCommand,
   folders: string[],
   { toCodePage, shortPath }: CodePage,
 ): JavaCommand {
@@ -53,23 +52,17 @@ export function readableCommand(
   }
   const rename = (text: string): string =>
     names.reduce((renamed, [folder, short]) => renamed.replaceAll(folder, () => short), text);
-  return { executable: rename(executable), args: args.map(rename) };
+  return { executable: rename(executable), args: args.map(rename), env };
 }
 
-/** Leaves a class path that is too long for the system in a file. Java 8 knows no such files. */
-function shortenCommand(
-  { executable, args }: JavaCommand,
-  { toCodePage, shortPath }: CodePage,
-): JavaCommand {
+/**
+ * Hands a class path over as a variable when the line would be too long with it. Every Java reads it
+ * there, and tells loaders the same; files with arguments are unknown to Java 8.
+ */
+export function shortCommand(command: JavaCommand): JavaCommand {
+  const { executable, args, env } = command;
   const length = args.reduce((sum, arg) => sum + arg.length + 3, executable.length);
   const at = args.findIndex((arg) => CLASSPATH_OPTIONS.includes(arg));
-  if (length <= MAX_LINE || at === -1) return { executable, args };
-  const text = toCodePage(`-cp "${args[at + 1]?.replaceAll('\\', '\\\\')}"`);
-  if (!text) return { executable, args };
-  const file = path.join(tmpdir(), `tarnwick-classpath-${randomUUID()}.txt`);
-  writeFileSync(file, text);
-  return {
-    executable,
-    args: args.toSpliced(at, 2, `@${toCodePage(file) ? file : shortPath(file)}`),
-  };
+  if (length <= MAX_LINE || at === -1) return command;
+  return { executable, args: args.toSpliced(at, 2), env: { ...env, CLASSPATH: args[at + 1] } };
 }

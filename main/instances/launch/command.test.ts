@@ -5,11 +5,13 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { VERSION } from '../../core/version.ts';
+import { shortCommand } from '../../gamefiles/java/windows-command.ts';
 import type { Platform } from '../../gamefiles/libraries/platform.ts';
 import { LaunchCommandBuilder, type LaunchCommandOptions } from './command.ts';
 import { effectiveLaunchOptions, parseEnvVars } from './launch-options.ts';
 
 const LINUX: Platform = { os: 'linux', arch: 'x64', version: '6.1' };
+const WINDOWS: Platform = { os: 'windows', arch: 'x64', version: '10.0' };
 
 let home: string;
 const at = (...parts: string[]) => path.join(home, ...parts);
@@ -250,14 +252,26 @@ describe('other systems', () => {
   });
 
   test('on Windows a variable has one value, however it is written', () => {
-    const windows: Platform = { os: 'windows', arch: 'x64', version: '10.0' };
     const { args, env } = build({
-      platform: windows,
+      platform: WINDOWS,
       env: { Path: 'old', HOME: 'h' },
       instance: { envVars: 'PATH=new' },
     });
     expect(args.find((arg) => arg.includes('1.jar;'))).toBeDefined();
     expect(env).toEqual({ HOME: 'h', PATH: 'new', MINECRAFT_JRE_LOCATION: at('java') });
+  });
+
+  test('on Windows a class path that is too long for a command reaches Java as a variable', () => {
+    const names = Array.from({ length: 350 }, (_, i) => `org.example.libraries:library-${i}:1.0`);
+    const libraries = names.map((name) => ({ name }));
+    const long = build({ platform: WINDOWS, version: { libraries } });
+    const { args, env } = shortCommand(long);
+    const classpath = long.args[long.args.indexOf('-cp') + 1]!;
+    expect(classpath.split(';')).toHaveLength(351);
+    expect(env).toEqual({ ...long.env, CLASSPATH: classpath });
+    expect(args).toEqual(long.args.filter((arg) => arg !== '-cp' && arg !== classpath));
+    const short = build({ platform: WINDOWS });
+    expect(shortCommand(short)).toEqual(short);
   });
 });
 

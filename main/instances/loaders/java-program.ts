@@ -29,12 +29,17 @@ export interface ProgramEnd {
 export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> {
   const { java, classPath, mainClass, args, folder, outputBytes, signal } = program;
   const command = await commandForSystem(
-    { executable: java, args: ['-cp', classPath.join(path.delimiter), mainClass, ...args] },
+    {
+      executable: java,
+      args: ['-cp', classPath.join(path.delimiter), mainClass, ...args],
+      env: process.env,
+    },
     folder ?? path.dirname(java),
   );
   throwIfCancelled(signal);
   const child = spawn(command.executable, command.args, {
     ...(folder !== undefined && { cwd: folder }),
+    env: command.env,
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
   });
