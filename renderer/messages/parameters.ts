@@ -84,6 +84,7 @@ export const PARAMETERS = {
   java_memory_gb: ['value'],
   java_memory_mb: ['value'],
   java_runtime_label: ['version'],
+  java_runtime_label_intel: ['version'],
   java_runtime_recommended: ['component'],
   java_runtime_version_too_old: ['required', 'selected'],
   join_server_create_instance: ['version'],

@@ -86,6 +86,36 @@ test('runtimes of one major version are one row, and a retry goes on with what i
   close();
 });
 
+test('a Mac’s runtimes for Intel have rows of their own, and can be had again', async () => {
+  const all = ['jre-legacy', 'java-runtime-gamma'];
+  fakeApi.answer({
+    java: {
+      getInstalled: () => ['jre-legacy', 'jre-legacy@intel'],
+      getAvailable: () => all,
+      getAllComponents: () => all,
+      getInstalledVersion: () => '8.0.392+8',
+      getInfo: () => ({
+        manifest: { sha1: '', size: 1, url: '' },
+        version: { name: '17.0.8', released: '' },
+      }),
+      delete: () => ({ success: true }),
+    },
+  });
+  const java = new JavaManager();
+  const close = java.open();
+  await fakeApi.settled();
+  expect(java.rows.map(({ name }) => name)).toEqual([
+    'Java 17',
+    'Java 8',
+    'Java 8 for Intel (Rosetta)',
+  ]);
+  const [, own, forIntel] = java.rows;
+  await forIntel!.remove();
+  expect(own).toMatchObject({ installed: ['jre-legacy'] });
+  expect(forIntel).toMatchObject({ isInstalled: false, isAvailable: true });
+  close();
+});
+
 test('what is removed at once is reported at once, and a late listing changes nothing', async () => {
   const summaryOf = (...ids: string[]): StorageSummary => ({
     basePath: '/data',

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { compareJavaVersions, isComponentName, javaMajorFromVersionName } from './components.ts';
+import type { Platform } from '../libraries/platform.ts';
+import {
+  compareJavaVersions,
+  isComponentName,
+  javaMajorFromVersionName,
+  runtimeFor,
+} from './components.ts';
 
 test.each([
   ['1.8.0_51', 8],
@@ -32,4 +38,16 @@ test.each([
   [undefined, false],
 ])('%j as the name of a runtime: %s', (name, accepted) => {
   expect(isComponentName(name)).toBe(accepted);
+});
+
+test.each<[Platform['os'], string, string, string | undefined, string]>([
+  ['osx', 'arm64', 'arm64', undefined, 'java-runtime-gamma'],
+  ['osx', 'arm64', 'x64', undefined, 'java-runtime-gamma@intel'],
+  ['osx', 'arm64', 'x64', 'jre-legacy', 'jre-legacy@intel'],
+  ['osx', 'x64', 'x64', undefined, 'java-runtime-gamma'],
+  ['linux', 'arm64', 'x64', undefined, 'java-runtime-gamma'],
+])('on %s %s a game for %s, with %s chosen, runs in %s', (os, arch, gameArch, chosen, expected) => {
+  const javaVersion = { component: 'java-runtime-gamma-snapshot', majorVersion: 17 };
+  const host = { os, arch, version: '' };
+  expect(runtimeFor({ javaVersion, gameArch }, { chosen, host })).toBe(expected);
 });

@@ -1,3 +1,7 @@
+import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { hostPlatform, runsIntelPrograms, type Platform } from '../libraries/platform.ts';
+
 /** The game vendor's Windows program that asks for the dedicated graphics card. */
 export const JAVA_WRAPPER_COMPONENT = 'minecraft-java-exe';
 
@@ -6,6 +10,15 @@ const OLD_GAMMA = 'java-runtime-gamma-snapshot';
 /** Instances and versions may still name this runtime as it was called at first. */
 export function canonicalRuntimeComponent(component: string): string {
   return component === OLD_GAMMA ? 'java-runtime-gamma' : component;
+}
+
+/** The runtime for a version: its own component, or one that somebody has `chosen`. */
+export function runtimeFor(
+  { javaVersion, gameArch }: Pick<ResolvedVersion, 'javaVersion' | 'gameArch'>,
+  { chosen, host = hostPlatform() }: { chosen?: string | undefined; host?: Platform } = {},
+): string {
+  const component = canonicalRuntimeComponent(chosen || javaVersion.component);
+  return runsIntelPrograms(host) && gameArch === 'x64' ? intelRuntime(component) : component;
 }
 
 /** Lists for players leave these out. */

@@ -19,6 +19,7 @@ type PackageType = 'jre' | 'jdk';
 
 interface DiscoQuery {
   major: number;
+  platform: Platform;
   distribution: ThirdPartyJavaProvider;
   packageType: PackageType;
 }
@@ -80,14 +81,12 @@ const LINUX_LIBC = 'glibc';
 
 /** Finds Temurin and Zulu builds of a Java version. */
 export class DiscoClient {
-  readonly #platform: Platform;
   readonly #cacheFile: string;
   readonly #now: () => number;
   #cache: Cache | undefined;
   #unreachable: unknown;
 
-  constructor(options: { platform: Platform; runtimeDir: string; now: () => number }) {
-    this.#platform = options.platform;
+  constructor(options: { runtimeDir: string; now: () => number }) {
     this.#cacheFile = path.join(options.runtimeDir, 'disco-cache.json');
     this.#now = options.now;
   }
@@ -100,6 +99,7 @@ export class DiscoClient {
   /** The preferred distribution first, and small builds before complete ones. */
   async pickPackage(
     major: number,
+    platform: Platform,
     preferred?: ThirdPartyJavaProvider,
   ): Promise<DiscoPackage | null> {
     this.#unreachable = undefined;
@@ -107,7 +107,7 @@ export class DiscoClient {
       preferred === 'zulu' ? ['zulu', 'temurin'] : ['temurin', 'zulu'];
     for (const distribution of distributions) {
       for (const packageType of ['jre', 'jdk'] as const) {
-        const found = await this.#tryQuery({ major, distribution, packageType });
+        const found = await this.#tryQuery({ major, platform, distribution, packageType });
         if (found) return found;
       }
     }
@@ -115,7 +115,7 @@ export class DiscoClient {
   }
 
   async #tryQuery(query: DiscoQuery): Promise<DiscoPackage | null> {
-    const { os, arch } = this.#platform;
+    const { os, arch } = query.platform;
     const key = [query.major, query.distribution, query.packageType, os, arch].join('|');
     const entry = await this.#currentEntry(key, query);
     if (!entry) return null;
@@ -157,8 +157,9 @@ export class DiscoClient {
     }
   }
 
-  async #fetchPackages({ major, distribution, packageType }: DiscoQuery): Promise<PackageRecord[]> {
-    const { os, arch } = this.#platform;
+  async #fetchPackages(query: DiscoQuery): Promise<PackageRecord[]> {
+    const { major, distribution, packageType } = query;
+    const { os, arch } = query.platform;
     const parameters = new URLSearchParams({
       version: String(major),
       // The service goes by the first of both names, and ignores those that it doesn't know.

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { chmod, copyFile, mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { componentOf } from '../../../bridge/intel-runtimes.ts';
 import type { JavaRuntimeInfo } from '../../../bridge/records/java.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
@@ -15,7 +16,7 @@ import { endpointTable } from '../../core/endpoints.ts';
 import { officialLauncherDir } from '../../core/other-launchers.ts';
 import { isHiddenComponent, javaMajorFromVersionName } from './components.ts';
 import { listedFiles, type ListedFile, type RuntimeFileManifest } from './file-manifest.ts';
-import type { RuntimeFolders } from './runtime-folders.ts';
+import { runtimePlatformKey, type RuntimeFolders } from './runtime-folders.ts';
 
 const log = createLogger('Java');
 
@@ -45,9 +46,9 @@ export class MojangRuntimes {
   /** For this machine, else for any other; null when nothing is known. */
   async getInfo(component: string): Promise<JavaRuntimeInfo | null> {
     const index = await this.#knownIndex();
-    const own = index[this.#folders.platformKey];
+    const own = index[this.#folders.platformKeyOf(component)];
     for (const runtimes of [own, ...Object.values(index)]) {
-      const info = runtimes?.[component]?.[0];
+      const info = runtimes?.[componentOf(component)]?.[0];
       if (info) return info;
     }
     return null;
@@ -66,7 +67,7 @@ export class MojangRuntimes {
   }
 
   async componentForMajor(major: number): Promise<string | null> {
-    const runtimes = (await this.#knownIndex())[this.#folders.platformKey] ?? {};
+    const runtimes = (await this.#knownIndex())[runtimePlatformKey(this.#folders.platform)] ?? {};
     const found = Object.entries(runtimes).find(
       ([name, [info]]) =>
         !isHiddenComponent(name) && info && javaMajorFromVersionName(info.version.name) === major,
@@ -102,8 +103,9 @@ export class MojangRuntimes {
 
   /** Takes files over that the official launcher has already; the others are downloaded. */
   async seedFromOfficialLauncher(component: string, manifest: RuntimeFileManifest): Promise<void> {
-    const { platformKey } = this.#folders;
-    const source = path.join(officialLauncherDir(), 'runtime', component, platformKey, component);
+    const name = componentOf(component);
+    const key = this.#folders.platformKeyOf(component);
+    const source = path.join(officialLauncherDir(), 'runtime', name, key, name);
     const target = this.#folders.component(component);
     if (!(await stat(source).catch(() => undefined))) return;
     let seeded = 0;
@@ -121,7 +123,8 @@ export class MojangRuntimes {
   }
 
   async #listed(component: string): Promise<JavaRuntimeInfo | undefined> {
-    return (await this.#knownIndex())[this.#folders.platformKey]?.[component]?.[0];
+    const key = this.#folders.platformKeyOf(component);
+    return (await this.#knownIndex())[key]?.[componentOf(component)]?.[0];
   }
 
   /** Empty when neither the service nor the saved copy answers. */

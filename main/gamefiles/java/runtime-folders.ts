@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
-import type { Platform } from '../libraries/platform.ts';
-import { JAVA_WRAPPER_COMPONENT } from './components.ts';
+import { componentOf, isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
+import { runsIntelPrograms, type Platform } from '../libraries/platform.ts';
+import { isComponentName, JAVA_WRAPPER_COMPONENT } from './components.ts';
 
 const PLATFORM_KEYS: Record<string, string> = {
   'linux x64': 'linux',
@@ -18,25 +19,43 @@ export function runtimePlatformKey({ os, arch }: Platform): string {
   return PLATFORM_KEYS[`${os} ${arch}`] ?? `${os}-${arch}-unsupported`;
 }
 
-/** Where the files of installed runtimes lie. Component names have been checked before. */
+/** Where the files of installed runtimes lie. Names of runtimes have been checked before. */
 export class RuntimeFolders {
   readonly root: string;
   readonly platform: Platform;
-  readonly platformKey: string;
 
   constructor(root: string, platform: Platform) {
     this.root = root;
     this.platform = platform;
-    this.platformKey = runtimePlatformKey(platform);
+  }
+
+  isRuntimeName(name: unknown): name is string {
+    if (typeof name !== 'string' || !isComponentName(componentOf(name))) return false;
+    return !isIntelRuntime(name) || runsIntelPrograms(this.platform);
+  }
+
+  /** What the runtime is built for. */
+  platformOf(component: string): Platform {
+    return isIntelRuntime(component) ? { ...this.platform, arch: 'x64' } : this.platform;
+  }
+
+  platformKeyOf(component: string): string {
+    return runtimePlatformKey(this.platformOf(component));
+  }
+
+  /** All that goes with the runtime: for every platform, but never its twin. */
+  everythingOf(component: string): string {
+    if (runsIntelPrograms(this.platform)) return this.#beside(component);
+    return path.join(this.root, component);
   }
 
   /** The runtime's own files. */
   component(component: string): string {
-    return path.join(this.#beside(component), component);
+    return path.join(this.#beside(component), componentOf(component));
   }
 
   integrityManifest(component: string): string {
-    return path.join(this.#beside(component), `${component}.sha1`);
+    return path.join(this.#beside(component), `${componentOf(component)}.sha1`);
   }
 
   versionFile(component: string): string {
@@ -88,7 +107,7 @@ export class RuntimeFolders {
   }
 
   #beside(component: string): string {
-    return path.join(this.root, component, this.platformKey);
+    return path.join(this.root, componentOf(component), this.platformKeyOf(component));
   }
 }
 

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
@@ -20,6 +21,7 @@ import { defaultSettings } from '../../core/settings-values.ts';
 import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { DownloadJob } from '../downloads/job.ts';
+import type { Platform } from '../libraries/platform.ts';
 import { registerJavaRequests } from './requests.ts';
 import { JavaRuntimeManager } from './runtime-manager.ts';
 
@@ -53,7 +55,7 @@ afterEach(() => {
 });
 
 /** As after a new start of the program. */
-function newManager(platform: { os: 'linux'; arch: string; version: string } = LINUX) {
+function newManager(platform: Platform = LINUX) {
   return new JavaRuntimeManager({ runtimeDir, platform, now: () => now });
 }
 
@@ -245,6 +247,36 @@ test('two requests at once run one installation; a delete and the next one wait'
   expect(await next).toEqual({ success: true });
   expect(java.isInstalled(GAMMA)).toBe(true);
 });
+
+test.each(['mojang', 'temurin'] as const)(
+  'a newer Mac has runtimes for Intel from %s beside its own',
+  async (source) => {
+    appSettings.javaSourceOverrides = { 17: source };
+    java = newManager({ os: 'osx', arch: 'arm64', version: '23.1' });
+    const intel = intelRuntime(GAMMA);
+    expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
+    expect(java.getInstalledComponents()).toEqual([GAMMA]);
+    expect(await java.downloadComponent(intel)).toEqual({ success: true });
+    expect(java.getInstalledComponents()).toEqual([GAMMA, intel]);
+    expect(java.getExecutablePath(GAMMA)).toContain(path.join(GAMMA, 'mac-os-arm64', GAMMA));
+    const executable = java.getExecutablePath(intel)!;
+    expect(executable).toContain(path.join(GAMMA, 'mac-os', GAMMA));
+    const asked = services.foojay.requestsTo('/disco/v3.0/packages').at(-1);
+    if (source === 'temurin') expect(asked?.query.get('architecture')).toBe('x64');
+
+    rmSync(executable);
+    expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ corrupted: false, success: true });
+    expect(await java.downloadComponent(intel)).toEqual({ success: true });
+    writeFileSync(executable, 'damaged');
+    expect(await java.verifyAndRepair(intel)).toMatchObject({ repaired: true, success: true });
+
+    expect(await java.deleteComponent(GAMMA)).toEqual({ success: true });
+    expect(java.getInstalledComponents()).toEqual([intel]);
+    expect(await java.deleteComponent(intel)).toEqual({ success: true });
+    expect(java.getInstalledComponents()).toEqual([]);
+    expect(await newManager().deleteComponent(intel)).toMatchObject({ success: false });
+  },
+);
 
 test('a page removes nothing but a runtime', async () => {
   const api = openPage(new RecordingPlatform());

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import path from 'node:path';
+import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
 import type {
   JavaInstallResult,
   JavaRuntimeInfo,
@@ -19,7 +19,7 @@ import { getGames } from '../../core/registry.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import type { DownloadTask } from '../downloads/task.ts';
 import { hostPlatform, type Platform } from '../libraries/platform.ts';
-import { isComponentName, isHiddenComponent, JAVA_WRAPPER_COMPONENT } from './components.ts';
+import { isHiddenComponent, JAVA_WRAPPER_COMPONENT } from './components.ts';
 import { DiscoClient } from './disco-client.ts';
 import { DiscoInstaller } from './disco-installer.ts';
 import type { RuntimeFileManifest } from './file-manifest.ts';
@@ -73,14 +73,14 @@ export class JavaRuntimeManager {
     this.#sources = new RuntimeSources({
       folders: this.#folders,
       mojang: this.#mojang,
-      disco: new DiscoClient({ platform, runtimeDir, now }),
+      disco: new DiscoClient({ runtimeDir, now }),
     });
     this.#discoInstaller = new DiscoInstaller(this.#folders);
     this.#checks = new IntegrityChecks(this.#folders, this.#mojang);
   }
 
   isInstalled(component: string): boolean {
-    return isComponentName(component) && this.#folders.isInstalled(component);
+    return this.#folders.isRuntimeName(component) && this.#folders.isInstalled(component);
   }
 
   isAvailable(component: string): Promise<boolean> {
@@ -93,7 +93,7 @@ export class JavaRuntimeManager {
 
   /** For programs without a window: not the stand-in that asks for the graphics card. */
   getHeadlessExecutablePath(component: string): string | null {
-    if (!isComponentName(component)) return null;
+    if (!this.#folders.isRuntimeName(component)) return null;
     const replaced = this.#folders.replacedExecutable(component);
     const isReplaced =
       this.#folders.platform.os === 'windows' &&
@@ -104,14 +104,15 @@ export class JavaRuntimeManager {
 
   /** The runtime's own folder. */
   getComponentDirectory(component: string): string {
-    assertComponentName(component);
+    this.#assertName(component);
     return this.#folders.component(component);
   }
 
   getInstalledComponents(): string[] {
-    return this.#componentFolders().filter(
-      (name) => !isHiddenComponent(name) && this.isInstalled(name),
-    );
+    return this.#componentFolders()
+      .filter((name) => !isHiddenComponent(name))
+      .flatMap((name) => [name, intelRuntime(name)])
+      .filter((name) => this.isInstalled(name));
   }
 
   getAllComponents(): Promise<string[]> {
@@ -125,11 +126,13 @@ export class JavaRuntimeManager {
   }
 
   getInstalledVersion(component: string): string | null {
-    return isComponentName(component) ? this.#folders.installedVersion(component) : null;
+    return this.#folders.isRuntimeName(component)
+      ? this.#folders.installedVersion(component)
+      : null;
   }
 
   getInstalledProviderMetadata(component: string): JavaProviderMetadata | null {
-    if (!isComponentName(component)) return null;
+    if (!this.#folders.isRuntimeName(component)) return null;
     return readProviderMetadata(this.#folders.providerFile(component));
   }
 
@@ -178,7 +181,7 @@ export class JavaRuntimeManager {
     manifest: RuntimeFileManifest,
     download: (files: DownloadTask[]) => Promise<void>,
   ): Promise<void> {
-    assertComponentName(component);
+    this.#assertName(component);
     await this.#alone(component, async () => {
       if (this.isInstalled(component)) return download([]);
       await download(await this.#mojangInstaller.begin(component, manifest));
@@ -191,13 +194,12 @@ export class JavaRuntimeManager {
     });
   }
 
-  /** Removes the runtime for every platform. */
   async deleteComponent(component: string): Promise<SuccessResult> {
     try {
-      assertComponentName(component);
+      this.#assertName(component);
       await this.#alone(component, async () => {
         await this.#checks.cancel(component);
-        await removeAll(path.join(this.#folders.root, component));
+        await removeAll(this.#folders.everythingOf(component));
       });
       return { success: true };
     } catch (error) {
@@ -210,7 +212,7 @@ export class JavaRuntimeManager {
     component: string,
     { useCache = false }: { useCache?: boolean } = {},
   ): Promise<JavaVerifyResult> {
-    assertComponentName(component);
+    this.#assertName(component);
     return this.#checks.verify(component, { useCache });
   }
 
@@ -255,7 +257,7 @@ export class JavaRuntimeManager {
   }
 
   async #install(component: string): Promise<JavaInstallResult> {
-    assertComponentName(component);
+    this.#assertName(component);
     const source = await this.#sources.choose(component);
     if (!source) return { success: false, error: this.whyNotAvailable(component).message };
     const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
@@ -278,6 +280,11 @@ export class JavaRuntimeManager {
     return limiter(change);
   }
 
+  #assertName(component: string): void {
+    if (this.#folders.isRuntimeName(component)) return;
+    throw new Error(`Invalid Java component: ${component}`);
+  }
+
   #componentFolders(): string[] {
     try {
       return readdirSync(this.#folders.root);
@@ -296,10 +303,6 @@ export const getJavaRuntimeManager = service(
       isGameRunning: () => getGames().getRunningCount() > 0,
     }),
 );
-
-function assertComponentName(component: string): void {
-  if (!isComponentName(component)) throw new Error(`Invalid Java component: ${component}`);
-}
 
 function reportProgress(component: string, progress: DownloadJobProgress): void {
   broadcastToWindows('download:progress', {

@@ -44,7 +44,7 @@ export class RuntimeSources {
     if (this.#folders.isInstalled(component)) {
       const installed = readProviderMetadata(this.#folders.providerFile(component));
       if (installed) {
-        return fromDisco(await this.#disco.pickPackage(installed.majorVersion, installed.provider));
+        return fromDisco(await this.#pickPackage(component, installed));
       }
       const same = await mojang();
       if (same) return same;
@@ -62,7 +62,8 @@ export class RuntimeSources {
 
   /** Says why nobody offers a component: there is none, or nobody can be asked. */
   whyNotAvailable(component: string): Error {
-    const { platform, platformKey } = this.#folders;
+    const platform = this.#folders.platformOf(component);
+    const platformKey = this.#folders.platformKeyOf(component);
     const cause = this.#mojang.unreachable ?? this.#disco.unreachable;
     if (cause instanceof FetchError && cause.isRetryable) {
       const message = `Java component ${component} can't be had now: ${cause.message}`;
@@ -76,9 +77,9 @@ export class RuntimeSources {
   async hasUpdate(component: string, patienceMs: number): Promise<boolean> {
     const installed = readProviderMetadata(this.#folders.providerFile(component));
     if (!installed) return false;
-    const { majorVersion, provider, javaVersion } = installed;
+    const { provider, javaVersion } = installed;
     const newest = await Promise.race([
-      this.#disco.pickPackage(majorVersion, provider).catch((error: unknown) => {
+      this.#pickPackage(component, installed).catch((error: unknown) => {
         log.warn(`No updates known for Java runtime "${component}":`, errorMessage(error));
         return null;
       }),
@@ -97,10 +98,19 @@ export class RuntimeSources {
 
   async #askDisco(
     component: string,
-    distribution?: ThirdPartyJavaProvider,
+    provider?: ThirdPartyJavaProvider,
   ): Promise<RuntimeSource | null> {
-    const major = await this.#publishedMajor(component);
-    return major === null ? null : fromDisco(await this.#disco.pickPackage(major, distribution));
+    const majorVersion = await this.#publishedMajor(component);
+    if (majorVersion === null) return null;
+    return fromDisco(await this.#pickPackage(component, { majorVersion, provider }));
+  }
+
+  #pickPackage(
+    component: string,
+    wanted: { majorVersion: number; provider?: ThirdPartyJavaProvider | undefined },
+  ): Promise<DiscoPackage | null> {
+    const platform = this.#folders.platformOf(component);
+    return this.#disco.pickPackage(wanted.majorVersion, platform, wanted.provider);
   }
 
   /** Players choose by the version of Java, not by the component. */

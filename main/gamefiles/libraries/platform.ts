@@ -29,3 +29,8 @@ export function platformForArch(arch: string | undefined): Platform {
   const host = hostPlatform();
   return arch && arch !== host.arch ? { ...host, arch } : host;
 }
+
+/** Macs with Apple's processors do, which serves games that have no libraries for them. */
+export function runsIntelPrograms({ os, arch }: Platform): boolean {
+  return os === 'osx' && arch === 'arm64';
+}

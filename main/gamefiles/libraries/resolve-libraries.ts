@@ -87,6 +87,19 @@ export function resolveNatives(
   return [...resolved.values()];
 }
 
+/** Whether the window library, without which no game starts, is built for other processors only. */
+export function lacksNatives(libraries: readonly LibraryEntry[], platform: Platform): boolean {
+  const built = libraries
+    .filter(({ name, rules }) => {
+      return WINDOW_LIBRARIES.includes(mavenGroupArtifact(name)) && rulesAllow(rules, platform);
+    })
+    .map(({ name, natives }) => {
+      return nativeClassifierArch(natives ? natives[platform.os] : mavenClassifier(name));
+    })
+    .filter((arch) => arch !== undefined);
+  return built.length > 0 && !built.includes(platform.arch);
+}
+
 /** The class path of the game, its own jar at the end. */
 export function getClasspath(
   libraries: readonly ResolvedLibrary[],
@@ -134,7 +147,7 @@ function foreignArchNativeJars(
   arch: string,
 ): Set<LibraryEntry> {
   const jars = libraries.flatMap((library) => {
-    const jarArch = nativeClassifierArch(library.name);
+    const jarArch = nativeClassifierArch(mavenClassifier(library.name));
     return jarArch ? [{ library, jarArch }] : [];
   });
   const foreign = new Set<LibraryEntry>();
@@ -148,10 +161,12 @@ function foreignArchNativeJars(
   return foreign;
 }
 
+const WINDOW_LIBRARIES = ['org.lwjgl:lwjgl', 'org.lwjgl.lwjgl:lwjgl-platform'];
+
 const NATIVE_JAR = /^natives-(?:windows|macos|osx|linux)(?:-(x86|x64|arm64|arm32|arm))?$/;
 
-/** The architecture of a jar of natives, by its name; none for other jars. */
-function nativeClassifierArch(coordinate: string): string | undefined {
-  const match = NATIVE_JAR.exec(mavenClassifier(coordinate) ?? '');
+/** The architecture of a jar of natives, by its classifier; none for other jars. */
+function nativeClassifierArch(classifier = ''): string | undefined {
+  const match = NATIVE_JAR.exec(classifier);
   return match ? (match[1] ?? 'x64') : undefined;
 }

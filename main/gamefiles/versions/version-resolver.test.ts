@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import type { LibraryEntry, VersionJson } from '../../../bridge/records/version-json.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
+import { builtInPatches } from '../libraries/built-in-patches.ts';
 import type { Platform } from '../libraries/platform.ts';
 import { latestFabricMetaLoader } from './fabric-meta.ts';
 import { mergeVersions } from './merge-versions.ts';
@@ -256,5 +257,40 @@ describe('resolving', () => {
     const version = { ...complete, libraries: [{ name: 'g:a:1' }] };
     const { libraries } = await resolver(options).resolve(version, cache, { gameArch });
     expect(libraries).toEqual([{ name: isPatched ? 'g:a:2' : 'g:a:1' }]);
+  });
+
+  const oldNatives: LibraryEntry = {
+    name: 'org.lwjgl.lwjgl:lwjgl-platform:2.9.1',
+    natives: { osx: 'natives-osx', windows: 'natives-windows-${arch}' },
+  };
+  const newNatives = (classifier: string) => ({ name: `org.lwjgl:lwjgl:3.3.3:${classifier}` });
+
+  test.each<[string, LibraryEntry[], { disabled?: boolean; host?: Platform }, string]>([
+    ['an old version that patches help', [oldNatives], {}, 'arm64'],
+    ['an old version without patches', [oldNatives], { disabled: true }, 'x64'],
+    [
+      'one that they pass by',
+      [{ ...oldNatives, name: 'org.lwjgl.lwjgl:lwjgl-platform:2.9.3' }],
+      {},
+      'x64',
+    ],
+    ['one for Intel', [newNatives('natives-macos')], { disabled: true }, 'x64'],
+    [
+      'one for both',
+      [newNatives('natives-macos'), newNatives('natives-macos-arm64')],
+      { disabled: true },
+      'arm64',
+    ],
+    ['one without a window', [{ name: 'g:a:1' }], {}, 'arm64'],
+    ['any on another system', [oldNatives], { host: { ...MAC, os: 'windows' } }, 'arm64'],
+  ])('on newer Macs, %s: %j', async (_, libraries, { disabled = false, host = MAC }, gameArch) => {
+    const options: ResolverOptions = {
+      host,
+      getPatches: async () => builtInPatches(),
+      arePatchesDisabled: () => disabled,
+    };
+    const version = await resolver(options).resolve({ ...complete, libraries }, cache);
+    expect(version.gameArch).toBe(gameArch);
+    if (gameArch === 'x64') expect(version.libraries).toEqual(libraries);
   });
 });

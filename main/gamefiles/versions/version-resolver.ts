@@ -11,7 +11,8 @@ import { service } from '../../base/service.ts';
 import { appSettings } from '../../core/settings.ts';
 import { patchLibraryList, type LibraryPatchSet } from '../libraries/library-patches.ts';
 import { getLibraryPatchStore } from '../libraries/patch-store.ts';
-import { hostPlatform, type Platform } from '../libraries/platform.ts';
+import { hostPlatform, runsIntelPrograms, type Platform } from '../libraries/platform.ts';
+import { lacksNatives } from '../libraries/resolve-libraries.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
 import { argumentLists } from './legacy-arguments.ts';
 import { mergeVersions } from './merge-versions.ts';
@@ -38,14 +39,20 @@ export class VersionResolver {
     this.#options = options;
   }
 
-  /** `gameArch`: what the game will run as, when it isn't this machine's own architecture. */
+  /** `gameArch`: what the game will run as, where the player's own Java decides that. */
   async resolve(
     version: VersionJson,
     cache: VersionCache,
-    { gameArch = this.#options.host.arch }: { gameArch?: string | undefined } = {},
+    options: { gameArch?: string | undefined } = {},
   ): Promise<ResolvedVersion> {
     const merged = await mergeWithParents(version, cache, new Set());
-    const libraries = await this.#patch(merged.libraries ?? [], gameArch);
+    const listed = merged.libraries ?? [];
+    const { host } = this.#options;
+    const gameArch = options.gameArch ?? host.arch;
+    const libraries = await this.#patch(listed, gameArch);
+    if (!options.gameArch && runsIntelPrograms(host) && lacksNatives(libraries, host)) {
+      return { ...toResolved({ ...merged, libraries: listed }), gameArch: 'x64' };
+    }
     return { ...toResolved({ ...merged, libraries }), gameArch };
   }
 

@@ -4,7 +4,7 @@ import { unlessAborted } from '../../base/abort.ts';
 import { createLogger } from '../../base/log.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
-import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
+import { runtimeFor } from '../../gamefiles/java/components.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -24,7 +24,7 @@ const WITHOUT_RUNTIME: DownloadWithRuntime = (download) => download([]);
 /** Fails when there is no Java to be had, before anything is downloaded. */
 export async function findNeededRuntime(
   { instanceId, signal, onProgress }: InstallRun,
-  { javaVersion }: ResolvedVersion,
+  version: ResolvedVersion,
 ): Promise<DownloadWithRuntime> {
   const figures = { filesTotal: COLLECTING_REPORTS };
   onProgress(phaseProgress('collecting_files', 'Checking Java...', figures));
@@ -41,7 +41,7 @@ export async function findNeededRuntime(
   }
 
   const java = getJavaRuntimeManager();
-  const component = canonicalRuntimeComponent(javaVersion.component);
+  const component = runtimeFor(version);
   if (java.isInstalled(component)) return WITHOUT_RUNTIME;
   switch (await unlessAborted(java.getInstallSource(component), signal)) {
     case 'mojang': {

@@ -5,6 +5,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
+import { runtimeFor } from '../../gamefiles/java/components.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { markVersionChainManaged } from '../../gamefiles/versions/version-folders.ts';
@@ -13,7 +14,6 @@ import { assertNotPlaying } from '../records/busy.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { reinstallByKind } from '../records/reinstall.ts';
-import { runtimeComponentOf } from './launch-java.ts';
 import { tryToResolve } from './launch-version.ts';
 
 const log = createLogger('Game/Repair');
@@ -107,7 +107,7 @@ async function repairRuntime(instance: InstanceRecord): Promise<boolean> {
   try {
     const version = await getInstanceManager().resolveInstanceVersion(instance.id);
     if (!version) return true;
-    const component = runtimeComponentOf(instance, version);
+    const component = runtimeFor(version, { chosen: instance.javaComponent });
     const { success } = await getJavaRuntimeManager().verifyAndRepair(
       component,
       () => log.warn(`Java runtime "${component}" is damaged. Repairing...`),

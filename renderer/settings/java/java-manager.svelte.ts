@@ -1,4 +1,5 @@
 import { errorMessage } from '../../../bridge/error-message.ts';
+import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import type { JavaProvider, JavaSource } from '../../../bridge/records/java.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
@@ -90,14 +91,16 @@ export class JavaManager {
   }
 
   #group(found: readonly FoundComponent[]): JavaRuntimeRow[] {
-    const groups = Map.groupBy(found, ({ version }) => javaMajorVersion(version));
-    groups.delete(0);
-    return [...groups]
-      .sort(([a], [b]) => b - a)
-      .map(([major, components]) => {
-        const newestFirst = components.sort((a, b) => (a.name < b.name ? 1 : -1));
-        return new JavaRuntimeRow(major, newestFirst, () => void this.#measure());
-      });
+    const known = found.filter(({ version }) => javaMajorVersion(version) > 0);
+    const groups = Map.groupBy(
+      known,
+      ({ name, version }) => `${javaMajorVersion(version)} ${isIntelRuntime(name)}`,
+    );
+    return Array.from(groups.values(), (components) => {
+      const newestFirst = components.sort((a, b) => (a.name < b.name ? 1 : -1));
+      const major = javaMajorVersion(newestFirst[0]!.version);
+      return new JavaRuntimeRow(major, newestFirst, () => void this.#measure());
+    }).sort((a, b) => b.major - a.major || (a.name < b.name ? -1 : 1));
   }
 
   async #measure(): Promise<void> {
@@ -130,7 +133,7 @@ async function findComponents(): Promise<FoundComponent[]> {
       return {
         name,
         isInstalled,
-        isAvailable: available.includes(name),
+        isAvailable: available.includes(name) || isIntelRuntime(name),
         version: await javaVersionOf(name, { isInstalled }),
         provider: isInstalled ? await providerOf(name) : null,
       };

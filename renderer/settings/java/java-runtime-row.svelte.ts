@@ -1,3 +1,4 @@
+import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import type { JavaProvider } from '../../../bridge/records/java.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
@@ -15,7 +16,10 @@ export interface FoundComponent {
   provider: JavaProvider | null;
 }
 
-/** All runtimes of one major version of Java, which the user sees as one. */
+/**
+ * All runtimes of one major version of Java, which the user sees as one. On Macs those for Intel's
+ * processors have a row of their own.
+ */
 export class JavaRuntimeRow {
   readonly major: number;
   readonly #components: readonly string[];
@@ -41,6 +45,13 @@ export class JavaRuntimeRow {
     this.#version = shown?.version ?? '';
     this.#provider = shown?.isInstalled ? shown.provider : null;
     this.#onChange = onChange;
+  }
+
+  /** What the user calls it. */
+  get name(): string {
+    const isForIntel = this.#components.some(isIntelRuntime);
+    const label = isForIntel ? m.java_runtime_label_intel : m.java_runtime_label;
+    return label({ version: this.major });
   }
 
   get installed(): readonly string[] {
@@ -167,12 +178,10 @@ export class JavaRuntimeRow {
 
   /** Answers the reason for a failure. */
   async #install(component: string): Promise<string | undefined> {
-    downloadsStore.setInstanceDownloadName(
-      component,
-      m.java_runtime_label({ version: this.major }),
-      undefined,
-      { cancellable: false, kind: 'java' },
-    );
+    downloadsStore.setInstanceDownloadName(component, this.name, undefined, {
+      cancellable: false,
+      kind: 'java',
+    });
     try {
       const result = await api.java.install(component);
       if (result.success) return undefined;

@@ -1,3 +1,4 @@
+import { isIntelRuntime } from '../../../../bridge/intel-runtimes.ts';
 import { api } from '../../../base/api.ts';
 import { javaMajorVersion } from './java-names.ts';
 import { javaVersionOf } from './java-version.ts';
@@ -43,11 +44,13 @@ export class JavaRuntimes {
   async load(instanceId: string): Promise<void> {
     const load = ++this.#loads;
     try {
-      const [installed, available, recommended] = await Promise.all([
+      const [everything, available, recommended] = await Promise.all([
         api.java.getInstalled(),
         api.java.getAvailable(),
         api.game.getRecommendedJavaComponent(instanceId),
       ]);
+      // Which of the two sets of a Mac serves a game is decided by the game.
+      const installed = everything.filter((name) => !isIntelRuntime(name));
       const components = new Set([...available, ...installed]);
       if (recommended) components.add(recommended);
       const majors = new Map(
