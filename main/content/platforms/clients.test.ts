@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { VersionQuery } from '../../../bridge/records/content.ts';
 import { Catalogue } from '../../../tests/services/catalogue/catalogue.ts';
 import type { ProjectPlan, VersionPlan } from '../../../tests/services/catalogue/plans.ts';
 import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
@@ -242,4 +243,44 @@ describe('with as many mods as a large modpack brings', () => {
       await expect(client.checkUpdates(items, '1.20.4')).rejects.toThrow('http-4xx');
     },
   );
+});
+
+describe('of a mod with more files than CurseForge lists', () => {
+  const version = (number: string, game: string, loader = 'forge'): VersionPlan => ({
+    number,
+    published: '2024-01-01',
+    games: [game],
+    loaders: [loader],
+  });
+  const project: ProjectPlan = {
+    slug: 'old-friend',
+    type: 'mod',
+    name: 'Old Friend',
+    summary: '',
+    authors: ['Ann'],
+    categories: [],
+    downloads: 1,
+    followers: 0,
+    versions: [
+      ...Array.from({ length: 60 }, (_, index) => version(`9.${60 - index}`, '1.20.4')),
+      version('2.2', '1.12.2'),
+      version('2.1', '1.12.2'),
+      version('1.9', '1.12.2', 'fabric'),
+    ],
+  };
+
+  beforeAll(async () => void (services = await startContentPlatforms(new Catalogue([project]))));
+  afterAll(() => stop(services));
+  beforeEach(() => connect(services));
+
+  it('the newest for each game version is known', async () => {
+    const { id } = (await curseforge.search({})).hits[0]!;
+    const olderOf = async (query?: VersionQuery) =>
+      (await curseforge.getVersions(id, query))
+        .map(({ versionNumber }) => versionNumber)
+        .filter((number) => !number.startsWith('9.'));
+    expect(await olderOf()).toEqual(['2.2', '1.9']);
+    expect(await olderOf({ loaders: ['forge'] })).toEqual(['2.2']);
+    expect(await olderOf({ gameVersions: ['1.12.2'] })).toEqual(['2.2', '2.1', '1.9']);
+  });
 });

@@ -108,7 +108,10 @@ export class CurseforgeClient implements FingerprintPlatform {
     return (await this.#request<Answer<CurseforgeMod[]>>('/mods', { modIds })).data;
   }
 
-  /** The newest first, of as many as the platform answers at once. */
+  /**
+   * The newest first, of as many as the platform answers at once. The newest for each game version
+   * is among them, however many came after it.
+   */
   async getVersions(
     projectId: string,
     query: VersionQuery = {},
@@ -125,7 +128,10 @@ export class CurseforgeClient implements FingerprintPlatform {
           this.#readFileList(projectId, query.gameVersions?.[0], type),
         ),
       );
-      const files = new Map(lists.flat().map((file) => [file.id, file]));
+      const isCut = lists.some(({ length }) => length === MAX_PAGE_SIZE);
+      const older =
+        isCut && !query.gameVersions?.[0] ? await this.#readOlder(projectId, types) : [];
+      const files = new Map([...lists.flat(), ...older].map((file) => [file.id, file]));
       return sortNewestFirst(toOffered([...files.values()]));
     };
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
@@ -245,6 +251,26 @@ export class CurseforgeClient implements FingerprintPlatform {
     });
     const path = `/mods/${idPart(projectId)}/files?${params}`;
     return (await this.#request<Answer<CurseforgeFile[]>>(path)).data;
+  }
+
+  /** The newest file for each game version and loader. */
+  async #readOlder(
+    projectId: string,
+    loaderTypes: ReadonlySet<number | undefined>,
+  ): Promise<CurseforgeFile[]> {
+    try {
+      const [mod] = await this.getMods([projectId]);
+      const ids = (mod?.latestFilesIndexes ?? [])
+        .filter(
+          ({ modLoader }) => loaderTypes.size === 0 || loaderTypes.has(modLoader ?? undefined),
+        )
+        .map(({ fileId }) => String(fileId));
+      const chunks = chunksOf([...new Set(ids)], FILES_PER_REQUEST);
+      return (await Promise.all(chunks.map((chunk) => this.#readFiles(chunk)))).flat();
+    } catch (error) {
+      log.warn(`Older files of ${projectId} are unknown:`, errorMessage(error));
+      return [];
+    }
   }
 
   async #readFiles(ids: readonly string[]): Promise<CurseforgeFile[]> {
