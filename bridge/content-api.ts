@@ -215,7 +215,10 @@ export const CONTENT_API = {
       request<(instanceId: string, forceRefresh?: boolean) => ModpackUpdate | null>(
         checkModpackUpdate,
       ),
-    applyModpack: request<(instanceId: string) => SuccessResult>('content:apply-modpack-update'),
+    /** `surfaced`: the windows were told of the failure by an event. */
+    applyModpack: request<(instanceId: string) => SuccessResult<unknown, { surfaced?: true }>>(
+      'content:apply-modpack-update',
+    ),
     previewModpack: request<(instanceId: string) => ModpackUpdatePreview | null>(
       'content:preview-modpack-update',
     ),

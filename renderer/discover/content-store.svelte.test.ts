@@ -246,7 +246,7 @@ test('updates wait for the installation under way, and a failure leaves no row b
 
   downloadsStore.setInstanceDownloadName('a', 'Meadow');
   expect(await store.applyUpdates('a', updates)).toEqual({ applied: 0, failed: 1 });
-  expect((await store.applyModpackUpdate('a')).success).toBe(false);
+  expect(await store.applyModpackUpdate('a')).toBe(false);
   expect(fakeApi.calls('content.updates.apply')).toHaveLength(1);
   expect(downloadsStore.getInstanceDownload('a')?.instanceName).toBe('Meadow');
 });

@@ -2,12 +2,12 @@ import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import { errorMessage } from '../../bridge/error-message.ts';
 import type { InstallContentResult } from '../../bridge/records/content-changes.ts';
 import type { ModUpdate, Project, ProjectVersion } from '../../bridge/records/content.ts';
-import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
 import { InstanceContent } from './content/instance-content.svelte.ts';
 import { chooseDependencies } from './install/choose-dependencies.ts';
+import { tellInstallFailure } from './install/tell-install-failure.ts';
 
 interface ApplyOptions {
   /** Of the row in the downloads. */
@@ -88,27 +88,31 @@ export class ContentStore extends InstanceContent {
     }
   }
 
-  async applyModpackUpdate(instanceId: string): Promise<SuccessResult> {
-    if (isBusy(instanceId)) {
-      return { success: false, error: 'Another installation of this instance is under way' };
-    }
+  /** Answers whether it worked; the user is told when it didn't. */
+  async applyModpackUpdate(instanceId: string): Promise<boolean> {
     const name = this.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
+    if (isBusy(instanceId)) {
+      tellInstallFailure(name, new Error('Another installation of this instance is under way'));
+      return false;
+    }
     const icon = instancesStore.getById(instanceId)?.icon;
     downloadsStore.setInstanceDownloadName(instanceId, name, icon);
-    let answer: SuccessResult;
     try {
-      answer = await api.content.updates.applyModpack(instanceId);
+      const answer = await api.content.updates.applyModpack(instanceId);
+      if (!answer.success) {
+        downloadsStore.removeInstanceDownload(instanceId);
+        if (!answer.surfaced) tellInstallFailure(name, new Error(answer.error));
+        return false;
+      }
     } catch (error) {
-      answer = { success: false, error: errorMessage(error) || 'Modpack update failed' };
-    }
-    if (!answer.success) {
       downloadsStore.removeInstanceDownload(instanceId);
-      return answer;
+      tellInstallFailure(name, error);
+      return false;
     }
     this.modpackUpdates.delete(instanceId);
     await this.reloadManifest(instanceId);
     await this.invalidateAndRefresh(instanceId);
-    return answer;
+    return true;
   }
 }
 

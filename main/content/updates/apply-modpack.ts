@@ -11,7 +11,7 @@ export async function applyModpackUpdate(
   instanceId: string,
   install: (request: ModpackInstallRequest) => Promise<InstallResult>,
   tools: UpdateTools,
-): Promise<SuccessResult> {
+): Promise<SuccessResult<unknown, { surfaced?: true }>> {
   let update: ModpackUpdate | null;
   try {
     update = await findModpackUpdate(instanceId, {}, tools);
@@ -36,7 +36,10 @@ export async function applyModpackUpdate(
     mode: 'update',
     versionDatePublished: latestVersion.datePublished,
   });
-  if (!result.success) return { success: false, error: result.error };
+  if (!result.success) {
+    const { error, surfaced } = result;
+    return { success: false, error, ...(surfaced && { surfaced }) };
+  }
   try {
     await tools.content.setModpackLocked(instanceId, { locked: false });
   } catch (error) {

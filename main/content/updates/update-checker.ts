@@ -4,7 +4,6 @@ import type {
   ModUpdateCheckResult,
 } from '../../../bridge/records/content.ts';
 import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
-import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { systemClock } from '../../base/clock.ts';
 import { service } from '../../base/service.ts';
 import { getContentManager } from '../manager/content-manager.ts';
@@ -56,7 +55,7 @@ export class UpdateChecker {
   applyModpackUpdate(
     instanceId: string,
     install: (request: ModpackInstallRequest) => Promise<InstallResult>,
-  ): Promise<SuccessResult> {
+  ): ReturnType<typeof applyModpackUpdate> {
     return applyModpackUpdate(instanceId, install, this.#tools);
   }
 }

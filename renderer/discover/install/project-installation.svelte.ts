@@ -1,11 +1,8 @@
 import { onDestroy } from 'svelte';
-import { errorMessage } from '../../../bridge/error-message.ts';
-import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { Project, ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
-import { requestFailureText } from '../../base/network/failure-text.ts';
 import { navigateTo } from '../../base/routing/navigation-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -13,6 +10,7 @@ import { m } from '../../messages/messages.ts';
 import { pickBestVersion } from '../compatibility.ts';
 import { chooseDependencies } from './choose-dependencies.ts';
 import { installTargetStore } from './install-target-store.svelte.ts';
+import { tellInstallFailure } from './tell-install-failure.ts';
 
 interface Wanted {
   /** The newest first. */
@@ -67,7 +65,7 @@ export class ProjectInstallation {
       return true;
     } catch (error) {
       console.error(`"${project.name}" could not be installed:`, error);
-      tellFailure(project.name, errorMessage(error));
+      tellInstallFailure(project.name, error);
       return false;
     } finally {
       this.#isRunning = false;
@@ -84,6 +82,9 @@ export class ProjectInstallation {
     const [newest] = candidates;
     if (!newest) throw new Error(m.versions_none_available());
     if (project.type === 'modpack') {
+      if (!fileOf(newest)?.url) {
+        throw new Error(m.install_fail_manual_download({ mods: project.name }));
+      }
       return requestFor(project, newest, await api.instances.allocateId(project.name));
     }
     const instance = await chooseInstance(project, candidates, instanceId);
@@ -140,7 +141,7 @@ function requestFor(
   version: ProjectVersion,
   instanceId: string,
 ): ModpackInstallRequest {
-  const file = version.files.find(({ primary }) => primary) ?? version.files[0];
+  const file = fileOf(version);
   return {
     instanceId,
     filename: file?.filename || `${project.name}.mrpack`,
@@ -156,15 +157,10 @@ function requestFor(
   };
 }
 
-function isUnderWay(instanceId: string): boolean {
-  return downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading';
+function fileOf({ files }: ProjectVersion): ProjectFile | undefined {
+  return files.find(({ primary }) => primary) ?? files[0];
 }
 
-function tellFailure(name: string, text: string): void {
-  showAlert({
-    type: 'error',
-    wide: true,
-    title: m.installation_failed_title(),
-    message: `${name}: ${requestFailureText(text)}`,
-  });
+function isUnderWay(instanceId: string): boolean {
+  return downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading';
 }

@@ -129,11 +129,22 @@ test('a modpack makes its own instance and shows the library', async () => {
   expect(navigationStore.page).toBe('library');
 });
 
-test('a refusal is told once, and leaves no row', async () => {
+function withholdFiles(): void {
   const withheld = { ...sampleProjectVersion().files[0]!, url: null };
   fakeApi.answer({
     content: { modrinth: { getVersions: () => [sampleProjectVersion({ files: [withheld] })] } },
   });
+}
+
+test('a modpack that only its platform hands out says so', async () => {
+  withholdFiles();
+  await install({ type: 'modpack', name: 'Lantern Road' });
+  expect(alertDialogStore.message).toContain('Add them manually from CurseForge: Lantern Road');
+  expect(started()).toEqual([]);
+});
+
+test('a refusal is told once, and leaves no row', async () => {
+  withholdFiles();
   answerStart({ success: false, error: 'Download URL not available' });
   await install({}, target);
   expect(alertDialogStore.message).toBe('Lanterns Everywhere: Download URL not available');

@@ -1,6 +1,7 @@
 import { flushSync } from 'svelte';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import {
   navigateBack,
   navigateToDetail,
@@ -135,6 +136,20 @@ describe('a press on Play while the modpack has an update', () => {
     await settle();
     expect(fakeApi.calls('content.updates.applyModpack')).toEqual([['meadow']]);
     expect(launches()).toEqual([['meadow']]);
+  });
+
+  test.each([
+    ['is told', {}, true],
+    ['was told by an event', { surfaced: true as const }, false],
+  ])('doesn’t play after an update that failed, which %s', async (_, told, isOpen) => {
+    await play(false);
+    const failure = { success: false as const, error: 'No update available', ...told };
+    fakeApi.answer({ content: { updates: { applyModpack: () => failure } } });
+    press('Update & Play');
+    await settle();
+    expect(alertDialogStore.isOpen).toBe(isOpen);
+    expect(launches()).toEqual([]);
+    alertDialogStore.close();
   });
 
   test('plays at once when the user wants no reminder', async () => {
