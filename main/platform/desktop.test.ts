@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { stripTypeScriptTypes } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BrowserHost } from './browser/host.ts';
 import type { PageReport } from './browser/page-watcher.ts';
@@ -39,18 +40,42 @@ beforeAll(() => {
     stripTypeScriptTypes(readFileSync(transport, 'utf8')),
   );
   server = new PageServer({ pagesDir });
-  host = new BrowserHost({
-    profileDir: path.join(folder, 'profile'),
-    isHeadless: true,
-    debuggingPort: undefined,
-    onStart: () => undefined,
-    onEvent: () => undefined,
-  });
+  host = createHost('profile');
 });
 afterAll(async () => {
   await host.close();
   rmSync(folder, { recursive: true });
 });
+
+function createHost(profile: string): BrowserHost {
+  return new BrowserHost({
+    profileDir: path.join(folder, profile),
+    isHeadless: true,
+    debuggingPort: undefined,
+    onStart: () => undefined,
+    onEvent: () => undefined,
+  });
+}
+
+function openPage(browser: BrowserHost, inbox: Inbox): Promise<Page> {
+  return Page.open(
+    browser,
+    {
+      address: 'https://tarnwick.localhost/main.html',
+      place: { bounds: { width: 800, height: 600 }, isMaximized: false },
+      colorScheme: 'light',
+      backgroundColor: '#18181b',
+      server,
+    },
+    {
+      onPost: inbox.add,
+      onPostSync: () => '',
+      onReport: (_report: PageReport) => undefined,
+      onAddress: () => undefined,
+      onGone: () => undefined,
+    },
+  );
+}
 
 /** Texts of pages, one after another, for whoever waits for them. */
 class Inbox {
@@ -126,25 +151,21 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
   expect(windows.list()).toEqual([]);
 }, 60_000);
 
+test('the first window shows nothing but its page, however late that comes', async () => {
+  const early = createHost('early');
+  early.startEarly();
+  await sleep(3000);
+  const inbox = new Inbox();
+  const page = await openPage(early, inbox);
+  expect(await inbox.next()).toBe('hello ');
+  const { entries } = await page.send<{ entries: { url: string }[] }>('Page.getNavigationHistory');
+  expect(entries.map(({ url }) => url)).toEqual(['https://tarnwick.localhost/main.html']);
+  await early.close();
+}, 60_000);
+
 test('only the own page fills the window and is heard; it learns where a picked file lies', async () => {
   const inbox = new Inbox();
-  const page = await Page.open(
-    host,
-    {
-      address: 'https://tarnwick.localhost/main.html',
-      place: { bounds: { width: 800, height: 600 }, isMaximized: false },
-      colorScheme: 'light',
-      backgroundColor: '#18181b',
-      server,
-    },
-    {
-      onPost: inbox.add,
-      onPostSync: () => '',
-      onReport: (_report: PageReport) => undefined,
-      onAddress: () => undefined,
-      onGone: () => undefined,
-    },
-  );
+  const page = await openPage(host, inbox);
   const run = (expression: string, options = {}): Promise<unknown> =>
     page.send('Runtime.evaluate', { expression, userGesture: true, ...options });
   expect(await inbox.next()).toBe('hello ');

@@ -11,16 +11,12 @@ import { profileFolderFor } from './find.ts';
 import { BrowserProcess, type BrowserEnd } from './process.ts';
 import { prepareProfile, type Place } from './profile.ts';
 import { OWN_WORLD, PageSession, type PageOptions, type PageTarget } from './session.ts';
+import { WaitingAddress } from './waiting-address.ts';
 
 const log = createLogger('Windows/Browser');
 
-/**
- * The first window opens for this address, and waits before it asks for it until its page takes over.
- * It lies at the pages' own origin: for any other one the browser would have to start a second
- * process before the first page shows.
- */
-const FIRST_ADDRESS = `${PAGE_ORIGIN}/`;
-
+/** A browser may give up waiting for the first page after 30 s, and would say so. */
+const WAIT_AS_LOADING_MS = 10_000;
 const OPEN_TIMEOUT_MS = 30_000;
 /** A browser that is about to end can still hold the profile; a new one then ends at once. */
 const START_ATTEMPTS = 20;
@@ -57,6 +53,7 @@ export class BrowserHost {
   #awaited: { isFirst: boolean; opened: (target: PageTarget) => void } | undefined;
   /** The empty window of an early start. */
   #first: Promise<PageTarget> | undefined;
+  readonly #waiting = new WaitingAddress();
 
   hasHardwareAcceleration = true;
   secureDns: string[] = [];
@@ -157,7 +154,9 @@ export class BrowserHost {
       // The empty window was closed before its time.
       if (!this.isRunning) return this.#open(options);
       const page = this.#adopt(target, options);
-      page.tell('Page.navigate', { url: options.address });
+      const stopWaiting = (): void => this.#waiting.close();
+      // Until then the browser may still be about to ask for the first address.
+      page.send('Page.navigate', { url: options.address }).then(stopWaiting, stopWaiting);
       return page;
     }
     try {
@@ -204,13 +203,14 @@ export class BrowserHost {
     this.#end();
     for (let attempt = 1; ; attempt++) {
       if (this.#browser) await this.#browser.ended;
+      const address = await this.#waiting.open();
       if (this.#isClosed) throw new BrowserGoneError('The program is ending');
       prepareProfile(this.profileDir, {
         secureDns: this.secureDns,
-        first: { address: FIRST_ADDRESS, place },
+        first: { address, place },
       });
       const opened = this.#awaitTarget({ isFirst: true });
-      const browser = this.#spawn(FIRST_ADDRESS, { isUnseen });
+      const browser = this.#spawn(address, { isUnseen });
       this.#browser = browser;
       this.#isEnding = false;
       this.#isUnseenRun = isUnseen;
@@ -230,7 +230,10 @@ export class BrowserHost {
         this.#replaceSilent(browser);
         continue;
       }
-      if ('sessionId' in outcome) return outcome;
+      if ('sessionId' in outcome) {
+        this.#keepEmpty(outcome);
+        return outcome;
+      }
       const isTaken = !outcome.hasCrashed || outcome.output.includes('ProcessSingleton');
       if (!isTaken || attempt === START_ATTEMPTS) {
         const reason = outcome.output.split('\n').at(-1) || 'it ended at once';
@@ -238,6 +241,14 @@ export class BrowserHost {
       }
       await sleep(START_RETRY_MS);
     }
+  }
+
+  #keepEmpty({ connection, sessionId }: PageTarget): void {
+    const timer = setTimeout(() => {
+      if (this.#pages.has(sessionId)) return;
+      connection.send('Page.stopLoading', {}, sessionId).catch(() => undefined);
+    }, WAIT_AS_LOADING_MS);
+    timer.unref();
   }
 
   /** Somebody may have forbidden it to be steered by programs: it then says nothing, for ever. */

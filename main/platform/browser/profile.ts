@@ -57,8 +57,8 @@ const BROWSER_THEME = 0;
  * a level for each dot of the name, but looks for it under the whole name.
  */
 function firstPlacement(preferences: string, { address, place }: ProfileOptions['first']): Json {
-  const { host, pathname } = new URL(address);
-  const name = `${host}_${pathname}`;
+  const { hostname, pathname } = new URL(address);
+  const name = `${hostname}_${pathname}`;
   const placement = place ? placementOf(place) : notedPlacement(preferences, name.split('.'));
   return placement ? { [name]: placement } : {};
 }
