@@ -204,12 +204,12 @@ export function writeModrinthApp(root: string, files: Files): DatabaseSync {
     );
     CREATE TABLE instance_quarantines (instance_id TEXT);
     INSERT INTO instance_content_sets VALUES
-      ('s1', '1.20.4', 'Fabric', '0.15.3'), ('s2', '1.20.4', 'rift', '1');
+      ('s1', '1.20.4', 'Fabric', '0.15.3'), ('s2', '1.12.2', 'liteloader', '1');
     INSERT INTO instances VALUES
       ('1', 'lanterns', 'installed', 'Lanterns', NULL, 's1'),
       ('2', 'half', 'installing', 'Half', NULL, 's1'),
       ('3', 'ill', 'installed', 'Ill', NULL, 's1'),
-      ('4', 'rift', 'pack_installed', 'Rift', NULL, 's2'),
+      ('4', 'lite', 'pack_installed', 'Lite', NULL, 's2'),
       ('5', 'empty', 'installed', 'Empty', NULL, NULL);
     INSERT INTO instance_quarantines VALUES ('3');
   `);

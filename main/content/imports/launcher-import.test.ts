@@ -214,7 +214,7 @@ it('brings profiles of the Modrinth App, while that runs', async () => {
     ['empty', 'no-version'],
     ['half', 'not-installed'],
     ['ill', 'quarantined'],
-    ['rift', 'unknown-loader'],
+    ['lite', 'unknown-loader'],
   ]);
   expect(await run('modrinth', 'lanterns', "' OR 1=1 --")).toMatchObject([
     { instanceId: 'lanterns' },

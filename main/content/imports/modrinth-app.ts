@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { GAME_TYPE_BY_PACK_LOADER } from '../../../bridge/game-types.ts';
-import type { GameType } from '../../../bridge/game-types.ts';
+import {
+  GAME_TYPE_BY_PACK_LOADER,
+  hasVersionSource,
+  type GameType,
+} from '../../../bridge/game-types.ts';
 import type { ImportItem, ImportReason } from '../../../bridge/records/launcher-import.ts';
 import { createLogger } from '../../base/log.ts';
 import { modrinthAppDir } from '../../core/other-launchers.ts';
@@ -84,9 +87,11 @@ function whyNot(row: ModrinthAppRow): ImportReason | undefined {
   return gameTypeOf(row) ? undefined : 'unknown-loader';
 }
 
+/** None for a loader that can't be installed, too. */
 function gameTypeOf({ loader }: ModrinthAppRow): GameType | undefined {
   const name = loader.trim().toLowerCase();
-  return name === 'vanilla' ? 'vanilla' : GAME_TYPE_BY_PACK_LOADER.get(name);
+  const gameType = name === 'vanilla' ? 'vanilla' : GAME_TYPE_BY_PACK_LOADER.get(name);
+  return gameType && hasVersionSource(gameType) ? gameType : undefined;
 }
 
 function profileDir(row: ModrinthAppRow, dataDir: string): string {
