@@ -141,8 +141,6 @@ export interface CurseforgeCategory {
   iconUrl: string;
 }
 
-export type ContentCategory = ModrinthCategory | CurseforgeCategory;
-
 /** What lies in an instance's content folders, and where it came from. */
 export interface ContentManifest {
   schemaVersion: number;

@@ -1,5 +1,3 @@
-import { untrack } from 'svelte';
-
 type Behaviour = (element: HTMLElement) => (() => void) | void;
 
 /** What scrolls the element: a detail page that scrolls itself, or the main content area. */
@@ -27,17 +25,6 @@ export function trackStuck(root: Element | null, callback: (isAtRest: boolean) =
     return observeIntersection(element, options, ({ intersectionRatio }) =>
       callback(intersectionRatio === 1),
     );
-  };
-}
-
-/** Calls back at once, and whenever the element's size has changed. */
-export function observeResize(callback: () => void): Behaviour {
-  return (element) => {
-    const observer = new ResizeObserver(callback);
-    observer.observe(element);
-    // What the callback reads must not begin all this anew.
-    untrack(callback);
-    return () => observer.disconnect();
   };
 }
 
