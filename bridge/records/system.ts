@@ -12,10 +12,12 @@ export interface OsInfo {
   mojangPlatform: string;
 }
 
-/** What can work in this build: each of these needs a key that only its maker can get. */
+/** What can work in this build: each of these needs an address or a key from its maker. */
 export interface BuildFeatures {
   analytics: boolean;
   discord: boolean;
+  /** The list of public servers. */
+  servers: boolean;
 }
 
 /** In MiB. */

@@ -5,7 +5,7 @@ import { api } from './api.ts';
 class ProgramInfo {
   #version = $state('...');
   #osInfo = $state.raw<OsInfo>();
-  #features = $state.raw<BuildFeatures>({ analytics: false, discord: false });
+  #features = $state.raw<BuildFeatures>({ analytics: false, discord: false, servers: false });
 
   /** Dots until it is known, as in the next. */
   get version(): string {

@@ -4,6 +4,7 @@ import { getPlatform } from '../../platform/current.ts';
 import { hasAnalyticsCollector } from '../analytics/analytics.ts';
 import { serve, serveWindow } from '../bridge.ts';
 import { buildSettings } from '../build-settings.ts';
+import { endpointTable } from '../endpoints.ts';
 import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb, totalMemoryMb } from '../memory.ts';
 import { restart } from '../restart.ts';
 import { VERSION } from '../version.ts';
@@ -25,6 +26,7 @@ export function registerAppWindowRequests(): void {
     getFeatures: () => ({
       analytics: hasAnalyticsCollector(),
       discord: buildSettings.discordApplicationId !== '',
+      servers: endpointTable.SERVERS_API_URL !== undefined,
     }),
     getGpuStatus,
     getMemoryInfo: () => ({

@@ -53,7 +53,7 @@ export const sampleAnswers: EveryAnswer = {
   windowControls: { minimize: done, maximize: done, close: done, openConsole: done },
   app: {
     getVersion: () => '4.0.0',
-    getFeatures: () => ({ analytics: true, discord: true }),
+    getFeatures: () => ({ analytics: true, discord: true, servers: true }),
     getGpuStatus: () => ({ softwareRendering: false }),
     getOsInfo: () => ({
       osName: 'Debian',

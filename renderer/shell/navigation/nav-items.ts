@@ -7,6 +7,7 @@ import Plus from '@lucide/svelte/icons/plus';
 import Settings from '@lucide/svelte/icons/settings';
 import Shirt from '@lucide/svelte/icons/shirt';
 import Users from '@lucide/svelte/icons/users';
+import { programInfo } from '../../base/program-info.svelte.ts';
 import type { PageId } from '../../base/routing/navigation-store.svelte.ts';
 import type { MessageKey } from '../../messages/messages.ts';
 
@@ -18,13 +19,18 @@ export interface NavItem {
   icon: LucideIcon;
 }
 
-export const MAIN_NAV_ITEMS: readonly NavItem[] = [
+const MAIN_NAV_ITEMS: readonly NavItem[] = [
   { id: 'dashboard', label: 'nav_dashboard', icon: LayoutDashboard },
   { id: 'discoverContent', label: 'nav_discover_content', icon: Compass },
   { id: 'servers', label: 'nav_servers', icon: Globe },
   { id: 'customization', label: 'nav_customization', icon: Shirt },
   { id: 'library', label: 'nav_library', icon: Archive },
 ];
+
+/** Without pages that could only ever be empty. */
+export function mainNavItems(): readonly NavItem[] {
+  return MAIN_NAV_ITEMS.filter(({ id }) => id !== 'servers' || programInfo.features.servers);
+}
 
 export const SECONDARY_NAV_ITEMS: readonly NavItem[] = [
   { id: 'newInstance', label: 'nav_new_instance', icon: Plus },

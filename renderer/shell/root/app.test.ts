@@ -43,7 +43,9 @@ test('a newcomer is asked one thing at a time', async () => {
 });
 
 test('nobody is asked for figures that this build can not send', async () => {
-  fakeApi.answer({ app: { getFeatures: () => ({ analytics: false, discord: false }) } });
+  fakeApi.answer({
+    app: { getFeatures: () => ({ analytics: false, discord: true, servers: true }) },
+  });
   await start({ analyticsConsentChosen: false });
   expect(shown()).toEqual(['early access']);
   expect(fakeApi.calls('settings.set')).toEqual([]);
