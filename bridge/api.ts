@@ -107,7 +107,7 @@ type Png = Uint8Array | null;
 
 /**
  * All that passes between the windows and the back end. A request or an event that isn't here
- * doesn't exist.
+ * doesn't exist. Each group is whole for its subject: some of its requests have no caller yet.
  */
 export const API = {
   /** These act on the window that asks. */

@@ -81,16 +81,8 @@ export class ContentBrowserStore {
     return [...options.slice(0, 1), { id: own, name: own }, ...options.slice(1)];
   });
 
-  get isOpen(): boolean {
-    return this.#state.instanceId !== null;
-  }
-
   get instanceId(): string | null {
     return this.#state.instanceId;
-  }
-
-  get contentType(): ContentFolder {
-    return this.#state.contentType;
   }
 
   get activeSource(): ContentPlatform {

@@ -5,10 +5,6 @@ class FriendsDrawerStore {
     this.isOpen = !this.isOpen;
   }
 
-  open(): void {
-    this.isOpen = true;
-  }
-
   close(): void {
     this.isOpen = false;
   }

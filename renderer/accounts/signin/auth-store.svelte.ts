@@ -59,10 +59,6 @@ export class AuthStore {
     return this.#state.activeAccount;
   }
 
-  get isAuthenticated(): boolean {
-    return this.activeAccount !== null;
-  }
-
   async initialize(): Promise<void> {
     // First, so that no change falls between the answer and the first event.
     if (this.#subscriptions.length === 0) this.#subscribe();
@@ -123,11 +119,6 @@ export class AuthStore {
       'Failed to switch account',
     );
     return account ?? undefined;
-  }
-
-  /** True also for accounts without a token, and when nobody knows. */
-  async isTokenExpired(): Promise<boolean> {
-    return api.auth.isTokenExpired().catch(() => true);
   }
 
   clearError(): void {

@@ -10,10 +10,6 @@ export class ThreatStore {
     return this.#detectedThreats.length > 0;
   }
 
-  get detectedThreats(): readonly ThreatReport[] {
-    return this.#detectedThreats;
-  }
-
   /** The one to warn of now. */
   get current(): ThreatReport | undefined {
     return this.#detectedThreats[0];

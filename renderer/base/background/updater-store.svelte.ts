@@ -1,8 +1,4 @@
-import type {
-  UpdateChannel,
-  UpdateLockState,
-  UpdaterStatus,
-} from '../../../bridge/records/updater.ts';
+import type { UpdateLockState, UpdaterStatus } from '../../../bridge/records/updater.ts';
 import { defaultUpdaterStatus } from '../../../bridge/updater-status.ts';
 import { m } from '../../messages/messages.ts';
 import { api } from '../api.ts';
@@ -99,10 +95,6 @@ export class UpdaterStore {
   async cancelAutoRestart(): Promise<void> {
     this.#restartToast.dismiss();
     this.#status = await api.updater.cancelAutoRestart();
-  }
-
-  async setChannel(channel: UpdateChannel): Promise<void> {
-    this.#status = await api.updater.setChannel(channel);
   }
 
   /** macOS only; answers whether it worked. */

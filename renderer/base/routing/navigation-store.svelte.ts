@@ -59,16 +59,8 @@ export class NavigationStore {
     return this.#previous?.page;
   }
 
-  get previousParams(): RouteParams | undefined {
-    return this.#previous?.params;
-  }
-
   get forwardPage(): PageId | PageRequest | undefined {
     return this.#forward?.page;
-  }
-
-  get forwardParams(): RouteParams | undefined {
-    return this.#forward?.params;
   }
 
   get canGoForward(): boolean {

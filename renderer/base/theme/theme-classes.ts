@@ -7,8 +7,6 @@
 export interface ThemeClasses {
   /** A dialog. */
   readonly modalBg: string;
-  /** Side panels inside pages and dialogs. */
-  readonly sidebarBg: string;
   /** The content area, and content panes of pages and dialogs. */
   readonly mainBg: string;
   /** A card that can be pressed. */
@@ -17,18 +15,12 @@ export interface ThemeClasses {
   readonly cardBgStatic: string;
   readonly inputBg: string;
   readonly borderColor: string;
-  readonly borderColorSecondary: string;
-  readonly textPrimary: string;
-  readonly textSecondary: string;
-  readonly textTertiary: string;
-  readonly textMuted: string;
   readonly inputText: string;
   /** The hover background of plain buttons and rows. */
   readonly buttonHover: string;
   readonly buttonSecondary: string;
   /** The accent ring of a focused field. */
   readonly accentFocusRing: string;
-  readonly navButtonHover: string;
   /** Blocks that stand for content while it loads. */
   readonly skeletonBg: string;
   /** Behind pictures that are not there yet. */
@@ -53,23 +45,16 @@ export function buildThemeClasses({ translucent }: { translucent: boolean }): Th
   return {
     // In these two modes the texts below would show through.
     modalBg: 'bg-modal light:backdrop-blur-xl oled:backdrop-blur-xl',
-    sidebarBg: panel,
     mainBg: island,
     cardBg: 'bg-card border-line hover:bg-card-hover',
     cardBgStatic: 'bg-card border-line',
     inputBg: 'bg-field border-line-strong',
     borderColor: 'border-line',
-    borderColorSecondary: 'border-line-soft',
-    textPrimary: 'text-primary',
-    textSecondary: 'text-secondary',
-    textTertiary: 'text-tertiary',
-    textMuted: 'text-muted',
     inputText: 'text-primary placeholder:text-muted',
     buttonHover: 'hover:bg-hover',
     buttonSecondary: 'text-primary bg-control hover:bg-control-hover',
     accentFocusRing:
       'focus:outline-none focus:border-accent focus:ring-3 focus:ring-accent/40 light:focus:ring-accent/30',
-    navButtonHover: 'hover:bg-hover',
     skeletonBg: 'bg-skeleton',
     placeholderBg: 'bg-skeleton',
     tabBorderBg: 'bg-line',

@@ -116,10 +116,6 @@ export class ThemeStore {
     return this.effectiveTheme === 'oled';
   }
 
-  get effectiveColorTheme(): 'light' | 'dark' {
-    return this.isLightMode ? 'light' : 'dark';
-  }
-
   setTheme(theme: ColorMode): void {
     this.#theme = theme;
     localStorage.setItem(STORAGE_KEYS.THEME, theme);
@@ -206,6 +202,3 @@ function readColorTheme(): ColorThemeId | 'custom' {
 }
 
 export const themeStore = new ThemeStore();
-
-export const setTheme = (theme: ColorMode): void => themeStore.setTheme(theme);
-export const setColorTheme = (id: ColorThemeId | 'custom'): void => themeStore.setColorTheme(id);
