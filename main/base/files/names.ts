@@ -13,6 +13,11 @@ export function isVersionName(name: string): boolean {
   return /^[\w.+-]+(?: [\w.+-]+)*$/.test(name) && !name.endsWith('.');
 }
 
+/** Whether a text can name something directly in a folder, on this system if not on every one. */
+export function isPlainName(name: unknown): name is string {
+  return typeof name === 'string' && name.trim() !== '' && !/^\.{1,2}$|[/\\]/.test(name);
+}
+
 /** Windows keeps names such as "CON" and "aux.txt" for devices. */
 export function isReservedWindowsName(name: string): boolean {
   return RESERVED_WINDOWS_NAME.test(name.split('.', 1)[0]!);

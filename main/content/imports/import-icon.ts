@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isPlainName } from '../../base/files/names.ts';
 
 /** Larger pictures are left out. */
 export const MAX_ICON_BYTES = 1024 * 1024;
@@ -43,11 +44,6 @@ export async function findInstanceIcon(
   const names = [...(iconKey && isPlainName(iconKey) ? iconNames(iconKey) : []), 'icon.png'];
   const files = names.map((name) => path.join(folder, name));
   return imageFileToDataUrl(files.find((file) => existsSync(file)));
-}
-
-/** Whether a text names something directly in a folder. */
-export function isPlainName(name: string): boolean {
-  return name !== '' && !/[/\\]/.test(name) && name !== '.' && name !== '..';
 }
 
 function iconNames(key: string): string[] {

@@ -5,14 +5,13 @@ import { isDeepStrictEqual } from 'node:util';
 import type { JarModFile, VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { errorCode } from '../../base/errors.ts';
-import { isReservedWindowsName } from '../../base/files/names.ts';
+import { isPlainName, isReservedWindowsName } from '../../base/files/names.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { VERSIONS_DIR } from '../../core/paths.ts';
 import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
-import { isPlainName } from './import-icon.ts';
 import type { MmcPack } from './mmc-pack.ts';
 import {
   collectMmcPatches,

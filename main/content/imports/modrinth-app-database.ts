@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync, type SQLOutputValue } from 'node:sqlite';
 import { removeAll } from '../../base/files/held-files.ts';
+import { isPlainName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
-import { isPlainName } from './import-icon.ts';
 
 const log = createLogger('Instance/Import/Modrinth');
 

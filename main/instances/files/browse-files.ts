@@ -6,6 +6,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { isPlainName } from '../../base/files/names.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
@@ -104,10 +105,6 @@ async function describeEntry(entry: Dirent): Promise<FileEntry> {
     size: status?.size ?? 0,
     modifiedAt: (status?.mtime ?? new Date()).toISOString(),
   };
-}
-
-function isPlainName(name: unknown): boolean {
-  return typeof name === 'string' && name.trim() !== '' && !/^\.{1,2}$|[/\\]/.test(name);
 }
 
 async function attempt(what: string, work: () => Promise<SuccessResult>): Promise<SuccessResult> {
