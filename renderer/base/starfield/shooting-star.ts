@@ -1,5 +1,8 @@
 import type { Field } from './star.ts';
 
+const COLOR = '#ffffff';
+/** In pixels for each frame; some are half as fast again. */
+const SLOWEST = 15;
 /** In frames. */
 const LIFETIME = 100;
 /** Then the tail begins to shrink. */
@@ -17,8 +20,8 @@ export class ShootingStar {
   #tail = 0;
 
   /** Starts just outside one of the four edges and flies inwards. */
-  constructor(field: Field, baseSpeed: number) {
-    const speed = baseSpeed * (1 + Math.random() * 0.5);
+  constructor(field: Field) {
+    const speed = SLOWEST * (1 + Math.random() * 0.5);
     const angle = Math.PI / 4 + (Math.random() - 0.5) * 0.5;
     const inwards = { x: Math.cos(angle) * speed, y: Math.sin(angle) * speed };
     const sideways = Math.random() < 0.5 ? -1 : 1;
@@ -54,11 +57,11 @@ export class ShootingStar {
     );
   }
 
-  draw(context: CanvasRenderingContext2D, color: string): void {
+  draw(context: CanvasRenderingContext2D): void {
     const endX = this.#x - this.#vx * this.#tail;
     const endY = this.#y - this.#vy * this.#tail;
     const trail = context.createLinearGradient(this.#x, this.#y, endX, endY);
-    trail.addColorStop(0, color);
+    trail.addColorStop(0, COLOR);
     trail.addColorStop(1, 'transparent');
     context.shadowBlur = 0;
     context.strokeStyle = trail;
@@ -69,8 +72,8 @@ export class ShootingStar {
     context.lineTo(endX, endY);
     context.stroke();
 
-    context.fillStyle = color;
-    context.shadowColor = color;
+    context.fillStyle = COLOR;
+    context.shadowColor = COLOR;
     context.shadowBlur = 10;
     context.beginPath();
     context.arc(this.#x, this.#y, 1, 0, Math.PI * 2);

@@ -2,11 +2,17 @@ import { hexToRgb, isValidHexColor, type Rgb } from '../theme/colors.ts';
 
 /** In pixels; nearer stars answer the pointer. */
 const REACH = 120;
+const WHITE: Rgb = { r: 255, g: 255, b: 255 };
 const GOLD = colorOf('#F5E6C4');
 /** Frames for which a star stays golden before it shimmers. */
 const GOLD_FRAMES = 30;
 const SHIMMER = ['#E0F7FA', '#E1BEE7', '#F3E5F5', '#FFFFFF', '#E3F2FD'].map(colorOf);
 const RESTING: Rgb = { r: 100, g: 100, b: 100 };
+const GLOWING_SHARE = 0.1;
+/** In pixels. */
+const LARGEST_RADIUS = 0.6;
+/** In pixels for each frame. */
+const SPEED = 0.02;
 /** How far the colour moves to its target in one frame. */
 const FADE = 0.05;
 
@@ -18,14 +24,6 @@ export interface Field {
 export interface Point {
   x: number;
   y: number;
-}
-
-export interface StarLook {
-  starColor: string;
-  glowingStarColor: string;
-  glowingStarsRatio: number;
-  maxRadius: number;
-  speed: number;
 }
 
 export class Star {
@@ -42,15 +40,15 @@ export class Star {
   #state: 'normal' | 'gold' | 'shimmer' = 'normal';
   #goldFrames = 0;
 
-  constructor(field: Field, look: StarLook) {
+  constructor(field: Field, glowingColor: string) {
     this.#x = Math.random() * field.width;
     this.#y = Math.random() * field.height;
-    this.#baseRadius = Math.random() * look.maxRadius + 0.2;
+    this.#baseRadius = Math.random() * LARGEST_RADIUS + 0.2;
     this.#radius = this.#baseRadius;
-    this.#vx = (Math.random() - 0.5) * look.speed;
-    this.#vy = (Math.random() - 0.5) * look.speed;
-    this.#isGlowing = Math.random() < look.glowingStarsRatio;
-    this.#color = colorOf(this.#isGlowing ? look.glowingStarColor : look.starColor);
+    this.#vx = (Math.random() - 0.5) * SPEED;
+    this.#vy = (Math.random() - 0.5) * SPEED;
+    this.#isGlowing = Math.random() < GLOWING_SHARE;
+    this.#color = this.#isGlowing ? colorOf(glowingColor) : WHITE;
     this.#target = this.#color;
     this.#restingColor = this.#isGlowing ? this.#color : RESTING;
   }
@@ -104,5 +102,5 @@ export class Star {
 
 /** Every text that isn't written in digits after "#" counts as white. */
 function colorOf(text: string): Rgb {
-  return isValidHexColor(text) ? hexToRgb(text) : { r: 255, g: 255, b: 255 };
+  return isValidHexColor(text) ? hexToRgb(text) : WHITE;
 }
