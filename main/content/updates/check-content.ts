@@ -8,6 +8,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
+import { isFromProject } from '../manager/content-selectors.ts';
 import type { UpdateCheckOptions } from '../platforms/platform-client.ts';
 import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
 import { updateCandidates } from './update-candidates.ts';
@@ -51,7 +52,11 @@ export async function checkContentUpdates(
 function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): ContentItem[] {
   const { content: items, modpackLink } = content.getManifest(instance.id);
   const isPackLed = modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
-  return isPackLed ? items.filter(({ origin }) => origin !== 'modpack') : items;
+  // An older copy that is kept beside the one in use is to stay as it is.
+  const inUse = items.filter(({ enabled }) => enabled);
+  const isSpare = (item: ContentItem) =>
+    !item.enabled && inUse.some((other) => isFromProject(other, item));
+  return items.filter((item) => !(isPackLed && item.origin === 'modpack') && !isSpare(item));
 }
 
 async function checkPlatform(

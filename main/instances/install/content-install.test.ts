@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
@@ -6,6 +6,10 @@ import type { ModpackInstallRequest } from '../../../bridge/records/installation
 import { Installations } from '../../../tests/installations.ts';
 import { until } from '../../../tests/until.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
+import {
+  loadContentManifest,
+  saveContentManifest,
+} from '../../content/manager/content-manifest.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { getUpdateChecker } from '../../content/updates/update-checker.ts';
@@ -147,6 +151,25 @@ it('updates mods, and leaves those off that were', async () => {
     'mods/chainwork-3.1.1.jar.disabled',
     'mods/lanterns-everywhere-2.1.0.jar',
   ]);
+});
+
+it('keeps the mod in use when an older copy beside it is brought to the same version', async () => {
+  await installations.ended(id);
+  expect(await start('lanterns')).toMatchObject({ success: true });
+  const manifest = loadContentManifest(id);
+  const inUse = manifest.content.find(({ name }) => name === 'Lanterns Everywhere')!;
+  const filePath = 'mods/spare.jar.disabled';
+  const spare = { ...inUse, filePath, versionId: 'older', enabled: false };
+  writeFileSync(path.join(INSTANCES_DIR, id, filePath), 'older');
+  saveContentManifest(id, { ...manifest, content: [spare, ...manifest.content] });
+
+  const { updates } = await getUpdateChecker().checkModUpdates(id, { forceRefresh: true });
+  expect(updates.map(({ mod }) => mod.filePath)).not.toContain(filePath);
+  const latestVersion = (await getModrinthClient().findVersion(inUse.versionId))!;
+  const update = { mod: spare, latestVersion, source: 'modrinth', contentType: 'mod' } as const;
+  expect(await api.content.updates.apply(id, [update])).toEqual({ applied: 1, failed: 0 });
+  const lanterns = loadContentManifest(id).content.filter(({ name }) => name === inUse.name);
+  expect(lanterns).toMatchObject([{ filePath: inUse.filePath, enabled: true }]);
 });
 
 it('stops updates when it is told to', async () => {

@@ -113,8 +113,11 @@ async function applyUpdate(
   const project = await platformOf(platforms, source).findProject(projectId);
   if (!project) throw new Error(`Project not found: ${projectId}`);
   const options = { contentType, origin, filePath, abortSignal };
+  const before = content.getManifest(instanceId).content;
   const result = await content.installContent(instanceId, latestVersion, project, options);
   if (!result.success) throw new Error(result.error);
-  // What was just installed is switched on.
-  if (!enabled) await content.toggleContent(instanceId, result.item);
+  // What was just installed is switched on, unless it is another copy, which was in use.
+  const isInUse = before.some((item) => item.enabled && item.filePath === result.item.filePath);
+  if (!enabled && result.item.enabled && !isInUse)
+    await content.toggleContent(instanceId, result.item);
 }
