@@ -9,6 +9,9 @@ import { InstanceContent } from './content/instance-content.svelte.ts';
 import { chooseDependencies } from './install/choose-dependencies.ts';
 import { tellInstallFailure } from './install/tell-install-failure.ts';
 
+/** Why a mod was not installed when the user thought better of it. */
+export const CANCELLED = 'Cancelled';
+
 interface ApplyOptions {
   /** Of the row in the downloads. */
   name?: string;
@@ -35,7 +38,7 @@ export class ContentStore extends InstanceContent {
   ): Promise<InstallContentResult> {
     try {
       const chosen = await chooseDependencies(instanceId, version, project);
-      if (!chosen) return { success: false, error: 'Cancelled' };
+      if (!chosen) return { success: false, error: CANCELLED };
       const result = await api.content.mods.install(instanceId, version, project, {
         preresolvedDependencies: chosen,
       });

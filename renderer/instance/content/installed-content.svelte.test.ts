@@ -142,6 +142,15 @@ describe('the selection', () => {
   });
 });
 
+test('an item that can’t be deleted says why', async () => {
+  const mod = item('mod');
+  await install([mod]);
+  const failure = { success: false as const, error: 'The game holds the file' };
+  fakeApi.answer({ content: { mods: { remove: () => failure } } });
+  await actions.delete(mod, { isSure: true });
+  expect(toasts()).toEqual([['Delete failed', 'The game holds the file']]);
+});
+
 describe('several items at once', () => {
   test('only those that differ are switched, and the rest of the selection is let go', async () => {
     await install([item('on'), item('off', { enabled: false })]);

@@ -1,7 +1,9 @@
 import type { ContentItem, ModUpdate } from '../../../bridge/records/content.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { pathWhen } from '../../discover/content-items.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
 import { applyUpdates } from './apply-updates.ts';
 import { askAboutDependents } from './ask-about-dependents.ts';
 import type { ContentSelection } from './content-selection.svelte.ts';
@@ -85,6 +87,13 @@ export class RowActions {
   }
 
   async #remove(item: ContentItem): Promise<void> {
-    await contentStore.removeMod(this.#instanceId, item);
+    const answer = await contentStore.removeMod(this.#instanceId, item);
+    if (answer.success) return;
+    toastStore.push({
+      icon: 'alert-triangle',
+      tone: 'error',
+      title: m.common_delete_failed(),
+      body: answer.error,
+    });
   }
 }

@@ -6,7 +6,8 @@ import {
   loadDismissedSuggestions,
   saveDismissedSuggestions,
 } from '../../base/preferences/storage-keys.ts';
-import { contentStore } from '../../discover/content-store.svelte.ts';
+import { CANCELLED, contentStore } from '../../discover/content-store.svelte.ts';
+import { tellInstallFailure } from '../../discover/install/tell-install-failure.ts';
 import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
 import type { ModSuggestion } from './mod-suggestions.ts';
 
@@ -60,8 +61,11 @@ class ModSuggestionsStore {
     const found = this.find(suggestion, instance);
     if (!found || this.#installing.has(suggestion.id)) return;
     this.#installing.add(suggestion.id);
-    await contentStore.installMod(instance.id, found.version, found.project);
+    const answer = await contentStore.installMod(instance.id, found.version, found.project);
     this.#installing.delete(suggestion.id);
+    if (!answer.success && answer.error !== CANCELLED) {
+      tellInstallFailure(found.project.name, new Error(answer.error));
+    }
   }
 }
 
