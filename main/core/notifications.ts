@@ -7,7 +7,11 @@ import { getPlatform } from '../platform/current.ts';
 import { serve, serveWindow } from './bridge.ts';
 import { APP_ICON_FILE } from './paths.ts';
 import { appSettings } from './settings.ts';
-import { focusMainWindow, isMainWindowFocused } from './windows/main-window.ts';
+import {
+  focusMainWindow,
+  isMainWindowFocused,
+  isMainWindowVisible,
+} from './windows/main-window.ts';
 
 const log = createLogger('Notifications');
 
@@ -28,8 +32,9 @@ export function registerNotificationRequests(): void {
     show: (window, notice) => {
       // A window that comes back shows the crashes of meanwhile, of which the player knows already.
       if (notice.event === 'game-crashed') {
-        if (window.isVisible && toldUnseen.delete(notice.title)) return;
-        if (!window.isVisible) toldUnseen.add(notice.title);
+        const isShown = isMainWindowVisible(window);
+        if (isShown && toldUnseen.delete(notice.title)) return;
+        if (!isShown) toldUnseen.add(notice.title);
       }
       showNotification(notice);
     },

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { DBus } from '../../main/platform/linux/dbus.ts';
 import { Variant } from '../../main/platform/linux/dbus-wire.ts';
@@ -47,6 +48,21 @@ describe.skipIf(!hasMessageBus || !screenProgram)('on a desktop with a tray', ()
     screen.kill();
   });
 
+  function crashGame(): void {
+    const run = path.join(program.home, 'data/instances/game/tiny-game-run.json');
+    const { pid } = JSON.parse(readFileSync(run, 'utf8')) as { pid: number };
+    process.kill(pid, 'SIGKILL');
+  }
+
+  async function clickNotice(): Promise<Page> {
+    desktop.emitSignal(
+      { path: NOTICES, interface: 'org.freedesktop.Notifications', member: 'ActionInvoked' },
+      'us',
+      [notices.length, 'default'],
+    );
+    return program.window();
+  }
+
   test('a player hears of a crash while the launcher is hidden, once', async () => {
     await program.api(async (api) => {
       await api.auth.initialize();
@@ -63,21 +79,35 @@ describe.skipIf(!hasMessageBus || !screenProgram)('on a desktop with a tray', ()
     await page.evaluate('location.hash = "kept"');
     await page.evaluate('void window.api.windowControls.close()');
     await program.window('unseen.html');
-    const run = path.join(program.home, 'data/instances/game/tiny-game-run.json');
-    const { pid } = JSON.parse(readFileSync(run, 'utf8')) as { pid: number };
-    process.kill(pid, 'SIGKILL');
+    crashGame();
     await waitFor('the notice', async () => notices.length > 0 || undefined);
     expect(notices).toEqual(['Game crashed']);
 
-    desktop.emitSignal(
-      { path: NOTICES, interface: 'org.freedesktop.Notifications', member: 'ActionInvoked' },
-      'us',
-      [1, 'default'],
-    );
-    const shown = await program.window();
+    const shown = await clickNotice();
     expect(shown.url()).toContain('#kept');
     await shown.waitForSelector('[role="dialog"] ::-p-text(Game)');
     await sleep(1000);
     expect(notices).toHaveLength(1);
+  });
+
+  test('a console that stays open tells the news in place of the hidden launcher', async () => {
+    const page = await program.window();
+    await program.api(async (api) => {
+      await api.game.launch('game');
+      await api.windowControls.openConsole('game');
+    });
+    const console = await program.window('console.html');
+    const waiting = (count: number): string =>
+      `navigator.locks.query().then(({ pending }) => pending.length === ${count})`;
+    await console.waitForFunction(waiting(1));
+    await page.evaluate('void window.api.windowControls.close()');
+    await console.waitForFunction(waiting(0));
+    crashGame();
+    await waitFor('the notice', async () => notices.length > 1 || undefined);
+
+    const shown = await clickNotice();
+    await shown.waitForSelector('[role="dialog"] ::-p-text(Game)');
+    await sleep(1000);
+    expect(notices).toEqual(['Game crashed', 'Game crashed']);
   });
 });

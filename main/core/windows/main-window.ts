@@ -99,6 +99,11 @@ export function isMainWindowFocused(): boolean {
   );
 }
 
+/** Whether the player sees the program there; a console shows only its game. */
+export function isMainWindowVisible(window = mainWindow): boolean {
+  return window !== undefined && window === mainWindow && window.isVisible;
+}
+
 export function isAnyWindowVisible(): boolean {
   return getPlatform()
     .windows.list()

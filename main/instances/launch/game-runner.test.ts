@@ -31,6 +31,7 @@ import {
 } from '../../core/paths.ts';
 import { defaultSettings } from '../../core/settings-values.ts';
 import { appSettings } from '../../core/settings.ts';
+import { setMainWindow } from '../../core/windows/main-window.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
@@ -388,6 +389,7 @@ describe('stopping', () => {
 test('a crash that no window was there to see is told to the next one, once', async () => {
   plan({ errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 });
   const [window] = platform.windows.list();
+  setMainWindow(window!);
   window!.hide();
   await api.game.launch('one');
   await untilState('crashed');

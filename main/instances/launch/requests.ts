@@ -5,6 +5,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
+import { isMainWindowVisible } from '../../core/windows/main-window.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';
@@ -46,9 +47,9 @@ export function registerGameRequests(): void {
       }),
   });
   serveWindow(API.game, {
-    // A page that nobody sees can tell of them, but not show them.
+    // Other pages can tell of them, but not show them.
     takeUnseenCrashes: (window) =>
-      window.isVisible ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
+      isMainWindowVisible(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
   });
 }
 

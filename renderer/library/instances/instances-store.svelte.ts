@@ -31,6 +31,7 @@ export class InstancesStore {
   #errorCode = $state<VersionManagerErrorCode | null>(null);
   #recentlyCreatedId = $state<string | null>(null);
   #highlightTimer: ReturnType<typeof setTimeout> | undefined;
+  #isFollowing = false;
   readonly #jumpList = new JumpList();
 
   /** The order of lists: pinned ones first, then by the last time played, then by age. */
@@ -83,6 +84,8 @@ export class InstancesStore {
     this.#error = null;
     try {
       this.#takeOver(await api.instances.initialize());
+      if (this.#isFollowing) return;
+      this.#isFollowing = true;
       api.instances.onStateChange(({ instances }) => this.#takeOver(instances));
     } catch (error) {
       this.#error = messageOf(error) || 'Failed to initialize instances';

@@ -9,6 +9,7 @@ import { contentStore } from '../../discover/content-store.svelte.ts';
 import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { followNews } from './follow-news.ts';
+import { takeNewsTurn } from './news-turn.ts';
 import { showStartNotices } from './start-notices.ts';
 
 /**
@@ -16,6 +17,7 @@ import { showStartNotices } from './start-notices.ts';
  * function that ends what listens to the back end.
  */
 export function startStores(): () => void {
+  takeNewsTurn();
   const ends = [migrationStatusStore.initialize(), followNews()];
 
   void programInfo.load();
