@@ -28,7 +28,7 @@ export function chooseTokenCipher(
 /** The one of this run: a keyring that comes or goes meanwhile changes nothing. */
 export const getTokenCipher = service(() => chooseTokenCipher(getPlatform().secrets));
 
-export class OsKeychainCipher implements TokenCipher {
+class OsKeychainCipher implements TokenCipher {
   readonly #secrets: SecretStore;
   readonly #platform: PlatformName;
 

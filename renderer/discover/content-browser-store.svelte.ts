@@ -6,7 +6,7 @@ import { gameVersionOf, instancesStore } from '../library/instances/instances-st
 import { gameVersionsStore, type ContentVersionOption } from './game-versions-store.svelte.ts';
 
 /** From a folder of an instance to what lies in it. */
-export const CONTENT_FOLDER_TYPES = {
+const CONTENT_FOLDER_TYPES = {
   mods: 'mod',
   resourcepacks: 'resourcepack',
   shaderpacks: 'shader',
@@ -47,7 +47,7 @@ const CLOSED: BrowserState = {
 };
 
 /** What the user looks for on the content platforms for one instance. */
-export class ContentBrowserStore {
+class ContentBrowserStore {
   #state = $state.raw(CLOSED);
 
   readonly instance: InstanceRecord | undefined = $derived(

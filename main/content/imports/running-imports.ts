@@ -7,7 +7,7 @@ interface Copy {
 }
 
 /** The imports under way, and into which instances they are copying files. */
-export class RunningImports {
+class RunningImports {
   #running = 0;
   readonly #copies = new Map<string, Copy>();
 

@@ -52,8 +52,8 @@ export function saveModMetadataCache(instanceId: string, entries: ModMetadataEnt
   persistVersionedCache(modMetadataCachePath(instanceId), cache, metadataLog);
 }
 
-export const contentHashCachePath = cacheFile('hashes');
-export const modMetadataCachePath = cacheFile('mod-metadata');
+const contentHashCachePath = cacheFile('hashes');
+const modMetadataCachePath = cacheFile('mod-metadata');
 export const updateCheckCachePath = cacheFile('updates');
 export const modScanCachePath = cacheFile('mod-scan');
 

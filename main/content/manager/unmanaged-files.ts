@@ -26,7 +26,7 @@ export function scanRawUnmanagedFiles(
   return scanUnmanagedFiles(directory, known, (message, error) => log.warn(message, error));
 }
 
-export async function scanUnmanagedFiles(
+async function scanUnmanagedFiles(
   directory: string,
   known: ReadonlySet<string>,
   onWarn: (message: string, error?: unknown) => void,

@@ -23,10 +23,7 @@ export async function hashFileForIdentification(
 }
 
 /** The number by which CurseForge knows a file; blanks and line ends don't count. */
-export function curseforgeFingerprintFile(
-  file: string,
-  threshold = IN_MEMORY_BYTES,
-): Promise<number> {
+function curseforgeFingerprintFile(file: string, threshold = IN_MEMORY_BYTES): Promise<number> {
   return fingerprintFile(file, threshold, () => {});
 }
 

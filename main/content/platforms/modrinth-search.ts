@@ -14,7 +14,7 @@ export function modrinthSearchParams(query: SearchQuery): URLSearchParams {
 }
 
 /** Groups of conditions: one of each group has to hold. Empty when there are none. */
-export function buildModrinthFacets({
+function buildModrinthFacets({
   type,
   gameVersions = [],
   loaders = [],

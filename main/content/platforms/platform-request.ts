@@ -5,7 +5,7 @@ import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 const RETRIES = { timeoutMs: 10_000, maxAttempts: 3, baseDelayMs: 500, maxDelayMs: 6000 };
 
 /** A failed request of a content platform. Pages read the kind of the failure off its beginning. */
-export class PlatformError extends Error {
+class PlatformError extends Error {
   override name = 'PlatformError';
   /** The HTTP status, when an answer arrived. */
   readonly status: number | undefined;

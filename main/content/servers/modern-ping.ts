@@ -29,7 +29,7 @@ export async function pingServerModern(
 }
 
 /** Takes from a server's answer what has the expected form. */
-export function normalizeServerStatus(json: unknown): ServerPingStatus {
+function normalizeServerStatus(json: unknown): ServerPingStatus {
   const { description, players, version, favicon } = isJsonObject(json) ? json : {};
   return {
     ...(description !== undefined && { description }),

@@ -18,7 +18,7 @@ import { previewModpackDiff } from './modpack-preview.ts';
 import type { CheckOptions, UpdateTools } from './update-tools.ts';
 
 /** Finds newer versions of what is installed. Each job has its own file. */
-export class UpdateChecker {
+class UpdateChecker {
   readonly #tools: UpdateTools;
 
   constructor(tools: UpdateTools) {

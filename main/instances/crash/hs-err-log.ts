@@ -54,7 +54,7 @@ async function readBeginning(file: string): Promise<string> {
   }
 }
 
-export function parseHsErrLog(filename: string, text: string): HsErrInfo {
+function parseHsErrLog(filename: string, text: string): HsErrInfo {
   const lines = text.split(/\r?\n/);
   const firstMatch = (pattern: RegExp): string | undefined => {
     for (const line of lines) {

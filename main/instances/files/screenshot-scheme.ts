@@ -15,7 +15,7 @@ export function handleScreenshotScheme(): void {
   getPlatform().windows.handleScheme(SCREENSHOT_SCHEME, answerScreenshotRequest);
 }
 
-export async function answerScreenshotRequest(url: string): Promise<SchemeResponse> {
+async function answerScreenshotRequest(url: string): Promise<SchemeResponse> {
   try {
     const [, id = '', encodedName = ''] = /^[^:]*:\/\/([^/]*)\/([^?#]*)/.exec(url) ?? [];
     const name = decodeURIComponent(encodedName);

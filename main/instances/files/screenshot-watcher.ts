@@ -21,7 +21,7 @@ export const getScreenshotWatcher = service(
     }),
 );
 
-export async function emitScreenshotAdded(instance: InstanceRecord, file: string): Promise<void> {
+async function emitScreenshotAdded(instance: InstanceRecord, file: string): Promise<void> {
   const name = path.basename(file);
   let stats;
   try {

@@ -25,10 +25,7 @@ export async function applyJarMods({ jar, jarMods }: ResolvedVersion): Promise<v
 }
 
 /** Of entries with the same name the last one wins, at the place of the first. */
-export async function mergeJarMods(
-  base: ZipSource,
-  mods: readonly ZipSource[],
-): Promise<ZipWriteEntry[]> {
+async function mergeJarMods(base: ZipSource, mods: readonly ZipSource[]): Promise<ZipWriteEntry[]> {
   const merged = new Map<string, ZipWriteEntry>();
   for (const source of [base, ...mods]) {
     for (const [name, { isDirectory, data }] of await readAllZipEntries(source)) {

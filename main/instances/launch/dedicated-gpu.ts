@@ -26,7 +26,7 @@ export function wantsDedicatedGpu(instance: InstanceRecord, settings: GpuSetting
   return instance.useDedicatedGpu ?? settings.preferDedicatedGpu;
 }
 
-export function isDedicatedGpuPlatform(platform: PlatformName = platformInfo.platform): boolean {
+function isDedicatedGpuPlatform(platform: PlatformName = platformInfo.platform): boolean {
   return platform === 'win32' || platform === 'linux';
 }
 

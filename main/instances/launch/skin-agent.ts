@@ -90,7 +90,7 @@ export const getSkinAgent = service(
 );
 
 /** Each list names download configurations, and the first that knows the file counts. */
-export async function findSkinAgentSource(
+async function findSkinAgentSource(
   mirrors: readonly string[],
 ): Promise<SkinAgentSource | undefined> {
   for (const mirror of mirrors) {

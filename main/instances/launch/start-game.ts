@@ -41,7 +41,7 @@ export function startGame(command: LaunchCommand, options: StartOptions): ChildP
 }
 
 /** The command as people read it. It isn't safe for a shell. */
-export function commandLineText({ executable, args }: Invocation): string {
+function commandLineText({ executable, args }: Invocation): string {
   return [`"${executable}"`, ...args.map((arg) => (arg.includes(' ') ? `"${arg}"` : arg))].join(
     ' ',
   );

@@ -44,7 +44,7 @@ export async function previewExport(instance: InstanceRecord | null): Promise<Ex
 }
 
 /** The folders of an instance, each with what is directly in it. */
-export async function listExportCandidates(
+async function listExportCandidates(
   { directory }: InstanceRecord,
   content: readonly ContentItem[],
 ): Promise<ExportCandidate[]> {

@@ -4,7 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 /** Takes a record, or the path of an instance's folder. */
 type Instance = string | Pick<InstanceRecord, 'directory'>;
 
-export function instanceDirOf(instance: Instance): string {
+function instanceDirOf(instance: Instance): string {
   return typeof instance === 'string' ? instance : instance.directory;
 }
 

@@ -38,7 +38,7 @@ export function summarizePlaytime(
 }
 
 /** The local date, such as "2026-01-31". */
-export function dayKey(date: Date): string {
+function dayKey(date: Date): string {
   const [year, month, day] = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(String);
   return `${year!.padStart(4, '0')}-${month!.padStart(2, '0')}-${day!.padStart(2, '0')}`;
 }

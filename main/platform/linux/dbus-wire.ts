@@ -10,7 +10,7 @@ export class Variant {
 }
 
 /** The complete types that a signature lists: "sa{sv}i" is "s", "a{sv}" and "i". */
-export function splitSignature(signature: string): string[] {
+function splitSignature(signature: string): string[] {
   const types: string[] = [];
   for (let at = 0; at < signature.length;) {
     const end = endOfType(signature, at);

@@ -61,7 +61,7 @@ const NOTHING = {
 
 const notify = shell.func('bool __stdcall Shell_NotifyIconW(uint32_t action, NotifyIcon *icon)');
 
-export const ICON_ACTIONS = { add: 0, change: 1, remove: 2 };
+const ICON_ACTIONS = { add: 0, change: 1, remove: 2 };
 export const ICON_PARTS = { message: 1, picture: 2, tip: 4, notice: 0x10 };
 
 export function notifyIcon(

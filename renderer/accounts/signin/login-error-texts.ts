@@ -6,7 +6,7 @@ import type {
 import { m, type Message } from '../../messages/messages.ts';
 
 /** What Xbox Live's own error numbers mean. */
-export const XSTS_ERROR_MESSAGES: Readonly<Record<number, Message>> = {
+const XSTS_ERROR_MESSAGES: Readonly<Record<number, Message>> = {
   0x8015dc03: m.login_error_xbox_banned,
   0x8015dc09: m.login_error_no_xbox_account,
   0x8015dc0b: m.login_error_xbox_country,
@@ -26,7 +26,7 @@ const REASON_MESSAGES: Partial<Record<AuthFailureReason, Message>> = {
   not_configured: m.login_error_not_configured,
 };
 
-export function loginErrorMessage(reason: AuthFailureReason, xErr?: number): string {
+function loginErrorMessage(reason: AuthFailureReason, xErr?: number): string {
   const known = reason === 'account' ? XSTS_ERROR_MESSAGES[xErr ?? 0] : undefined;
   return (known ?? REASON_MESSAGES[reason] ?? m.login_error_generic)();
 }

@@ -61,13 +61,13 @@ export function fetchDefaultSkinBytes(uuid: string): Uint8Array | null {
 }
 
 /** As Java's `UUID.hashCode`; 0 for a text that is no UUID. */
-export function javaUuidHashCode(uuid: string): number {
+function javaUuidHashCode(uuid: string): number {
   const digits = uuid.replaceAll('-', '');
   if (!/^[0-9a-f]{32}$/i.test(digits)) return 0;
   return digits.match(/.{8}/g)!.reduce((hash, part) => hash ^ Number.parseInt(part, 16), 0);
 }
 
 /** A negative number counts from the end. */
-export function floorMod(a: number, n: number): number {
+function floorMod(a: number, n: number): number {
   return ((a % n) + n) % n;
 }

@@ -15,7 +15,7 @@ export function bytesOfPngDataUrl(address: string): Uint8Array {
 }
 
 /** Whether the arms are three pixels wide: then nothing is painted where the fourth ones would be. */
-export async function detectSlimSkin(skin: Picture): Promise<boolean> {
+async function detectSlimSkin(skin: Picture): Promise<boolean> {
   let image: ImageBitmap;
   try {
     image = await decode(skin);

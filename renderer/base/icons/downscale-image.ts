@@ -1,8 +1,8 @@
 /** The longest edge of an icon, in pixels. */
-export const ICON_MAX_EDGE = 128;
+const ICON_MAX_EDGE = 128;
 
 /** A larger file is drawn anew even when its picture is small enough. */
-export const ICON_MAX_INLINE_BYTES = 1_048_576;
+const ICON_MAX_INLINE_BYTES = 1_048_576;
 
 /** A data address of the picture, with its longest edge brought down to `maxEdge`. */
 export async function downscaleImageFile(file: File, maxEdge = ICON_MAX_EDGE): Promise<string> {

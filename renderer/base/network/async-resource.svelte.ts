@@ -7,7 +7,7 @@ const RETRY_FACTOR = 2;
 const JITTER = 0.25;
 const MIN_RETRY_DELAY_MS = 500;
 
-export const ASYNC_RESOURCE_DEFAULTS = {
+const ASYNC_RESOURCE_DEFAULTS = {
   ttlMs: 300_000,
   maxAutoRetries: 0,
   baseRetryDelayMs: 2000,
@@ -54,7 +54,7 @@ export interface AsyncResource<Data> {
 }
 
 /** Trying again helps neither against a refused request nor against a limit on their number. */
-export function classifyErrorKind(error: string): ErrorKind {
+function classifyErrorKind(error: string): ErrorKind {
   return /^(http-4xx|rate-limited)[:\s]/i.test(error) ? 'fatal' : 'retryable';
 }
 

@@ -7,9 +7,9 @@ const SELECTED_INSTANCE_KEY = 'quenfall-selected-instance';
 const OPEN_DETAILS_KEY = 'quenfall-classic-open-details-on-click';
 
 /** How long the change from one layout to the other takes on screen. */
-export const LAYOUT_TRANSITION_MS = 450;
+const LAYOUT_TRANSITION_MS = 450;
 
-export class LayoutStore {
+class LayoutStore {
   #mode = $state<LayoutMode>(localStorage.getItem(MODE_KEY) === 'classic' ? 'classic' : 'modern');
   #transitioning = $state(false);
   #selectedInstance = $state(localStorage.getItem(SELECTED_INSTANCE_KEY) || null);

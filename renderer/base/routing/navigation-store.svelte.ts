@@ -158,7 +158,7 @@ export function rememberedPlace(): Place | undefined {
 }
 
 /** Where a step back leads without a history. */
-export function fallbackPageForDetailType(type: DetailType | undefined): PageId {
+function fallbackPageForDetailType(type: DetailType | undefined): PageId {
   if (type === 'instance') return 'library';
   if (type === 'server') return 'servers';
   return type ? 'discoverContent' : 'dashboard';

@@ -24,7 +24,7 @@ export function hexToRgb(color: string): Rgb {
   return { r: (value >> 16) & 255, g: (value >> 8) & 255, b: value & 255 };
 }
 
-export function rgbToHex(r: number, g: number, b: number): string {
+function rgbToHex(r: number, g: number, b: number): string {
   const digits = [r, g, b].map((channel) =>
     Math.round(Math.min(255, Math.max(0, channel)))
       .toString(16)
@@ -79,7 +79,7 @@ export function lightenColor(color: string, fraction: number): string {
 }
 
 /** How bright a colour seems, 0 to 1. */
-export function relativeLuminance(color: string): number {
+function relativeLuminance(color: string): number {
   const { r, g, b } = hexToRgb(color);
   return (0.299 * r + 0.587 * g + 0.114 * b) / 255;
 }

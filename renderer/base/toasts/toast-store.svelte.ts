@@ -1,4 +1,4 @@
-export const DEFAULT_TOAST_DURATION_MS = 6000;
+const DEFAULT_TOAST_DURATION_MS = 6000;
 
 export type ToastIcon = 'check' | 'alert-triangle' | 'user-plus' | 'user-round' | 'gamepad-2';
 
@@ -26,7 +26,7 @@ export interface ToastAction {
 export type NewToast = Omit<Toast, 'id' | 'durationMs'> & { durationMs?: number };
 
 /** The notices on screen, the newest last. */
-export class ToastStore {
+class ToastStore {
   #items = $state.raw<readonly Toast[]>([]);
   #timers = new Map<string, ReturnType<typeof setTimeout>>();
 

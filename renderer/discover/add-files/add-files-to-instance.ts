@@ -39,7 +39,7 @@ export async function addFilesToInstance(
 }
 
 /** Of a page of an instance, or of a project that was opened from one. */
-export function activeInstanceId(): string | null {
+function activeInstanceId(): string | null {
   const { page, params } = navigationStore;
   if (page !== 'detail' || !params) return null;
   return (params.type === 'instance' ? params.slug : params.instanceId) ?? null;

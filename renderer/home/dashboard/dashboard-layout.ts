@@ -1,4 +1,4 @@
-export const DASHBOARD_BLOCK_IDS = [
+const DASHBOARD_BLOCK_IDS = [
   'greeting',
   'quickPlay',
   'event',

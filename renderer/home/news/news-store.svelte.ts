@@ -19,7 +19,7 @@ export interface NewsItem {
 }
 
 /** The launcher's news, for the dashboard and the panel beside the pages. */
-export class NewsStore {
+class NewsStore {
   readonly #feed = createAsyncResource({
     name: 'news',
     ttlMs: 15 * 60_000,

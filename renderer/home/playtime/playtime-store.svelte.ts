@@ -10,7 +10,7 @@ const EMPTY_SUMMARY: PlaytimeSummary = {
 };
 
 /** How long the player played lately, and whether that is counted at all. */
-export class PlaytimeStore {
+class PlaytimeStore {
   #disabled = $state(false);
   #summary = $state.raw(EMPTY_SUMMARY);
   #isLoaded = false;

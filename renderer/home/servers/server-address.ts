@@ -2,7 +2,7 @@ import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import { DEFAULT_SERVER_PORT } from '../../../bridge/server-port.ts';
 
 /** The usual port is left out, as players write addresses. */
-export function formatServerAddress(address: string, port?: number): string {
+function formatServerAddress(address: string, port?: number): string {
   return port && port !== DEFAULT_SERVER_PORT ? `${address}:${port}` : address;
 }
 

@@ -9,7 +9,7 @@ import {
 import { readServerDetail } from './server-documents.ts';
 
 /** What Olvero knows of single servers beyond its list. */
-export class ServerDetailStore {
+class ServerDetailStore {
   readonly #details = new SvelteMap<number, AsyncResource<ServerDetail>>();
 
   /** What is younger than five minutes is kept. */

@@ -7,7 +7,7 @@ import SquareTerminal from '@lucide/svelte/icons/square-terminal';
 import { m, type Message } from '../../messages/messages.ts';
 
 /** The tabs of an instance's page, in the order that they have until the user changes it. */
-export const DETAIL_TAB_IDS = ['content', 'worlds', 'screenshots', 'files', 'console'] as const;
+const DETAIL_TAB_IDS = ['content', 'worlds', 'screenshots', 'files', 'console'] as const;
 
 export type DetailTabId = (typeof DETAIL_TAB_IDS)[number];
 

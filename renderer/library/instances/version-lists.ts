@@ -81,7 +81,7 @@ export const LOADER_OPTIONS: readonly LoaderOption[] = listNonLocalGameTypes().m
 );
 
 /** Loaders that share one button: each serves other versions of the game. */
-export const FABRIC_FAMILY: readonly GameType[] = fabricSlotGameTypes();
+const FABRIC_FAMILY: readonly GameType[] = fabricSlotGameTypes();
 
 export function isFabricFamily(gameType: GameType): boolean {
   return FABRIC_FAMILY.includes(gameType);
@@ -96,7 +96,7 @@ export function fabricFamilyMemberFor(
 }
 
 /** A loader whose list is missing stays on offer, so that the picker can say why. */
-export function isLoaderSelectable(
+function isLoaderSelectable(
   gameType: GameType,
   modded: ModdedVersions,
   minecraftVersion: string | undefined,

@@ -15,7 +15,7 @@ interface PageScreen {
 }
 
 /** Which screen shows which page. A new screen is a line here. */
-export const PAGE_SCREENS: readonly PageScreen[] = [
+const PAGE_SCREENS: readonly PageScreen[] = [
   { page: 'dashboard', screen: lazy(() => import('../../home/dashboard/HomePage.svelte')) },
   { page: 'library', screen: lazy(() => import('../../library/page/LibraryPage.svelte')) },
   { page: 'discoverContent', screen: lazy(() => import('../../discover/ContentHubPage.svelte')) },
