@@ -23,10 +23,6 @@ export async function hashFileForIdentification(
 }
 
 /** The number by which CurseForge knows a file; blanks and line ends don't count. */
-function curseforgeFingerprintFile(file: string, threshold = IN_MEMORY_BYTES): Promise<number> {
-  return fingerprintFile(file, threshold, () => {});
-}
-
 export function curseforgeFingerprintBuffer(bytes: Uint8Array): number {
   return fingerprintOwnBytes(Buffer.from(bytes));
 }
@@ -38,7 +34,7 @@ export async function curseforgeFingerprintCached(file: string): Promise<number>
   const { size, mtimeMs } = await stat(file);
   const entry = known.get(file);
   if (entry && sameSizeAndMtime(entry, { size, mtimeMs })) return entry.fingerprint;
-  const fingerprint = await curseforgeFingerprintFile(file);
+  const fingerprint = await fingerprintFile(file, IN_MEMORY_BYTES, () => {});
   known.set(file, { size, mtimeMs, fingerprint });
   return fingerprint;
 }

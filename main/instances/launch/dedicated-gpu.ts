@@ -26,10 +26,6 @@ export function wantsDedicatedGpu(instance: InstanceRecord, settings: GpuSetting
   return instance.useDedicatedGpu ?? settings.preferDedicatedGpu;
 }
 
-function isDedicatedGpuPlatform(platform: PlatformName = platformInfo.platform): boolean {
-  return platform === 'win32' || platform === 'linux';
-}
-
 /** Windows chooses the card by the program's name; the wrapper has the right one. */
 export function useGpuWrapper(
   instance: InstanceRecord,
@@ -71,7 +67,7 @@ export async function dedicatedGpuEnv(
 
 /** The fix that a crash in a driver of the other card offers. */
 export function enableDedicatedGpu({ id, useDedicatedGpu }: InstanceRecord): CrashFixResult {
-  if (!isDedicatedGpuPlatform()) return { ok: false, reason: 'not-applicable' };
+  if (platformInfo.platform === 'darwin') return { ok: false, reason: 'not-applicable' };
   if (useDedicatedGpu === true) return { ok: true, changed: false };
   getInstanceManager().updateInstance(id, { useDedicatedGpu: true });
   return { ok: true, changed: true };
