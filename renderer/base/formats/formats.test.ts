@@ -1,13 +1,8 @@
 import { afterEach, expect, test } from 'vitest';
+import { formatBytes } from '../../../bridge/format-bytes.ts';
 import { localeStore } from '../../messages/locale.svelte.ts';
 import { formatDaysAgo, formatRelativeTime, formatShortDate, toDate } from './dates.ts';
-import {
-  clampPercent,
-  formatBytes,
-  formatCompactCount,
-  formatMinutes,
-  formatSpeed,
-} from './numbers.ts';
+import { clampPercent, formatCompactCount, formatMinutes, formatSpeed } from './numbers.ts';
 import { speedFormatStore } from './speed-format-store.svelte.ts';
 import { stripVersionPrefix } from './texts.ts';
 

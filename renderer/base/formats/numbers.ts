@@ -1,13 +1,5 @@
 import { speedFormatStore } from './speed-format-store.svelte.ts';
 
-/** Sizes are decimal: 1 KB is 1000 bytes. */
-export function formatBytes(bytes: number): string {
-  if (bytes >= 1e12) return `${(bytes / 1e12).toFixed(1)} TB`;
-  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(1)} GB`;
-  if (bytes >= 1e6) return `${(bytes / 1e6).toFixed(1)} MB`;
-  return `${(bytes / 1000).toFixed(0)} KB`;
-}
-
 /** Bits or bytes, as the user chose. */
 export function formatSpeed(bytesPerSecond: number): string {
   const inBits = speedFormatStore.format === 'bits';

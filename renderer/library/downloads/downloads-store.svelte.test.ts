@@ -217,6 +217,7 @@ test('a Java runtime has a row, but is no instance that completes', () => {
   expect(store.getInstanceDownload('java-runtime-gamma')).toMatchObject({
     instanceName: 'Java Runtime',
     kind: 'java',
+    cancellable: false,
     status: 'completed',
   });
   expect(completed).not.toHaveBeenCalled();

@@ -374,7 +374,8 @@ export function newInstanceRow(
     speed: 0,
     percentage: 0,
     status: 'downloading',
-    cancellable: true,
+    // The back end knows no way to stop the download of a runtime.
+    cancellable: kind !== 'java',
   };
 }
 

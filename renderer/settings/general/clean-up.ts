@@ -1,7 +1,7 @@
+import { formatBytes } from '../../../bridge/format-bytes.ts';
 import { avatarCache } from '../../accounts/skins/avatar-cache.svelte.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
-import { formatBytes } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
 
 /** Forgets which worlds and servers were played, and says how that went. */

@@ -1,7 +1,7 @@
+import { formatBytes } from '../../../bridge/format-bytes.ts';
 import type { DataDirChangeResult } from '../../../bridge/records/storage.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
-import { formatBytes } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
 
 /** Has the back end restart and move the data there; says why it can't. */
