@@ -165,16 +165,6 @@ export class InstancesStore {
     }
   }
 
-  /** Null for other instances than the default ones, and while nobody knows. */
-  async getDefaultVersionId(id: string): Promise<string | null> {
-    try {
-      return await api.instances.getDefaultVersionId(id);
-    } catch {
-      // Lists go on showing the version known before.
-      return null;
-    }
-  }
-
   highlightInstance(id: string): void {
     clearTimeout(this.#highlightTimer);
     this.#recentlyCreatedId = id;
@@ -199,12 +189,22 @@ export class InstancesStore {
     const known = new Map(this.#resolvedVersions);
     let hasChanged = false;
     for (const { id } of this.#instances.filter(isDefaultInstance)) {
-      const version = await this.getDefaultVersionId(id);
+      const version = await this.#askDefaultVersionId(id);
       if (!version || version === known.get(id)) continue;
       known.set(id, version);
       hasChanged = true;
     }
     if (hasChanged) this.#resolvedVersions = known;
+  }
+
+  /** Null for other instances than the default ones, and while nobody knows. */
+  async #askDefaultVersionId(id: string): Promise<string | null> {
+    try {
+      return await api.instances.getDefaultVersionId(id);
+    } catch {
+      // Lists go on showing the version known before.
+      return null;
+    }
   }
 
   async #remove(
