@@ -66,7 +66,9 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
     else {
       const address = authorizeAddress(options, redirectUri, state);
       options.openBrowser(address).catch((error: unknown) => {
-        log.warn('No browser opened for the sign-in:', errorMessage(error));
+        // The address is only for the player.
+        const reason = errorMessage(error).replace(address, 'the sign-in page');
+        log.warn('No browser came up:', reason);
         options.onBrowserMissing(address);
       });
     }
