@@ -87,8 +87,7 @@ test('the game that runs decides before the installation, and that before the fi
   expect(findButton('Console')).toBeDefined();
 
   // The installation still goes on.
-  press('Play Now');
-  expect(asked).toEqual([]);
+  expect(findButton('Play Now')!.disabled).toBe(true);
 });
 
 test.each([
