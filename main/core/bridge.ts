@@ -68,7 +68,7 @@ export function broadcastToWindows<K extends keyof Events>(channel: K, payload: 
   const text = encode({ type: 'event', channel, payload } satisfies BackMessage);
   for (const window of windows) {
     // What a game prints is for eyes alone, and much of it.
-    if (window.isVisible || channel !== 'game:output') window.post(text);
+    if (window.isAwake || channel !== 'game:output') window.post(text);
   }
 }
 

@@ -7,11 +7,7 @@ import { getPlatform } from '../platform/current.ts';
 import { serve, serveWindow } from './bridge.ts';
 import { APP_ICON_FILE } from './paths.ts';
 import { appSettings } from './settings.ts';
-import {
-  focusMainWindow,
-  isMainWindowFocused,
-  isMainWindowVisible,
-} from './windows/main-window.ts';
+import { focusMainWindow, isMainWindowFocused, isMainWindowAwake } from './windows/main-window.ts';
 
 const log = createLogger('Notifications');
 
@@ -32,9 +28,9 @@ export function registerNotificationRequests(): void {
     show: (window, notice) => {
       // A window that comes back shows the crashes of meanwhile, of which the player knows already.
       if (notice.event === 'game-crashed') {
-        const isShown = isMainWindowVisible(window);
-        if (isShown && toldUnseen.delete(notice.title)) return;
-        if (!isShown) toldUnseen.add(notice.title);
+        const isAwake = isMainWindowAwake(window);
+        if (isAwake && toldUnseen.delete(notice.title)) return;
+        if (!isAwake) toldUnseen.add(notice.title);
       }
       showNotification(notice);
     },

@@ -77,6 +77,32 @@ function openPage(browser: BrowserHost, inbox: Inbox): Promise<Page> {
   );
 }
 
+const WINDOW = {
+  page: 'main.html',
+  width: 800,
+  height: 600,
+  minWidth: 100,
+  minHeight: 100,
+  backgroundColor: '#18181b',
+};
+
+function createWindows(
+  inbox: Inbox,
+  options?: Partial<ConstructorParameters<typeof DesktopWindows>[0]>,
+): DesktopWindows {
+  const windows = new DesktopWindows({
+    host,
+    server,
+    screens: new DesktopScreens(path.join(folder, 'screens.json')),
+    systemScheme: async () => 'dark',
+    onAllClosed: () => inbox.add('all closed'),
+    ...options,
+  });
+  windows.onPost((window: PlatformWindow, text) => inbox.add(`${window.id} ${text}`));
+  windows.onPostSync((_window, text) => `${text}!`);
+  return windows;
+}
+
 /** Texts of pages, one after another, for whoever waits for them. */
 class Inbox {
   readonly #texts: string[] = [];
@@ -97,23 +123,8 @@ class Inbox {
 
 test('a window keeps its route when it is hidden, and when the browser crashes', async () => {
   const inbox = new Inbox();
-  const windows = new DesktopWindows({
-    host,
-    server,
-    screens: new DesktopScreens(path.join(folder, 'screens.json')),
-    systemScheme: async () => 'dark',
-    onAllClosed: () => inbox.add('all closed'),
-  });
-  windows.onPost((window: PlatformWindow, text) => inbox.add(`${window.id} ${text}`));
-  windows.onPostSync((_window, text) => `${text}!`);
-  const window = windows.create({
-    page: 'main.html',
-    width: 800,
-    height: 600,
-    minWidth: 100,
-    minHeight: 100,
-    backgroundColor: '#18181b',
-  });
+  const windows = createWindows(inbox);
+  const window = windows.create(WINDOW);
 
   window.show();
   expect(await inbox.next()).toBe('1 hello ä!');
@@ -149,6 +160,47 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
   window.close();
   expect(await inbox.next()).toBe('all closed');
   expect(windows.list()).toEqual([]);
+}, 60_000);
+
+test('where the system hides windows, their pages go on, also after a click on the close button', async () => {
+  const inbox = new Inbox();
+  const taskbar = {
+    identify: async () => undefined,
+    showProgress: () => undefined,
+    windows: async () => [1n, 2n],
+    // As if both windows were found by the titles of their pages.
+    titleOf: async (handle: bigint) => (handle === 2n ? titles.at(-1)! : 'Other'),
+    hide: async (handle: bigint) => inbox.add(`hidden ${handle}`),
+    show: async (handle: bigint, { focus }: { focus: boolean }) => {
+      inbox.add(`shown ${handle} ${focus}`);
+      return handle === 2n;
+    },
+  };
+  const titles: string[] = [];
+  const windows = createWindows(inbox, { taskbar });
+  windows.onPostSync((_window, text) => {
+    titles.push(text);
+    return '';
+  });
+  const window = windows.create(WINDOW);
+  window.show();
+  expect(await inbox.next()).toBe('1 hello ');
+  window.on('closeRequested', (event) => {
+    event.prevent();
+    window.hide();
+  });
+  await window.run(`new MutationObserver(() => transport.postSync(document.title))
+    .observe(document.querySelector('title'), { childList: true })`);
+
+  await window.run('setTimeout(close)');
+  expect(await inbox.next()).toBe('hidden 2');
+  expect([window.isVisible, window.isAwake]).toEqual([false, true]);
+  window.post('news');
+  expect(await inbox.next()).toBe('1 echo news');
+  window.show();
+  expect(await inbox.next()).toBe('shown 2 true');
+  window.destroy();
+  expect(await inbox.next()).toBe('all closed');
 }, 60_000);
 
 test('the first window shows nothing but its page, however late that comes', async () => {

@@ -102,9 +102,9 @@ export interface PlatformWindow {
   show(options?: { focus: boolean }): void;
   hide(): void;
   /**
-   * While the window is hidden, this page runs in its place where nobody sees it, and is heard like
-   * its own; none when nothing is named. To be called again and again: it ends when any window shows,
-   * and by itself only with a crash.
+   * While the window is hidden and not awake, this page runs in its place where nobody sees it, and is
+   * heard like its own; none when nothing is named. To be called again and again: it ends when any
+   * window shows, and by itself only with a crash.
    */
   runUnseen(page: string | undefined): void;
   focus(): void;
@@ -120,6 +120,8 @@ export interface PlatformWindow {
   getBounds(): Bounds;
   setBounds(bounds: Bounds): void;
   readonly isVisible: boolean;
+  /** Its own page runs: while it is visible, and while hidden where the system can hide windows. */
+  readonly isAwake: boolean;
   readonly isMinimized: boolean;
   readonly isMaximized: boolean;
   readonly isFocused: boolean;

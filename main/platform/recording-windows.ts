@@ -36,6 +36,10 @@ export class RecordingWindow implements PlatformWindow {
     this.#bounds = { x, y, width, height };
   }
 
+  get isAwake(): boolean {
+    return this.isVisible;
+  }
+
   show(options = { focus: true }): void {
     if (!this.isVisible) {
       this.isVisible = true;

@@ -15,6 +15,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from './platform.ts';
+import { HideableWindow, type WindowFinder } from './win32/hideable-window.ts';
 import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
 
 const log = createLogger('Windows/Window');
@@ -36,7 +37,7 @@ export interface WindowSurroundings {
   workArea(): Bounds | undefined;
   onDestroyed(window: PlatformWindow): void;
   /** What the system shows of the windows; not every one can. */
-  taskbar: TaskbarButtons | undefined;
+  taskbar: Pick<TaskbarButtons, 'identify' | 'showProgress' | keyof WindowFinder> | undefined;
 }
 
 interface BrowserBounds {
@@ -48,8 +49,9 @@ interface BrowserBounds {
 }
 
 /**
- * A window outlives its page: a browser can't hide one, so a hidden window has none, and showing
- * it opens the page anew, at the same place and address.
+ * A window outlives its page: a browser can't hide one. Only where the system can, the page of a
+ * hidden window goes on. Elsewhere it has none, and showing it opens the page anew, at the same place
+ * and address.
  */
 export class DesktopWindow implements PlatformWindow {
   readonly id: number;
@@ -59,6 +61,9 @@ export class DesktopWindow implements PlatformWindow {
   #address: string;
   #page: Page | undefined;
   #browserWindowId: number | undefined;
+  #hideable: HideableWindow | undefined;
+  /** The window is hidden, and its page goes on. */
+  #keepsPage = false;
   #bounds: Partial<Bounds> & { width: number; height: number };
   /** Those that it goes back to from maximised or full screen. */
   #normalBounds: Partial<Bounds> & { width: number; height: number };
@@ -90,6 +95,9 @@ export class DesktopWindow implements PlatformWindow {
   get isVisible(): boolean {
     return this.#isVisible;
   }
+  get isAwake(): boolean {
+    return this.#isVisible || this.#keepsPage;
+  }
   get isMinimized(): boolean {
     return this.#isMinimized;
   }
@@ -112,16 +120,19 @@ export class DesktopWindow implements PlatformWindow {
     this.runUnseen(undefined);
     this.#isVisible = true;
     this.#events.emit('shown');
-    void this.#open();
+    if (this.#keepsPage) void this.#comeBack(options);
+    else void this.#open();
   }
 
   hide(): void {
+    const canKeepPage = this.#isVisible && this.#hideable !== undefined;
     this.#leave();
-    this.#closePage();
+    if (canKeepPage) void this.#hidePage();
+    else this.#closePage();
   }
 
   runUnseen(page: string | undefined): void {
-    if (this.#isVisible || this.#isDestroyed) return;
+    if (this.isAwake || this.#isDestroyed) return;
     if (page === undefined) this.#closePage();
     else if (!this.#page && !this.#isOpeningUnseen) void this.#openUnseen(page);
   }
@@ -137,7 +148,8 @@ export class DesktopWindow implements PlatformWindow {
 
   destroy(): void {
     if (this.#isDestroyed) return;
-    this.hide();
+    this.#leave();
+    this.#closePage();
     this.#isDestroyed = true;
     this.#events.emit('closed');
     this.#surroundings.onDestroyed(this);
@@ -201,13 +213,14 @@ export class DesktopWindow implements PlatformWindow {
   }
 
   async #open(): Promise<void> {
-    const { host, server, colorScheme, onPost, onPostSync } = this.#surroundings;
+    const { host, server, colorScheme, onPost, onPostSync, taskbar } = this.#surroundings;
     const options = {
       address: this.#address,
       place: { bounds: this.#normalBounds, isMaximized: this.#isMaximized },
       colorScheme: colorScheme(),
       backgroundColor: this.#options.backgroundColor,
       server,
+      asksToClose: taskbar !== undefined,
     };
     let page: Page | undefined;
     try {
@@ -216,6 +229,7 @@ export class DesktopWindow implements PlatformWindow {
         onPost: (text) => onPost(this, text),
         onPostSync: (text) => onPostSync(this, text),
         onAddress: (address) => (this.#address = address),
+        onCloseRequested: () => this.close(),
         onGone: (how) => page && page === this.#page && this.#losePage(how),
       });
     } catch (error) {
@@ -235,6 +249,7 @@ export class DesktopWindow implements PlatformWindow {
       return;
     }
     this.#page = page;
+    this.#hideable = taskbar && new HideableWindow(page, taskbar);
     if (page.isGone) this.#losePage('closed');
     else
       this.#takePlace(page).catch((error: unknown) => log.debug('No place:', errorMessage(error)));
@@ -274,17 +289,41 @@ export class DesktopWindow implements PlatformWindow {
     }
   }
 
+  async #hidePage(): Promise<void> {
+    const page = this.#page;
+    this.#keepsPage = true;
+    const isHidden = await this.#hideable!.hide().catch(logFailure);
+    if (!isHidden && page === this.#page && !this.#isVisible) this.#closePage();
+  }
+
+  async #comeBack(options: { focus: boolean }): Promise<void> {
+    const page = this.#page;
+    this.#keepsPage = false;
+    const isShown = await this.#hideable!.show(options).catch(logFailure);
+    if (isShown || page !== this.#page || !this.#isVisible) return;
+    this.#closePage();
+    void this.#open();
+  }
+
   #closePage(): void {
     const page = this.#page;
     // First, so that its end isn't taken for the user's wish.
+    this.#forgetPage();
+    page?.close();
+  }
+
+  #forgetPage(): void {
     this.#page = undefined;
     this.#browserWindowId = undefined;
-    page?.close();
+    this.#hideable = undefined;
+    this.#keepsPage = false;
   }
 
   /** The user has closed the window, or the browser has ended without being asked. */
   #losePage(how: 'closed' | 'crashed'): void {
-    this.#page = undefined;
+    this.#forgetPage();
+    // It opens anew when the window is shown.
+    if (!this.#isVisible) return;
     if (how === 'crashed' && performance.now() - this.#lastCrash > RECOVERY_PAUSE_MS) {
       // A game may be running: the program must not end because of this.
       this.#lastCrash = performance.now();
@@ -409,4 +448,9 @@ export class DesktopWindow implements PlatformWindow {
     this.#placings++;
     this.#page?.tell('Browser.setWindowBounds', { windowId: this.#browserWindowId, bounds });
   }
+}
+
+function logFailure(error: unknown): false {
+  log.warn('The system didn’t hide or show a window:', error);
+  return false;
 }

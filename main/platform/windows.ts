@@ -9,7 +9,6 @@ import type {
   Windows,
 } from './platform.ts';
 import { spanOf, type DesktopScreens } from './screens.ts';
-import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
 import { DesktopWindow, type WindowSurroundings } from './window.ts';
 
 /** Few systems tell a program when the user chooses another look, and some change it with the daylight. */
@@ -40,7 +39,7 @@ export class DesktopWindows implements Windows {
     /** The user's choice for the whole system. */
     systemScheme: () => Promise<'light' | 'dark'>;
     onAllClosed: () => void;
-    taskbar?: TaskbarButtons | undefined;
+    taskbar?: WindowSurroundings['taskbar'];
   }) {
     this.#systemScheme = options.systemScheme;
     this.#host = options.host;

@@ -99,15 +99,22 @@ export function isMainWindowFocused(): boolean {
   );
 }
 
-/** Whether the player sees the program there; a console shows only its game. */
-export function isMainWindowVisible(window = mainWindow): boolean {
-  return window !== undefined && window === mainWindow && window.isVisible;
+/** Whether its page hears what the player is to see there; a console shows only its game. */
+export function isMainWindowAwake(window = mainWindow): boolean {
+  return window !== undefined && window === mainWindow && window.isAwake;
 }
 
 export function isAnyWindowVisible(): boolean {
   return getPlatform()
     .windows.list()
     .some((window) => window.isVisible);
+}
+
+/** Whether any page hears what happens, seen or not. */
+export function isAnyWindowAwake(): boolean {
+  return getPlatform()
+    .windows.list()
+    .some((window) => window.isAwake);
 }
 
 /** 0 to 1 on every window's taskbar button; -1 removes it. */

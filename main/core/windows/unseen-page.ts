@@ -2,7 +2,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { isWorkGoingOn } from '../registry.ts';
 import { appSettings } from '../settings.ts';
-import { isAnyWindowVisible } from './main-window.ts';
+import { isAnyWindowAwake } from './main-window.ts';
 
 /** Follows what the player wants to hear of, and shows nothing. */
 const PAGE = 'unseen.html';
@@ -22,7 +22,7 @@ export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = system
     if (isWorkGoingOn()) lastWorkAt = clock.now();
     const { shell, windows } = getPlatform();
     const [window] = windows.list();
-    if (!window || isAnyWindowVisible()) return;
+    if (!window || isAnyWindowAwake()) return;
     const canTell = shell.canNotify && appSettings.notificationsEnabled;
     const hasWork = clock.now() - lastWorkAt < UNSEEN_PAGE_LINGERS_MS;
     const hasNews = hasWork || (appSettings.notifyFriendActivity && hasFriends());

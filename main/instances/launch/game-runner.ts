@@ -18,7 +18,7 @@ import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
-import { isMainWindowVisible } from '../../core/windows/main-window.ts';
+import { isMainWindowAwake } from '../../core/windows/main-window.ts';
 import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import {
   getJavaRuntimeManager,
@@ -396,7 +396,7 @@ export class GameRunner {
       ...(findings && { findings }),
     } as const;
     this.#sessions.finish(id, end);
-    if (hasCrashed && !isMainWindowVisible()) this.#unseenCrashes.set(id, this.#clock.now());
+    if (hasCrashed && !isMainWindowAwake()) this.#unseenCrashes.set(id, this.#clock.now());
     this.#tell({ instanceId: id, ...end });
     this.#games.delete(id);
     getDiscordPresence().clearGamePresence(id);

@@ -5,7 +5,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
-import { isMainWindowVisible } from '../../core/windows/main-window.ts';
+import { isMainWindowAwake } from '../../core/windows/main-window.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';
@@ -49,7 +49,7 @@ export function registerGameRequests(): void {
   serveWindow(API.game, {
     // Other pages can tell of them, but not show them.
     takeUnseenCrashes: (window) =>
-      isMainWindowVisible(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
+      isMainWindowAwake(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
   });
 }
 

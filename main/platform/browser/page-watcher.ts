@@ -101,5 +101,24 @@ export const WATCHER = `{
 }
 `;
 
+/**
+ * Runs beside the watcher where a window can be hidden: its close button then only asks. The browser
+ * lets a page ask once the user has clicked or typed in it.
+ */
+export const CLOSE_GUARD = `{
+  let isLeaving = false;
+  const leave = () => {
+    isLeaving = true;
+    setTimeout(() => (isLeaving = false), 1000);
+  };
+  navigation.addEventListener('navigate', ({ destination }) => destination.sameDocument || leave());
+  // Nothing else tells of these.
+  addEventListener('keydown', ({ key, ctrlKey }) => {
+    if (key === 'F5' || (ctrlKey && key.toLowerCase() === 'r')) leave();
+  });
+  addEventListener('beforeunload', (event) => isLeaving || event.preventDefault());
+}
+`;
+
 /** Runs in the page's own world, where only the back end opens windows. */
 export const PAGE_GUARD = 'window.open = () => null; undefined';

@@ -6,7 +6,13 @@ import { createLogger } from '../../base/log.ts';
 import type { PageServer, ResourceType } from '../page-server.ts';
 import type { SchemeResponse } from '../platform.ts';
 import type { BrowserHost } from './host.ts';
-import { PAGE_GUARD, REPORT_FUNCTION, WATCHER, type PageReport } from './page-watcher.ts';
+import {
+  CLOSE_GUARD,
+  PAGE_GUARD,
+  REPORT_FUNCTION,
+  WATCHER,
+  type PageReport,
+} from './page-watcher.ts';
 import type { Place } from './profile.ts';
 import { OWN_WORLD, type PageSession } from './session.ts';
 
@@ -25,6 +31,8 @@ export interface PageOptions {
   /** As "#18181b". */
   backgroundColor: string;
   server: PageServer;
+  /** Makes the window's close button ask through `onCloseRequested`. */
+  asksToClose?: boolean;
 }
 
 export interface PageEvents {
@@ -33,6 +41,8 @@ export interface PageEvents {
   onPostSync(text: string): string;
   /** The page went to another address of its own. */
   onAddress(address: string): void;
+  /** The window stays unless it is closed now. */
+  onCloseRequested?(): void;
   onGone(how: 'closed' | 'crashed'): void;
 }
 
@@ -61,6 +71,7 @@ export class Page {
   readonly #session: PageSession;
   readonly #server: PageServer;
   readonly #events: PageEvents;
+  readonly #asksToClose: boolean;
   /** Where the program's own script runs; absent while a page loads. */
   #context: { id: number; uniqueId: string } | undefined;
   /** Only then may a script of the page run. */
@@ -98,6 +109,7 @@ export class Page {
     this.#server = options.server;
     this.#address = options.address;
     this.#events = events;
+    this.#asksToClose = options.asksToClose ?? false;
   }
 
   get isGone(): boolean {
@@ -194,6 +206,9 @@ export class Page {
       case 'Page.navigatedWithinDocument':
         if (params.frameId === this.#session.targetId) this.#arrive(params.url);
         break;
+      case 'Page.javascriptDialogOpening':
+        if (params.type === 'beforeunload') this.#answerClosing();
+        break;
       case 'Runtime.exceptionThrown':
         log.error('A page failed:', describeException(params.exceptionDetails));
         break;
@@ -231,8 +246,14 @@ export class Page {
     );
     await this.#session.send('Runtime.evaluate', {
       contextId: executionContextId,
-      expression: WATCHER,
+      expression: this.#asksToClose ? WATCHER + CLOSE_GUARD : WATCHER,
     });
+  }
+
+  #answerClosing(): void {
+    const isAllowed = this.#session.isClosing;
+    this.#session.tell('Page.handleJavaScriptDialog', { accept: isAllowed });
+    if (!isAllowed) this.#events.onCloseRequested?.();
   }
 
   /** Every frame could call these functions; only the program's own page is heard. */

@@ -2,6 +2,7 @@ import { createLogger } from '../../base/log.ts';
 import type { JumpListTask } from '../platform.ts';
 import type * as taskbar from './taskbar.ts';
 import type { ProgramIdentity } from './taskbar.ts';
+import type * as visibility from './window-visibility.ts';
 
 const log = createLogger('Windows/Taskbar');
 
@@ -54,13 +55,32 @@ export class TaskbarButtons {
     return windowsOf(processId);
   }
 
+  async titleOf(window: bigint): Promise<string> {
+    return (await loadVisibility()).titleOf(window);
+  }
+
+  /** The window's page goes on. */
+  async hide(window: bigint): Promise<void> {
+    (await loadVisibility()).hideWindow(window);
+  }
+
+  /** Answers false when the window is gone. */
+  async show(window: bigint, options: { focus: boolean }): Promise<boolean> {
+    return (await loadVisibility()).showWindow(window, options);
+  }
+
   async #showProgress(fraction: number): Promise<void> {
     const { showProgress } = await loadTaskbar();
     for (const window of await this.windows()) showProgress(window, fraction);
   }
 }
 
-/** It can only be loaded on Windows. */
+// Both can only be loaded on Windows.
+
 function loadTaskbar(): Promise<typeof taskbar> {
   return import('./taskbar.ts');
+}
+
+function loadVisibility(): Promise<typeof visibility> {
+  return import('./window-visibility.ts');
 }
