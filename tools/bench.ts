@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -20,14 +21,18 @@ if (unknown.length > 0) {
 }
 
 buildPages();
-// Set before the program's modules load: what they write must not reach the player's own folder.
-const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-bench-'));
-process.env.TARNWICK_HOME = home;
-try {
-  for (const name of names) {
-    const { run } = (await import(`./bench/${name}.ts`)) as { run: () => Promise<void> };
-    await run();
+for (const name of names) {
+  // In a process of its own: none finds what another has loaded or left behind, and the program's
+  // modules learn from the environment that they must not write into the player's own folder.
+  const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-bench-'));
+  const script = `import('./bench/${name}.ts').then(({ run }) => run());`;
+  try {
+    execFileSync(process.execPath, ['--eval', script], {
+      cwd: import.meta.dirname,
+      env: { ...process.env, TARNWICK_HOME: home },
+      stdio: 'inherit',
+    });
+  } finally {
+    rmSync(home, { recursive: true });
   }
-} finally {
-  rmSync(home, { recursive: true });
 }

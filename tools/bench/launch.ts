@@ -6,9 +6,9 @@ import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import type { VersionJson } from '../../bridge/records/version-json.ts';
-// The first two hand their factories to the registry.
-import '../../main/accounts/signin/account-manager.ts';
+// What the launch asks for without importing it.
 import '../../main/core/updater/update-manager.ts';
+import '../../main/instances/install/installation-manager.ts';
 import { getAccountManager } from '../../main/accounts/signin/account-manager.ts';
 import { openNetwork } from '../../main/base/network/net-fetch.ts';
 import {
@@ -20,10 +20,8 @@ import {
 } from '../../main/core/paths.ts';
 import { getJavaRuntimeManager } from '../../main/gamefiles/java/runtime-manager.ts';
 import { LaunchCommandBuilder, type LaunchCommand } from '../../main/instances/launch/command.ts';
-import { registerGameRunner } from '../../main/instances/launch/game-runner.ts';
-import { GameRunner } from '../../main/instances/launch/game-runner.ts';
+import { GameRunner, registerGameRunner } from '../../main/instances/launch/game-runner.ts';
 import { getInstanceManager } from '../../main/instances/records/instance-manager.ts';
-import '../../main/instances/records/instance-manager.ts';
 import { setPlatform } from '../../main/platform/current.ts';
 import { RecordingPlatform } from '../../main/platform/recording.ts';
 import { hashOf, jar } from '../../tests/services/archives.ts';
