@@ -199,8 +199,12 @@ test('where the system hides windows, their pages go on, also after a click on t
   expect(await inbox.next()).toBe('1 echo news');
   window.show();
   expect(await inbox.next()).toBe('shown 2 true');
-  window.destroy();
+
+  // While the system shuts down, no other browser takes the place of one that has ended.
+  host.mayStart = false;
+  host.kill();
   expect(await inbox.next()).toBe('all closed');
+  host.mayStart = true;
 }, 60_000);
 
 test('the first window shows nothing but its page, however late that comes', async () => {

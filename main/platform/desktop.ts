@@ -79,7 +79,16 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     onAllClosed: () => app.reportAllClosed(),
     taskbar,
   });
-  const shell = new DesktopShell({ isHeadless, bus, windows, taskbar });
+  const shell = new DesktopShell({
+    isHeadless,
+    bus,
+    windows,
+    taskbar,
+    onSession: (state) => {
+      host.mayStart = state === 'stays';
+      if (state === 'ends') app.quit();
+    },
+  });
   const app: DesktopApp = new DesktopApp({
     installation: options.installation,
     host,

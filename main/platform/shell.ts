@@ -7,6 +7,7 @@ import { LinuxNotifier } from './linux/notifications.ts';
 import { createLinuxTray } from './linux/tray.ts';
 import { openAddress, openPath, showInFolder } from './opener.ts';
 import type { JumpListTask, Notice, Shell, Shortcut, Support, Tray } from './platform.ts';
+import type { SessionState } from './win32/tray-thread.ts';
 import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
 import type { DesktopWindows } from './windows.ts';
 
@@ -21,6 +22,7 @@ export class DesktopShell implements Shell {
   readonly #bus: () => Promise<DBus | undefined>;
   readonly #windows: DesktopWindows;
   readonly #taskbar: TaskbarButtons | undefined;
+  readonly #onSession: (state: SessionState) => void;
   #showNotice: ShowNotice | undefined;
 
   constructor(options: {
@@ -28,11 +30,13 @@ export class DesktopShell implements Shell {
     bus: () => Promise<DBus | undefined>;
     windows: DesktopWindows;
     taskbar: TaskbarButtons | undefined;
+    onSession: (state: SessionState) => void;
   }) {
     this.#isHeadless = options.isHeadless;
     this.#bus = options.bus;
     this.#windows = options.windows;
     this.#taskbar = options.taskbar;
+    this.#onSession = options.onSession;
   }
 
   /** Finds out what this desktop can show. */
@@ -55,7 +59,7 @@ export class DesktopShell implements Shell {
       // Only Windows has what this loads.
       const { WindowsTray } = await import('./win32/tray.ts');
       await this.#taskbar?.identifyProcess();
-      const tray = await WindowsTray.show(options);
+      const tray = await WindowsTray.show({ ...options, onSession: this.#onSession });
       if (tray.isShown) this.#showNotice = (notice) => tray.notify(notice);
       return tray;
     }

@@ -1,6 +1,7 @@
 import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
 import { errorMessage, StartError } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
+import { BrowserGoneError } from './browser/connection.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { PageReport, ReportedScreen } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';
@@ -239,7 +240,7 @@ export class DesktopWindow implements PlatformWindow {
       if (error instanceof StartError) {
         process.exitCode = 1;
         tellFailure(error.message);
-      } else console.error(errorMessage(error));
+      } else if (!(error instanceof BrowserGoneError)) console.error(errorMessage(error));
       this.destroy();
       return;
     }

@@ -55,6 +55,8 @@ export class BrowserHost {
   #first: Promise<PageTarget> | undefined;
   readonly #waiting = new WaitingAddress();
 
+  /** Not while the system shuts down: it would end each browser that takes the place of the last. */
+  mayStart = true;
   hasHardwareAcceleration = true;
   secureDns: string[] = [];
 
@@ -107,7 +109,7 @@ export class BrowserHost {
       await Promise.race([this.#started.promise, patience]);
     }
     if (this.#browser && !this.#isEnding) return this.#browser.connection.send<T>(method);
-    if (this.#isClosed) throw new BrowserGoneError(`${method}: the program is ending`);
+    if (this.#isEndingForGood) throw new BrowserGoneError(`${method}: the program is ending`);
     // One for this question alone, with a profile of its own: windows may still open.
     const browser = this.#spawn(undefined, { isUnseen: true });
     try {
@@ -140,6 +142,10 @@ export class BrowserHost {
 
   kill(): void {
     this.#browser?.kill();
+  }
+
+  get #isEndingForGood(): boolean {
+    return this.#isClosed || !this.mayStart;
   }
 
   async #open(options: PageOptions): Promise<PageSession> {
@@ -204,7 +210,7 @@ export class BrowserHost {
     for (let attempt = 1; ; attempt++) {
       if (this.#browser) await this.#browser.ended;
       const address = await this.#waiting.open();
-      if (this.#isClosed) throw new BrowserGoneError('The program is ending');
+      if (this.#isEndingForGood) throw new BrowserGoneError('The program is ending');
       prepareProfile(this.profileDir, {
         secureDns: this.secureDns,
         first: { address, place },

@@ -5,6 +5,7 @@ import type { Pointer } from './com.ts';
 
 const user = koffi.load('user32.dll');
 const shell = koffi.load('shell32.dll');
+const kernel = koffi.load('kernel32.dll');
 
 const PROCEDURE = koffi.proto(
   'intptr_t __stdcall Procedure(void *window, uint32_t message, uintptr_t w, intptr_t l)',
@@ -101,4 +102,8 @@ export const trackMenu = user.func(
   'int __stdcall TrackPopupMenu(void *, uint32_t, int x, int y, int, void *window, void *)',
 );
 export const getCursor = user.func('bool __stdcall GetCursorPos(_Out_ int32_t *)');
+/** Programs with a higher level are told first that the system shuts down. */
+export const setShutdownLevel = kernel.func(
+  'bool __stdcall SetProcessShutdownParameters(uint32_t level, uint32_t)',
+);
 export const setForeground = user.func('bool __stdcall SetForegroundWindow(void *)');

@@ -24,7 +24,11 @@ export type TrayEvent =
   | { type: 'ready'; isShown: boolean; window: bigint }
   | { type: 'click' }
   | { type: 'notice' }
-  | { type: 'menu'; index: number };
+  | { type: 'menu'; index: number }
+  | { type: 'session'; state: SessionState };
+
+/** The system is about to shut down or to sign the user out, goes on after all, or does it now. */
+export type SessionState = 'asked' | 'stays' | 'ends';
 
 export interface TrayNotice {
   title: string;
@@ -35,6 +39,13 @@ export interface TrayNotice {
 const FROM_ICON = 0x8001;
 /** The program sends it when a notice lies in the port. */
 export const WAKE = 0x8002;
+
+const SESSION_ASKED = 0x11;
+const SESSION_DECIDED = 0x16;
+/** Before the browser, which then isn't taken for one that has crashed. */
+const FIRST_TO_END = 0x3ff;
+/** Windows waits 5 s for a program. */
+const END_PATIENCE_MS = 4_500;
 
 const LEFT_CLICK = 0x202;
 const RIGHT_CLICK = 0x205;
@@ -106,15 +117,28 @@ function run(port: MessagePort, { iconFile, tooltip, labels }: TrayThreadOptions
       });
     }
   };
+  const agreeToEnd = (): number => {
+    tell({ type: 'session', state: 'asked' });
+    return 1;
+  };
+  const followDecision = (state: SessionState): void => {
+    tell({ type: 'session', state });
+    // Once this has returned, Windows ends the program wherever it is.
+    if (state === 'ends')
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, END_PATIENCE_MS);
+  };
   const procedure = windows.registerProcedure((target, message, w, l) => {
     if (message === FROM_ICON) hearIcon(Number(l) & 0xffff);
     else if (message === WAKE) showNotices();
     // Windows' desktop has started anew.
     else if (message === taskbarCreated) windows.notifyIcon('add', icon);
+    else if (message === SESSION_ASKED) return agreeToEnd();
+    else if (message === SESSION_DECIDED) followDecision(Number(w) === 0 ? 'stays' : 'ends');
     else return windows.defaultProcedure(target, message, w, l) as number;
     return 0;
   });
   windows.setWindowLong(window, PROCEDURE, procedure);
+  windows.setShutdownLevel(FIRST_TO_END, 0);
   tell({ type: 'ready', isShown: windows.notifyIcon('add', icon), window });
 
   const message = Buffer.alloc(MESSAGE_SIZE);

@@ -3,7 +3,13 @@ import { Worker } from 'node:worker_threads';
 import { createLogger } from '../../base/log.ts';
 import type { Notice, Shell, Tray } from '../platform.ts';
 import { notifyIcon, postMessage } from './notify-icon.ts';
-import { WAKE, type TrayEvent, type TrayNotice, type TrayThreadOptions } from './tray-thread.ts';
+import {
+  WAKE,
+  type SessionState,
+  type TrayEvent,
+  type TrayNotice,
+  type TrayThreadOptions,
+} from './tray-thread.ts';
 
 const log = createLogger('Windows/Tray');
 
@@ -15,7 +21,10 @@ const QUIT = 0x12;
 const MAX_TITLE = 63;
 const MAX_BODY = 255;
 
-type TrayOptions = Parameters<Shell['createTray']>[0];
+type TrayOptions = Parameters<Shell['createTray']>[0] & {
+  /** Windows tells only programs with a window, such as the icon's, that the session ends. */
+  onSession: (state: SessionState) => void;
+};
 
 /** The icon beside the clock. Windows ties notices to it, so they come from here too. */
 export class WindowsTray implements Tray {
@@ -78,6 +87,10 @@ export class WindowsTray implements Tray {
         break;
       case 'click':
         this.#options.onClick();
+        break;
+      case 'session':
+        log.info(`The session of Windows ${event.state === 'asked' ? 'may end' : event.state}`);
+        this.#options.onSession(event.state);
         break;
       case 'notice':
         this.#onNoticeClick?.();
