@@ -6,15 +6,28 @@ import { APP_LOGO_SVG } from './renderer/base/icons/brand-marks.ts';
 
 const page = (name: string) => path.join(import.meta.dirname, 'renderer', name);
 
-const logo: Plugin = {
-  name: 'logo',
-  transformIndexHtml: (html) => html.replace('%LOGO%', APP_LOGO_SVG),
+/** What a page shows before its first script runs must not wait for the style sheets either. */
+const firstPaint: Plugin = {
+  name: 'first-paint',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html) {
+      const sheets: string[] = [];
+      return html
+        .replace('%LOGO%', APP_LOGO_SVG)
+        .replace(/\s*<link rel="stylesheet"[^>]*>/g, (sheet) => {
+          sheets.push(sheet);
+          return '';
+        })
+        .replace('\n  </body>', `${sheets.join('')}\n  </body>`);
+    },
+  },
 };
 
 export default defineConfig({
   root: 'renderer',
   publicDir: false,
-  plugins: [svelte(), tailwindcss(), logo],
+  plugins: [svelte(), tailwindcss(), firstPaint],
   build: {
     outDir: '../dist/renderer',
     emptyOutDir: true,
