@@ -1,9 +1,14 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
-import { errorCode } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { copyTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
+import { renameFile } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
+import { createLogger } from '../../base/log.ts';
+
+const log = createLogger('Instance/Import');
 
 /** Says of a name at the top of a game folder whether an import takes it along. */
 export type KeepEntry = (name: string, options: { isFolder: boolean }) => boolean;
@@ -108,17 +113,38 @@ export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
   });
 }
 
-/** Takes the entries away from there. From another volume they are only copied. */
-export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
+/**
+ * Takes the entries away from there, and hands over each that went. From another volume they are only
+ * copied.
+ */
+export async function moveGameFolder(
+  move: GameFolderCopy & { onMoved: (tree: CopiedTree) => void },
+): Promise<void> {
   for (const tree of await findKept(move)) {
     move.onEntry(path.basename(tree.source));
     try {
       await renameReplacing(tree.source, tree.destination);
+      move.onMoved(tree);
     } catch (error) {
       if (errorCode(error) !== 'EXDEV') throw error;
       await copyTrees([tree], { leaveOut: LEFT_BEHIND, followLinks: true });
     }
   }
+}
+
+/** Over nothing that is there by now. Answers whether all are back where they were. */
+export async function moveBack(moved: readonly CopiedTree[]): Promise<boolean> {
+  let areBack = true;
+  for (const { source, destination } of moved) {
+    try {
+      if (existsSync(source)) throw new Error('There is another one by now');
+      await renameFile(destination, source);
+    } catch (error) {
+      log.error(`${destination} stays, and did not go back to ${source}:`, errorMessage(error));
+      areBack = false;
+    }
+  }
+  return areBack;
 }
 
 async function findKept({ source, target, keep }: GameFolderCopy): Promise<CopiedTree[]> {

@@ -265,6 +265,16 @@ it('moves the files of one profile, after the others have copied theirs', async 
   expect(await hashesOf(path.join(root, 'saves'))).toEqual({});
 });
 
+it('brings moved files back when there will be no instance', async () => {
+  await writeOfficialLauncher(root, installations.services);
+  const before = await hashesOf(root);
+  const { run: runImport } = installations.api.instances.launcherImport;
+  const [result] = await runImport('official', root, [{ id: 'broken', name: '', move: true }]);
+  expect(result).toMatchObject({ success: false });
+  expect(await hashesOf(root)).toEqual(before);
+  expect(await filesOf('old-forge')).toEqual([]);
+});
+
 it('stops copying into an instance that is deleted', async () => {
   const version = await buildImportVersionEntry({ gameType: 'vanilla', mcVersion: '1.20.4' });
   const id = await installations.create('Short', version);

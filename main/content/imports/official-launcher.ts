@@ -1,6 +1,7 @@
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
+import type { CopiedTree } from '../../base/files/copy-trees.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
@@ -10,6 +11,7 @@ import {
   copyGameFolder,
   isCopiedInstanceEntry,
   keepForOfficialImport,
+  moveBack,
   moveGameFolder,
 } from './game-folder-copy.ts';
 import { identifyCopiedContent } from './import-game-files.ts';
@@ -69,6 +71,7 @@ async function importProfile(
   { root, move, onStep }: { root: string; move: boolean; onStep: ReportStep },
 ): Promise<InstanceRecord> {
   const { versionId, gameType, directory } = instance;
+  const moved: CopiedTree[] = [];
   try {
     onStep({ phase: 'version' });
     await copyProfileVersionChain(root, versionId, { isCustom: gameType === 'custom' });
@@ -81,13 +84,14 @@ async function importProfile(
       target: directory,
       keep: ownFolder ? keepForOfficialImport : (name) => isCopiedInstanceEntry(name, gameType),
       onEntry: (detail) => onStep({ phase: 'gamedata', detail }),
+      onMoved: (tree) => moved.push(tree),
     });
 
     onStep({ phase: 'finalizing' });
     return await getInstances().importCustomInstance({ ...instance, ...settingsOf(profile) });
   } catch (error) {
-    // Nobody would ever find the copies. What was moved is nowhere else.
-    if (!move) await removeCopies(directory);
+    // Without an instance, nobody would find the player's worlds here. The rest are copies.
+    if (await moveBack(moved)) await removeCopies(directory);
     throw error;
   }
 }
