@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { FriendsList } from '../../../bridge/records/friends.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { removeFileSync } from '../../base/files/held-files.ts';
-import { writeJsonWithBackup } from '../../base/files/json-backup.ts';
+import { backupPath, writeJsonWithBackup } from '../../base/files/json-backup.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 
@@ -45,8 +45,9 @@ export class FriendsCache {
   }
 
   remove(accountId: string): void {
+    const file = this.#path(accountId);
     try {
-      removeFileSync(this.#path(accountId));
+      for (const each of [file, backupPath(file)]) removeFileSync(each);
     } catch (error) {
       log.debug(`Failed to clear friends cache for ${accountId}`, errorMessage(error));
     }

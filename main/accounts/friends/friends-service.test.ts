@@ -88,11 +88,13 @@ describe('the friends list', () => {
     const cached = readFileSync(cachePath, 'utf8');
     writeFileSync(cachePath, cached.replace('"schemaVersion":', '"schemaVersion":1'));
     expect(createFriends().getCachedFriends()).toBeNull();
+    writeFileSync(cachePath, cached);
 
+    await friends.mutateFriend({ profileId: steve.uuid, updateType: 'REMOVE' });
     const late = friends.getFriends({ force: true });
     accounts.logout();
     await late;
-    expect(readdirSync(cacheFolder())).not.toContain(file);
+    expect(readdirSync(cacheFolder())).toEqual([]);
     expect(await friends.getFriends()).toEqual({ code: 'FORBIDDEN' });
   });
 
