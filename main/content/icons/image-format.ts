@@ -7,6 +7,10 @@ export function sniffImageMimeType(bytes: Buffer): string {
   return 'application/octet-stream';
 }
 
+export function toDataUrl(mimeType: string, bytes: Uint8Array): string {
+  return `data:${mimeType};base64,${Buffer.from(bytes).toString('base64')}`;
+}
+
 export interface ImageDimensions {
   width: number;
   height: number;

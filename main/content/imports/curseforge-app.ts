@@ -9,10 +9,11 @@ import { createLogger } from '../../base/log.ts';
 import { curseforgeAppDir } from '../../core/other-launchers.ts';
 import { getInstances } from '../../core/registry.ts';
 import { fetchIconBytes } from '../icons/icon-bytes.ts';
+import { toDataUrl } from '../icons/image-format.ts';
 import { writeCurseforgeAppManifest, type CurseforgeAddon } from './curseforge-app-manifest.ts';
 import { keepForCurseforgeImport } from './game-folder-copy.ts';
 import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
-import { imageFileToDataUrl, MAX_ICON_BYTES, toDataUrl } from './import-icon.ts';
+import { imageFileToDataUrl, MAX_ICON_BYTES } from './import-icon.ts';
 import { listedItem, sortItems, type ImportSource } from './import-source.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 import { firstWithInstances, listInstanceFolders } from './instance-folders.ts';
@@ -144,5 +145,5 @@ async function readPicture(
 async function fetchPicture({ installedModpack }: CurseforgeInstance): Promise<string | undefined> {
   const picture = await fetchIconBytes(installedModpack?.thumbnailUrl);
   if (!picture || picture.bytes.length > MAX_ICON_BYTES) return undefined;
-  return toDataUrl(picture.mimeType, Buffer.from(picture.bytes));
+  return toDataUrl(picture.mimeType, picture.bytes);
 }

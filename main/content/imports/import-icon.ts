@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { isPlainName } from '../../base/files/names.ts';
+import { toDataUrl } from '../icons/image-format.ts';
 
 /** Larger pictures are left out. */
 export const MAX_ICON_BYTES = 1024 * 1024;
@@ -17,10 +18,6 @@ const MIME_TYPES: Record<string, string> = {
 /** None for a name that isn't that of a picture. */
 export function imageMimeType(name: string): string | undefined {
   return MIME_TYPES[path.extname(name).toLowerCase()];
-}
-
-export function toDataUrl(mimeType: string, bytes: Buffer): string {
-  return `data:${mimeType};base64,${bytes.toString('base64')}`;
 }
 
 /** A picture of another launcher as a data address; an instance does without one that can't be had. */

@@ -10,7 +10,8 @@ import {
   readZipEntry,
   type ZipEntryInfo,
 } from '../../base/files/zip-read.ts';
-import { findInstanceIcon, imageMimeType, MAX_ICON_BYTES, toDataUrl } from './import-icon.ts';
+import { toDataUrl } from '../icons/image-format.ts';
+import { findInstanceIcon, imageMimeType, MAX_ICON_BYTES } from './import-icon.ts';
 import { importMmcInstance } from './import-mmc.ts';
 import {
   findMmcInstanceDir,

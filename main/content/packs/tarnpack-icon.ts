@@ -1,5 +1,5 @@
 import { readZipEntry } from '../../base/files/zip-read.ts';
-import { sniffImageMimeType } from '../icons/image-format.ts';
+import { sniffImageMimeType, toDataUrl } from '../icons/image-format.ts';
 import type { TarnpackManifest } from './tarnpack-manifest.ts';
 
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -13,5 +13,5 @@ export async function readTarnpackIcon(
   const bytes = await readZipEntry(file, icon.value);
   if (!bytes || bytes.length > MAX_BYTES) return undefined;
   const type = sniffImageMimeType(bytes);
-  return type.startsWith('image/') ? `data:${type};base64,${bytes.toString('base64')}` : undefined;
+  return type.startsWith('image/') ? toDataUrl(type, bytes) : undefined;
 }

@@ -1,6 +1,7 @@
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import { fetchIconBytes } from '../../content/icons/icon-bytes.ts';
+import { toDataUrl } from '../../content/icons/image-format.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
-import { getInstanceManager } from '../records/instance-manager.ts';
 import type { Modpack } from './modpack.ts';
 
 /** The icon that was asked for, else that of the pack or of its project. */
@@ -17,5 +18,6 @@ export async function findPackIcon(
 /** An instance keeps its picture, also when the web has lost it. */
 export async function keepableIcon(icon: string | undefined): Promise<string | undefined> {
   if (!icon || !/^https?:/i.test(icon)) return icon;
-  return (await getInstanceManager().downloadImageAsBase64(icon)) ?? undefined;
+  const picture = await fetchIconBytes(icon);
+  return picture ? toDataUrl(picture.mimeType, picture.bytes) : undefined;
 }

@@ -85,7 +85,12 @@ const filesOf = (id: string) => hashesOf(inInstance(id));
 
 describe('a modpack of a platform', () => {
   it.each(['modrinth', 'curseforge'] as const)('from %s becomes an instance', async (source) => {
-    const request = await requestFor('lantern-road', '1.2.0', source);
+    services.modrinth.on('GET', '/icon', () => ({
+      headers: { 'content-type': 'image/gif' },
+      body: Buffer.from('GIF89a-more-bytes'),
+    }));
+    const iconUrl = `${services.modrinth.url}/icon`;
+    const request = { ...(await requestFor('lantern-road', '1.2.0', source)), iconUrl };
     const { projectId, versionId } = request;
     expect(await api.installation.start(request)).toMatchObject({
       success: true,
@@ -99,6 +104,7 @@ describe('a modpack of a platform', () => {
       type: 'modpack',
       gameType: 'fabric',
       versionId: 'fabric-loader-0.15.3-1.20.4',
+      icon: expect.stringMatching(/^quenfall-icon:/),
       installComplete: true,
       modpackInfo: { projectId, versionId, source },
     });

@@ -9,8 +9,6 @@ import type {
 import type { PlaytimeSummary } from '../../../bridge/records/playtime.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
-import { createLogger } from '../../base/log.ts';
-import { netFetch } from '../../base/network/net-fetch.ts';
 import { replaceableService } from '../../base/service.ts';
 import { getIconStore, type IconStore } from '../../content/icons/icon-store.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
@@ -51,8 +49,6 @@ import { PlaytimeSessionStore } from './playtime-sessions.ts';
 import { summarizePlaytime } from './playtime-summary.ts';
 import { repairVersionManifest, type VersionRepair } from './repair-version.ts';
 import { repairStoredRecords } from './stored-records.ts';
-
-const log = createLogger('Instances');
 
 /** These belong to the place that a built-in instance has in every library. */
 const FIXED_FOR_DEFAULTS = [
@@ -240,23 +236,6 @@ export class InstanceManager {
 
   ensureManifestsDirectory(): string {
     return this.#storage.ensureManifestsDirectory();
-  }
-
-  /** A picture as a data address; null when it can't be had. */
-  async downloadImageAsBase64(url: string): Promise<string | null> {
-    try {
-      const response = await netFetch(url);
-      if (!response.ok) {
-        log.warn(`Failed to download image: ${response.status}`);
-        await response.discard();
-        return null;
-      }
-      const type = response.headers.get('content-type') ?? 'image/png';
-      return `data:${type};base64,${(await response.bytes()).toString('base64')}`;
-    } catch (error) {
-      log.warn('Error converting image to base64:', error);
-      return null;
-    }
   }
 
   async #initialize(): Promise<void> {
