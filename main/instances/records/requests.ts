@@ -3,7 +3,6 @@ import type { InstanceResult, VersionManagerErrorCode } from '../../../bridge/re
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
-import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { getGames } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
@@ -13,13 +12,9 @@ const log = createLogger('Instances');
 
 export function registerRecordRequests(): void {
   const instances = getInstanceManager();
-  const initialize = async (): Promise<void> => {
-    await waitForDataDirReady();
-    await instances.initialize();
-  };
   serve(API.instances, {
     async initialize() {
-      await initialize();
+      await instances.initialize();
       const records = instances.getInstances();
       log.info(`Instance manager initialized: ${records.length} instance(s)`);
       return records;
@@ -58,7 +53,7 @@ export function registerRecordRequests(): void {
   });
   serve(API.playtime, {
     async getSummary() {
-      await initialize();
+      await instances.initialize();
       return instances.getPlaytimeSummary();
     },
   });
