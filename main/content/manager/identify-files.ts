@@ -1,22 +1,16 @@
-import { existsSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentPlatform, Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { FileIdentity } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
-import { createLimiter } from '../../base/limiter.ts';
 import {
   hashFileForIdentification,
   type IdentifyingHashes,
 } from '../platforms/curseforge-fingerprint.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
 import { lookUpProjects, type ProjectRef } from '../platforms/project-lookup.ts';
-import { loadContentHashCache, saveContentHashCache } from './content-caches.ts';
-import { itemPath } from './content-folders.ts';
+import { hashCache } from './content-caches.ts';
 import { log, type ContentTools } from './content-tools.ts';
-
-export const FILES_AT_ONCE = 8;
+import { readUnlessKnown } from './read-unless-known.ts';
 
 export interface IdentifiedFile extends IdentifyingHashes {
   filePath: string;
@@ -47,44 +41,18 @@ function refOf({ source, version: { projectId } }: Match): ProjectRef {
   return { source, projectId };
 }
 
-/** Hashes are kept until a file changes. */
 async function hashFiles(
   instance: InstanceRecord,
   filePaths: readonly string[],
 ): Promise<IdentifiedFile[]> {
-  const cache = loadContentHashCache(instance.id);
-  const limit = createLimiter(FILES_AT_ONCE);
-  let isChanged = false;
-  const hashed = await Promise.all(
-    filePaths.map((filePath) =>
-      limit(async () => {
-        try {
-          const file = itemPath(instance, { filePath });
-          const { size, mtimeMs } = await stat(file);
-          let entry = cache[filePath];
-          if (!entry || !sameSizeAndMtime(entry, { size, mtimeMs })) {
-            entry = { size, mtimeMs, ...(await hashFileForIdentification(file)) };
-            cache[filePath] = entry;
-            isChanged = true;
-          }
-          const { sha1, sha512, fingerprint } = entry;
-          return [{ filePath, sha1, sha512, fingerprint }];
-        } catch (error) {
-          log.debug(`Can't read ${filePath}:`, error);
-          return [];
-        }
-      }),
-    ),
-  );
-  const files = hashed.flat();
-  const readable = new Set(files.map(({ filePath }) => filePath));
-  for (const filePath of Object.keys(cache)) {
-    if (readable.has(filePath) || existsSync(path.join(instance.directory, filePath))) continue;
-    delete cache[filePath];
-    isChanged = true;
-  }
-  if (isChanged) saveContentHashCache(instance.id, cache);
-  return files;
+  const read = hashFileForIdentification;
+  const hashes = await readUnlessKnown(instance, filePaths, { cache: hashCache, read });
+  return Array.from(hashes, ([filePath, { sha1, sha512, fingerprint }]) => ({
+    filePath,
+    sha1,
+    sha512,
+    fingerprint,
+  }));
 }
 
 interface Match {

@@ -11,15 +11,16 @@ import { fileDigest } from '../../base/files/hash.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { getInstances } from '../../core/registry.ts';
+import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
 import { lookUpVersions } from '../platforms/version-lookup.ts';
-import { loadContentHashCache, type ContentHashEntries } from './content-caches.ts';
+import { hashCache, type FileEntries } from './content-caches.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { isInstanceRunning, log, type ContentTools } from './content-tools.ts';
-import { FILES_AT_ONCE } from './identify-files.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
 import { withInstanceLock } from './instance-lock.ts';
+import { FILES_AT_ONCE } from './read-unless-known.ts';
 
 type Damage = 'missing' | 'hash-mismatch';
 
@@ -57,7 +58,7 @@ async function findDamages(
   instance: InstanceRecord,
   content: readonly ContentItem[],
 ): Promise<Map<ContentItem, Damage>> {
-  const hashes = loadContentHashCache(instance.id);
+  const hashes = hashCache.load(instance.id);
   const limit = createLimiter(FILES_AT_ONCE);
   const damages = await Promise.all(
     content.map((item) => limit(() => findDamage(instance, item, hashes))),
@@ -69,7 +70,7 @@ async function findDamages(
 async function findDamage(
   instance: InstanceRecord,
   item: ContentItem,
-  hashes: ContentHashEntries,
+  hashes: FileEntries<IdentifyingHashes>,
 ): Promise<Damage | undefined> {
   let facts;
   try {

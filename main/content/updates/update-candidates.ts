@@ -4,7 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
-import { loadContentHashCache } from '../manager/content-caches.ts';
+import { hashCache } from '../manager/content-caches.ts';
 import { itemPath } from '../manager/content-folders.ts';
 import { curseforgeFingerprintCached } from '../platforms/curseforge-fingerprint.ts';
 import { instanceContentLoaders, loadersForItem } from '../platforms/instance-loaders.ts';
@@ -45,7 +45,7 @@ async function withFingerprints(
   instance: InstanceRecord,
   candidates: readonly UpdateCandidate[],
 ): Promise<UpdateCandidate[]> {
-  const known = loadContentHashCache(instance.id);
+  const known = hashCache.load(instance.id);
   const limit = createLimiter(FILES_AT_ONCE);
   const read = candidates.map((candidate) =>
     limit(async () => {
