@@ -68,6 +68,23 @@ describe('the name', () => {
     flushSync();
   }
 
+  test('typed when the page goes on to another instance stays with its own', async () => {
+    const instances = [sampleInstance(), sampleInstance({ id: 'bog', name: 'Bog' })];
+    fakeApi.answer({ instances: { initialize: () => instances } });
+    await instancesStore.initialize();
+    navigateToDetail('instance', 'bog');
+    navigateToDetail('instance', 'meadow');
+    await showPage();
+    rename('Heath', 'h');
+    field().focus();
+    navigateBack();
+    await settle();
+    document.querySelector('h1 input')?.dispatchEvent(new Event('blur'));
+    await settle();
+    expect(document.querySelector('h1')!.textContent.trim()).toBe('Bog');
+    expect(fakeApi.calls('instances.update').filter(([id]) => id === 'bog')).toEqual([]);
+  });
+
   test.each([
     [' Heath ', 'Enter', [['meadow', { name: 'Heath' }]]],
     ['Heath', 'Escape', []],
