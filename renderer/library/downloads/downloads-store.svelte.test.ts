@@ -157,6 +157,14 @@ test('only the installation of an instance that exists can be repeated', () => {
   expect(alertDialogStore.action).toBeDefined();
 });
 
+test('work that begins anew says nothing of how it ended before', () => {
+  progress();
+  fail();
+  store.setInstanceDownloadName('meadow', 'Meadow');
+  expect(row()).toMatchObject({ phase: 'queued', percentage: 0, status: 'downloading' });
+  expect(row()?.error).toBeUndefined();
+});
+
 test('a window that opens anew shows what waits and runs', async () => {
   const job = {
     id: 'meadow',

@@ -107,20 +107,20 @@ export class DownloadsStore {
     this.#repairer = repairer;
   }
 
-  /** Shows a row at once. To be called just before the work that the back end will report. */
+  /**
+   * Shows a row at once, whatever became of earlier work. To be called just before the work that the
+   * back end will report.
+   */
   setInstanceDownloadName(
     key: string,
     name: string,
     icon?: string,
-    { cancellable = true, kind = 'install' }: RowOptions = {},
+    options: RowOptions = {},
   ): void {
-    this.#put({
-      ...(this.getInstanceDownload(key) ?? newInstanceRow(key, name)),
-      instanceName: name,
-      instanceIcon: icon,
-      kind,
-      cancellable,
-    });
+    if (this.getInstanceDownload(key)?.status !== 'downloading') {
+      this.#put(newInstanceRow(key, name));
+    }
+    this.#describe(key, name, icon, options);
   }
 
   /**
@@ -133,14 +133,16 @@ export class DownloadsStore {
     icon?: string,
     options?: RowOptions,
   ): Promise<void> {
-    if (!this.instanceDownloads.has(instanceId)) {
-      try {
-        if (!(await api.installation.getStatus(instanceId))) return;
-      } catch (error) {
-        // The first report of progress makes the row.
-        console.warn('The state of an installation is unknown:', error);
-        return;
-      }
+    if (this.instanceDownloads.has(instanceId)) {
+      this.#describe(instanceId, name, icon, options);
+      return;
+    }
+    try {
+      if (!(await api.installation.getStatus(instanceId))) return;
+    } catch (error) {
+      // The first report of progress makes the row.
+      console.warn('The state of an installation is unknown:', error);
+      return;
     }
     this.setInstanceDownloadName(instanceId, name, icon, options);
   }
@@ -318,6 +320,15 @@ export class DownloadsStore {
   #rowOf({ instanceId, instanceName, kind }: InstallJobName): InstanceDownloadRow {
     const row = this.getInstanceDownload(instanceId) ?? newInstanceRow(instanceId, instanceName);
     return { ...row, kind };
+  }
+
+  #describe(
+    key: string,
+    instanceName: string,
+    instanceIcon: string | undefined,
+    { cancellable = true, kind = 'install' }: RowOptions = {},
+  ): void {
+    this.#change(key, { instanceName, instanceIcon, kind, cancellable });
   }
 
   #put(row: InstanceDownloadRow): void {
