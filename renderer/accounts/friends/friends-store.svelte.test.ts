@@ -215,6 +215,17 @@ test.each<[() => ServiceResult<FriendsList>, string]>([
   expect(alertDialogStore.message).toBe(message);
 });
 
+test('a request is answered once, however often its button is pressed', async () => {
+  const late = Promise.withResolvers<ServiceResult<FriendsList>>();
+  fakeApi.answer({ friends: { mutate: () => late.promise } });
+  await play(alex);
+  const presses = [store.accept('bob'), store.accept('bob')];
+  late.resolve(ok(list(['Bob'])));
+  expect(await Promise.all(presses)).toEqual([true, false]);
+  expect(fakeApi.calls('friends.mutate')).toHaveLength(1);
+  expect(alertDialogStore.isOpen).toBe(false);
+});
+
 test('those who come online or invite are announced once', async () => {
   answer = () => ok(list(['Ann', 'Bob', 'Cid', 'Abe']));
   const is = (profileId: string, status: PresenceEntry['status'], invited = false) => ({

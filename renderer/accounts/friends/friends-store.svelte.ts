@@ -51,6 +51,8 @@ export class FriendsStore {
   #openCount = 0;
   #lastManualRefreshAt = 0;
   #subscriptions: (() => void)[] = [];
+  /** Whom the service was asked about and hasn't answered. */
+  readonly #mutating = new Set<string>();
 
   /** Without those that the player blocked, like the next two. */
   readonly visibleFriends = $derived(withoutBlocked(this.#list.friends));
@@ -247,7 +249,12 @@ export class FriendsStore {
 
   async #mutate(mutation: FriendMutation): Promise<boolean> {
     const run = this.#run;
+    const who = 'name' in mutation ? mutation.name : mutation.profileId;
+    // The second press of a double click would only be refused.
+    if (this.#mutating.has(who)) return false;
+    this.#mutating.add(who);
     const result = await answerOf(api.friends.mutate(mutation));
+    this.#mutating.delete(who);
     if (result.code === 'SUCCESS') {
       if (run && this.#run === run) {
         if (result.data) this.#applyPushed(result.data);
