@@ -69,6 +69,19 @@ test('a search is reported once after typing, and clearing wins over what was ty
   expect(onSearchChange.mock.calls).toEqual([['lant'], ['']]);
 });
 
+test('a page that was left before the pause is over searches nothing more', async () => {
+  vi.useFakeTimers();
+  const onSearchChange = vi.fn();
+  show(SearchBar, { searchQuery: '', onSearchChange });
+  const field = document.querySelector('input')!;
+  field.value = 'lan';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  await unmount(shown!);
+  shown = undefined;
+  vi.advanceTimersByTime(1000);
+  expect(onSearchChange).not.toHaveBeenCalled();
+});
+
 test('a box whose click is taken over tells about the Shift key and stays as it is', () => {
   const onClick = vi.fn();
   show(Checkbox, { onClick });
