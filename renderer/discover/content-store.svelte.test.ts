@@ -131,6 +131,16 @@ test('the content on screen is that of the instance which was asked for last', a
   expect([...store.installedProjectIds]).toEqual(['lanterns']);
 });
 
+test('an instance that gets the id of a deleted one doesn’t get its content', async () => {
+  const get = () => manifest(sampleContentItem());
+  fakeApi.answer({ content: { manifest: { get } } });
+  await store.loadManifest('meadow');
+  expect(store.installedContent).toHaveLength(1);
+  fakeApi.fire('instances:state-changed', { instances: [] });
+  store.showEmptyForInstance('meadow');
+  expect(store.installedContent).toEqual([]);
+});
+
 test('an operation that ends late does not bring back the instance that was left', async () => {
   const toggles = held<boolean>();
   fakeApi.answer({ content: { mods: { toggle: toggles.ask } } });

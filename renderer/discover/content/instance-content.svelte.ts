@@ -42,6 +42,14 @@ export class InstanceContent extends ContentUpdates {
     new Set(this.#installedContent.map(({ projectId }) => projectId)),
   );
 
+  constructor() {
+    super();
+    api.instances.onStateChange(({ instances }) => {
+      // A new instance may get the id of a deleted one, but not its content.
+      if (!instances.some(({ id }) => id === this.#currentInstanceId)) this.#empty();
+    });
+  }
+
   get currentInstanceId(): string | null {
     return this.#currentInstanceId;
   }
@@ -201,6 +209,11 @@ export class InstanceContent extends ContentUpdates {
   #makeCurrent(instanceId: string): void {
     if (this.#currentInstanceId === instanceId) return;
     this.#currentInstanceId = instanceId;
+    this.#empty();
+  }
+
+  #empty(): void {
+    this.#loadNumber++;
     this.#installedContent = [];
     this.#duplicateMods = [];
     this.#modpackLink = null;
