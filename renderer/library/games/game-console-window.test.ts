@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { GameStateChanged } from '../../../bridge/records/game.ts';
 import { until } from '../../../tests/until.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleInstance } from '../../base/testing/sample-records.ts';
 import GameConsoleWindow from './GameConsoleWindow.svelte';
 
 let page: ReturnType<typeof mount>;
@@ -43,6 +44,16 @@ test('the window shows its instance, and forgets the log when a new run begins',
   await change({ state: 'scanning' });
   expect(text()).toMatch(/Scanning mods.*0 lines/);
   expect(text()).not.toContain('The file is missing');
+});
+
+test('another name of the instance reaches its window', async () => {
+  await until(() => expect(text()).toContain('Latest release'));
+  fakeApi.answer({
+    instances: { get: () => sampleInstance({ id: 'latest-release', name: 'The newest' }) },
+  });
+  fakeApi.fire('instances:state-changed', { instances: [] });
+  await until(() => expect(text()).toContain('The newest'));
+  expect(text()).toContain('Running • 1.21.4');
 });
 
 test('a new run is followed, wherever its reader was in the last one', async () => {
