@@ -80,6 +80,21 @@ test('the keys of the history wait while a dialog covers the page', async () => 
   expect(navigationStore.page).toBe('dashboard');
 });
 
+test('on a Mac, the keys of the history move by a word within a text', async () => {
+  await start({});
+  navigationStore.navigateTo('library');
+  const field = document.body.appendChild(document.createElement('input'));
+  const press = () => {
+    const keys = { key: 'ArrowLeft', altKey: true, bubbles: true, cancelable: true };
+    return field.dispatchEvent(new KeyboardEvent('keydown', keys));
+  };
+  fakeApi.setPlatform('darwin');
+  expect([press(), navigationStore.page]).toEqual([true, 'library']);
+  fakeApi.setPlatform('linux');
+  expect([press(), navigationStore.page]).toEqual([false, 'dashboard']);
+  field.remove();
+});
+
 test('a link to the discover page chooses its type once', async () => {
   await start({});
   navigationStore.navigateToDiscover('shader');

@@ -1,3 +1,4 @@
+import { api } from '../../base/api.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 
 const BACK_BUTTON = 3;
@@ -30,12 +31,22 @@ export class HistoryKeys {
   readonly keydown = (event: KeyboardEvent): void => {
     if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return;
     if (!event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    if (movesByWord(event)) return;
     const isOurs = !event.defaultPrevented && this.#isInApp();
     event.preventDefault();
     if (!isOurs) return;
     if (event.key === 'ArrowLeft') navigationStore.navigateBack();
     else navigationStore.navigateForward();
   };
+}
+
+/** What these keys do in a text on a Mac. */
+function movesByWord({ target }: KeyboardEvent): boolean {
+  return (
+    api.app.platform === 'darwin' &&
+    target instanceof Element &&
+    target.matches('input, textarea, [contenteditable]')
+  );
 }
 
 /** The browser's own way back leads out of the program. */
