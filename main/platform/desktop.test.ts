@@ -207,6 +207,21 @@ test('where the system hides windows, their pages go on, also after a click on t
   host.mayStart = true;
 }, 60_000);
 
+test('on Wayland a minimised window comes back by opening anew, with its route', async () => {
+  const inbox = new Inbox();
+  const window = createWindows(inbox, { isWayland: true }).create(WINDOW);
+  window.show();
+  expect(await inbox.next()).toBe('1 hello ä!');
+  await window.run('location.hash = "/mods"');
+  window.minimize();
+  window.restore();
+  window.focus();
+  expect(await inbox.next()).toBe('1 hello #/modsä!');
+  expect([window.isVisible, window.isMinimized]).toEqual([true, false]);
+  window.destroy();
+  expect(await inbox.next()).toBe('all closed');
+}, 60_000);
+
 test('the first window shows nothing but its page, however late that comes', async () => {
   const early = createHost('early');
   early.startEarly();

@@ -78,6 +78,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     systemScheme: async () => systemColorScheme(await bus()),
     onAllClosed: () => app.reportAllClosed(),
     taskbar,
+    isWayland: platformInfo.isLinux && !isHeadless && Boolean(process.env.WAYLAND_DISPLAY),
   });
   const shell = new DesktopShell({
     isHeadless,

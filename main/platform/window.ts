@@ -18,13 +18,12 @@ import type {
 } from './platform.ts';
 import { HideableWindow, type WindowFinder } from './win32/hideable-window.ts';
 import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
+import { WindowPlace } from './window-place.ts';
 
 const log = createLogger('Windows/Window');
 
 /** A browser that crashes again so soon would go on crashing. */
 const RECOVERY_PAUSE_MS = 60_000;
-/** While the user still drags the window's edge, nothing pulls against it. */
-const GROW_DELAY_MS = 400;
 
 /** The surroundings of a window, the same for all. */
 export interface WindowSurroundings {
@@ -37,16 +36,10 @@ export interface WindowSurroundings {
   /** Where windows can lie, over all screens; undefined while they are unknown. */
   workArea(): Bounds | undefined;
   onDestroyed(window: PlatformWindow): void;
+  /** A program can’t bring a minimised window back there. */
+  isWayland: boolean;
   /** What the system shows of the windows; not every one can. */
   taskbar: Pick<TaskbarButtons, 'identify' | 'showProgress' | keyof WindowFinder> | undefined;
-}
-
-interface BrowserBounds {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 }
 
 /**
@@ -61,26 +54,16 @@ export class DesktopWindow implements PlatformWindow {
   readonly #events = new Emitter<WindowEvents>();
   #address: string;
   #page: Page | undefined;
-  #browserWindowId: number | undefined;
+  readonly #place: WindowPlace;
   #hideable: HideableWindow | undefined;
   /** The window is hidden, and its page goes on. */
   #keepsPage = false;
-  #bounds: Partial<Bounds> & { width: number; height: number };
-  /** Those that it goes back to from maximised or full screen. */
-  #normalBounds: Partial<Bounds> & { width: number; height: number };
-  /** It has opened maximised, and the browser doesn't know the size that it goes back to. */
-  #hasForeignNormal = false;
   #isVisible = false;
-  #isMinimized = false;
-  #isMaximized = false;
   #isFocused = false;
   #isDestroyed = false;
   #isOpeningUnseen = false;
   #wasReady = false;
   #lastCrash = -Infinity;
-  #growing: NodeJS.Timeout | undefined;
-  /** How often the program itself has placed the window. */
-  #placings = 0;
 
   constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
     this.id = id;
@@ -88,9 +71,12 @@ export class DesktopWindow implements PlatformWindow {
     this.#surroundings = surroundings;
     const query = new URLSearchParams(options.query).toString();
     this.#address = `${PAGE_ORIGIN}/${options.page}${query && `?${query}`}`;
-    const { x, y, width, height } = options;
-    this.#bounds = x === undefined || y === undefined ? { width, height } : { x, y, width, height };
-    this.#normalBounds = this.#bounds;
+    this.#place = new WindowPlace({
+      window: options,
+      workArea: surroundings.workArea,
+      isWayland: surroundings.isWayland,
+      onChange: (what) => this.#events.emit(what),
+    });
   }
 
   get isVisible(): boolean {
@@ -100,10 +86,10 @@ export class DesktopWindow implements PlatformWindow {
     return this.#isVisible || this.#keepsPage;
   }
   get isMinimized(): boolean {
-    return this.#isMinimized;
+    return this.#place.isMinimized;
   }
   get isMaximized(): boolean {
-    return this.#isMaximized;
+    return this.#place.isMaximized;
   }
   get isFocused(): boolean {
     return this.#isFocused;
@@ -139,7 +125,8 @@ export class DesktopWindow implements PlatformWindow {
   }
 
   focus(): void {
-    this.#page?.focus();
+    if (this.#surroundings.isWayland && !this.#isFocused) void this.#reopenIfUnseen();
+    else this.#page?.focus();
   }
 
   close(): void {
@@ -157,30 +144,24 @@ export class DesktopWindow implements PlatformWindow {
   }
 
   minimize(): void {
-    this.#isMinimized = true;
-    this.#setBrowserBounds({ windowState: 'minimized' });
+    this.#place.minimize();
   }
 
   maximize(): void {
-    this.#isMaximized = true;
-    this.#setBrowserBounds({ windowState: 'maximized' });
+    this.#place.maximize();
   }
 
   restore(): void {
-    if (this.#isMinimized) this.#isMinimized = false;
-    else this.#isMaximized = false;
-    this.#setBrowserBounds({ windowState: this.#isMaximized ? 'maximized' : 'normal' });
+    if (this.isMinimized && this.#surroundings.isWayland) void this.#reopen();
+    else this.#place.restore();
   }
 
   getBounds(): Bounds {
-    return { x: 0, y: 0, ...this.#bounds };
+    return this.#place.bounds;
   }
 
   setBounds(bounds: Bounds): void {
-    this.#bounds = { ...bounds };
-    this.#normalBounds = this.#bounds;
-    const { x: left, y: top, width, height } = bounds;
-    this.#setBrowserBounds({ left, top, width, height });
+    this.#place.set(bounds);
   }
 
   /** All windows show the same. */
@@ -217,7 +198,7 @@ export class DesktopWindow implements PlatformWindow {
     const { host, server, colorScheme, onPost, onPostSync, taskbar } = this.#surroundings;
     const options = {
       address: this.#address,
-      place: { bounds: this.#normalBounds, isMaximized: this.#isMaximized },
+      place: this.#place.wanted,
       colorScheme: colorScheme(),
       backgroundColor: this.#options.backgroundColor,
       server,
@@ -251,9 +232,16 @@ export class DesktopWindow implements PlatformWindow {
     }
     this.#page = page;
     this.#hideable = taskbar && new HideableWindow(page, taskbar);
-    if (page.isGone) this.#losePage('closed');
-    else
-      this.#takePlace(page).catch((error: unknown) => log.debug('No place:', errorMessage(error)));
+    if (page.isGone) {
+      this.#losePage('closed');
+      return;
+    }
+    try {
+      await this.#place.take(page);
+      await taskbar?.identify();
+    } catch (error) {
+      log.debug('No place:', errorMessage(error));
+    }
   }
 
   async #openUnseen(name: string): Promise<void> {
@@ -265,7 +253,7 @@ export class DesktopWindow implements PlatformWindow {
         host,
         {
           address: `${PAGE_ORIGIN}/${name}`,
-          place: { bounds: this.#bounds, isMaximized: false },
+          place: this.#place.wanted,
           isUnseen: true,
           colorScheme: colorScheme(),
           backgroundColor: this.#options.backgroundColor,
@@ -306,6 +294,29 @@ export class DesktopWindow implements PlatformWindow {
     void this.#open();
   }
 
+  /**
+   * Wayland lets no program bring a window back that the user has minimised, and doesn't even tell of
+   * it. But a window that nobody sees is not drawn either.
+   */
+  async #reopenIfUnseen(): Promise<void> {
+    const page = this.#page;
+    if (!page) return;
+    const isSeen = await page.isDrawn().catch(() => true);
+    if (page !== this.#page || !this.#isVisible) return;
+    if (isSeen) page.focus();
+    else await this.#reopen();
+  }
+
+  /** At the same place and address. */
+  async #reopen(): Promise<void> {
+    const old = this.#page;
+    this.#forgetPage();
+    this.#place.forgetMinimized();
+    await this.#open();
+    // Until then it keeps the browser running.
+    old?.close();
+  }
+
   #closePage(): void {
     const page = this.#page;
     // First, so that its end isn't taken for the user's wish.
@@ -315,7 +326,7 @@ export class DesktopWindow implements PlatformWindow {
 
   #forgetPage(): void {
     this.#page = undefined;
-    this.#browserWindowId = undefined;
+    this.#place.leave();
     this.#hideable = undefined;
     this.#keepsPage = false;
   }
@@ -342,9 +353,8 @@ export class DesktopWindow implements PlatformWindow {
   }
 
   #leave(): void {
-    clearTimeout(this.#growing);
     this.#isVisible = false;
-    this.#isMinimized = false;
+    this.#place.forgetMinimized();
     this.#setFocused(false);
   }
 
@@ -365,89 +375,12 @@ export class DesktopWindow implements PlatformWindow {
         this.#setFocused(report.isFocused);
         break;
       case 'placed':
-        this.#readPlace().catch((error: unknown) => log.debug('No place:', errorMessage(error)));
+        this.#place.update();
         break;
       case 'screens':
         this.#surroundings.onScreens(report.screens);
         break;
     }
-  }
-
-  /** The browser may have put the window elsewhere, or made it in another size. */
-  async #takePlace(page: Page): Promise<void> {
-    const wanted = this.#normalBounds;
-    const isMinimized = this.#isMinimized;
-    const { windowId, bounds } = await page.send<{ windowId: number; bounds: BrowserBounds }>(
-      'Browser.getWindowForTarget',
-    );
-    this.#browserWindowId = windowId;
-    const isMaximized = bounds.windowState === 'maximized';
-    if (
-      !isMaximized &&
-      (bounds.width !== wanted.width ||
-        bounds.height !== wanted.height ||
-        (wanted.x !== undefined && (bounds.left !== wanted.x || bounds.top !== wanted.y)))
-    ) {
-      const position = wanted.x === undefined ? {} : { left: wanted.x, top: wanted.y };
-      this.#setBrowserBounds({ ...position, width: wanted.width, height: wanted.height });
-    }
-    if (this.#isMaximized && !isMaximized) this.maximize();
-    this.#hasForeignNormal = isMaximized;
-    if (isMinimized) this.minimize();
-    await this.#readPlace();
-    await this.#surroundings.taskbar?.identify();
-  }
-
-  async #readPlace(): Promise<void> {
-    if (!this.#page || this.#browserWindowId === undefined) return;
-    const page = this.#page;
-    const placings = this.#placings;
-    const { bounds } = await page.send<{ bounds: BrowserBounds }>('Browser.getWindowBounds', {
-      windowId: this.#browserWindowId,
-    });
-    // An answer from before the last placing tells nothing of now.
-    if (page !== this.#page || placings !== this.#placings) return;
-    this.#isMinimized = bounds.windowState === 'minimized';
-    // A full screen ends again, and the window has its own place then.
-    if (this.#isMinimized || bounds.windowState === 'fullscreen') return;
-    if (this.#hasForeignNormal && bounds.windowState === 'normal') {
-      this.#hasForeignNormal = false;
-      this.#isMaximized = false;
-      this.setBounds({ x: bounds.left, y: bounds.top, ...this.#normalBounds });
-      this.#events.emit('resized');
-      return;
-    }
-    const before = this.#bounds;
-    const wasMaximized = this.#isMaximized;
-    const { left: x, top: y, width, height } = bounds;
-    this.#isMaximized = bounds.windowState === 'maximized';
-    this.#bounds = { x, y, width, height };
-    if (!this.#isMaximized) this.#normalBounds = this.#bounds;
-    if (before.x !== x || before.y !== y) this.#events.emit('moved');
-    if (before.width !== width || before.height !== height || wasMaximized !== this.#isMaximized) {
-      this.#events.emit('resized');
-    }
-    this.#keepMinimumSize();
-  }
-
-  /** No browser knows a smallest size of a window: one that was made too small grows again. */
-  #keepMinimumSize(): void {
-    clearTimeout(this.#growing);
-    const { width, height } = this.#bounds;
-    const area = this.#surroundings.workArea();
-    const minWidth = Math.min(this.#options.minWidth, area?.width ?? Infinity);
-    const minHeight = Math.min(this.#options.minHeight, area?.height ?? Infinity);
-    if (this.#isMaximized || (width >= minWidth && height >= minHeight)) return;
-    this.#growing = setTimeout(() => {
-      const size = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
-      this.#setBrowserBounds(size);
-    }, GROW_DELAY_MS);
-  }
-
-  #setBrowserBounds(bounds: Partial<BrowserBounds>): void {
-    if (this.#browserWindowId === undefined) return;
-    this.#placings++;
-    this.#page?.tell('Browser.setWindowBounds', { windowId: this.#browserWindowId, bounds });
   }
 }
 

@@ -40,6 +40,7 @@ export class DesktopWindows implements Windows {
     systemScheme: () => Promise<'light' | 'dark'>;
     onAllClosed: () => void;
     taskbar?: WindowSurroundings['taskbar'];
+    isWayland?: boolean;
   }) {
     this.#systemScheme = options.systemScheme;
     this.#host = options.host;
@@ -53,6 +54,7 @@ export class DesktopWindows implements Windows {
       onScreens: (screens) => options.screens.update(screens),
       workArea: () => spanOf(options.screens.list().map((display) => display.workArea)),
       taskbar: options.taskbar,
+      isWayland: options.isWayland ?? false,
       onDestroyed: (window) => {
         this.#windows.delete(window as DesktopWindow);
         if (this.#windows.size === 0) options.onAllClosed();

@@ -20,6 +20,12 @@ const log = createLogger('Windows/Page');
 
 const FORBIDDEN = 403;
 
+/** The first one may still be left from before. */
+const NEXT_PICTURE = `new Promise((resolve) => {
+  requestAnimationFrame(() => requestAnimationFrame(() => resolve(true)));
+  setTimeout(() => resolve(false), 500);
+})`;
+
 /** In characters: longer texts wait until the page fetches them. */
 const MAX_TEXT = 50_000;
 
@@ -132,6 +138,15 @@ export class Page {
   setColorScheme(scheme: string): void {
     const features = [{ name: 'prefers-color-scheme', value: scheme }];
     this.#session.tell('Emulation.setEmulatedMedia', { features });
+  }
+
+  /** Whether the system asks for pictures of the page, as it does while anything of it can be seen. */
+  async isDrawn(): Promise<boolean> {
+    const { result } = await this.#session.send<{ result: { value?: boolean } }>(
+      'Runtime.evaluate',
+      { expression: NEXT_PICTURE, awaitPromise: true, returnByValue: true },
+    );
+    return result.value ?? false;
   }
 
   focus(): void {
