@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -110,6 +118,18 @@ describe('an instance', () => {
     expect(view.foreign).toEqual([{ id: 'key.mod.open', currentKey: 'key.keyboard.f20' }]);
     expect(view.categories).not.toContain('key.categories.debug');
     expect(view.keys).toHaveLength(129);
+  });
+
+  test('may be one that instances share', async () => {
+    version = '1.21.11';
+    const shared = path.join(instance.directory, 'shared.txt');
+    writeFileSync(shared, 'lang:de_de\n');
+    symlinkSync(shared, options());
+    expect(await api.saveKeybinds('one', { 'key.sneak': 'key.keyboard.k' })).toEqual({
+      success: true,
+    });
+    expect(readFileSync(shared, 'utf8')).toBe('lang:de_de\nkey_key.sneak:key.keyboard.k\n');
+    expect(lstatSync(options()).isSymbolicLink()).toBe(true);
   });
 
   test('is left alone while its game runs, and with an unreadable file', async () => {

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { readFile } from 'node:fs/promises';
+import { readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -51,7 +51,7 @@ async function saveKeybinds(
   const instance = getInstanceManager().getInstance(id);
   if (!instance) return { success: false, errorCode: 'instance_not_found' };
   const match = await matchOf(instance);
-  const { document, encoding } = await readOptions(instance);
+  const { file, document, encoding } = await readOptions(instance);
   // The game writes its own settings when it ends.
   if (getGameRunner().isLaunchingOrRunning(id)) {
     return { success: false, errorCode: 'instance_running' };
@@ -62,7 +62,7 @@ async function saveKeybinds(
     return { success: false, errorCode: 'unknown_key', error: changed.unknownKey };
   }
   const text = serializeOptionsTxt(changed.document);
-  writeBytesAtomic(optionsFile(instance), Buffer.from(text, encoding));
+  writeBytesAtomic(file, Buffer.from(text, encoding));
   return { success: true };
 }
 
@@ -84,20 +84,23 @@ async function loadReleaseTimes(): Promise<ReleaseTimes> {
   }
 }
 
-function optionsFile({ directory }: InstanceRecord): string {
-  return path.join(directory, 'options.txt');
+interface OptionsFile {
+  file: string;
+  document: OptionsDocument;
+  /** Old versions write in the letters of the system, which must come back as they were. */
+  encoding: 'utf8' | 'latin1';
 }
 
-/** Old versions write it in the letters of the system, which must come back as they were. */
-async function readOptions(
-  instance: InstanceRecord,
-): Promise<{ document: OptionsDocument; encoding: 'utf8' | 'latin1' }> {
+async function readOptions({ directory }: InstanceRecord): Promise<OptionsFile> {
+  const file = path.join(directory, 'options.txt');
   try {
-    const bytes = await readFile(optionsFile(instance));
+    // Players share one among instances by links, which the game keeps too.
+    const target = await realpath(file);
+    const bytes = await readFile(target);
     const encoding = isUtf8(bytes) ? 'utf8' : 'latin1';
-    return { document: parseOptionsTxt(bytes.toString(encoding)), encoding };
+    return { file: target, document: parseOptionsTxt(bytes.toString(encoding)), encoding };
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
-    return { document: EMPTY_OPTIONS, encoding: 'utf8' };
+    return { file, document: EMPTY_OPTIONS, encoding: 'utf8' };
   }
 }
