@@ -23,9 +23,14 @@ export function contentFolderFor(type: ContentType): string {
 
 /** Takes a path relative to the instance folder. */
 export function contentTypeFromPath(filePath: string): ContentType {
+  return contentFolderType(filePath) ?? 'mod';
+}
+
+/** The same, and nothing for a path outside the folders for content, such as a setting's. */
+export function contentFolderType(filePath: string): ContentType | undefined {
   const folder = filePath.slice(0, Math.max(0, filePath.indexOf('/')));
   const known = Object.entries(FOLDERS).find(([, name]) => name === folder);
-  return known ? (known[0] as ContentType) : 'mod';
+  return known?.[0] as ContentType | undefined;
 }
 
 /** For packs that name files without saying what they are. */

@@ -75,7 +75,10 @@ async function installWith(
   await downloadPackFiles(run, missing, newFiles);
   await installGameFiles(run, version);
   await runProcessorsFor(run, version, pack.minecraftVersion);
-  const overrideFiles = await unpackOverrides(packFile, pack, instance, newFiles);
+  const overrideFiles = await unpackOverrides(packFile, pack, instance, {
+    folder: newFiles,
+    isRepair: instance.versionId === request.versionId,
+  });
   const prepared = { pack, version, files, folder: newFiles, overrideFiles, iconUrl };
   await placePack(run, request, prepared);
   return pack;

@@ -14,7 +14,7 @@ export async function unpackOverrides(
   packFile: string,
   { overrideFolders }: Modpack,
   instance: PackedInstance,
-  folder: string,
+  { folder, isRepair }: { folder: string; isRepair: boolean },
 ): Promise<string[]> {
   const entries = await listZipEntries(packFile);
   /** By path in the instance; later folders win. */
@@ -28,6 +28,7 @@ export async function unpackOverrides(
   }
   const placeOf = (filePath: string): string | undefined => {
     if (instance.isPlayers(filePath)) return undefined;
+    if (isRepair && instance.hasSettings(filePath)) return undefined;
     const file = packFileState(filePath, { enabled: true });
     // Both forms in one pack are two files.
     const isTwin = winners.has(file.path) && winners.has(file.path + DISABLED_SUFFIX);

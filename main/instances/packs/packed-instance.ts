@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
-import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
+import { contentFolderType, DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import { packFileState, type PackFileState } from '../../content/packs/pack-document.ts';
 import type { PackFile } from './modpack.ts';
 
@@ -12,6 +12,8 @@ import type { PackFile } from './modpack.ts';
  */
 export class PackedInstance {
   readonly folder: string;
+  /** The version before. */
+  readonly versionId: string | undefined;
   /** Of the version before. */
   readonly packItems: readonly ContentItem[];
   readonly playersItems: readonly ContentItem[];
@@ -23,6 +25,7 @@ export class PackedInstance {
 
   constructor(folder: string, { content, modpackLink }: ContentManifest) {
     this.folder = folder;
+    this.versionId = modpackLink?.versionId;
     this.oldOverrides = modpackLink?.overrideFiles ?? [];
     // Whoever compared the manifest with the disk took them for the player's.
     const overrides = new Set(this.oldOverrides.map(keyOf));
@@ -43,6 +46,16 @@ export class PackedInstance {
   /** Whether a pack must leave a path alone: the player's content, and all worlds that are there. */
   isPlayers(filePath: string): boolean {
     return this.#players.has(keyOf(filePath)) || this.#isInWorld(filePath);
+  }
+
+  /**
+   * Whether a path holds settings, which a repair leaves as the player has made them. Empty files are
+   * what a power cut leaves.
+   */
+  hasSettings(filePath: string): boolean {
+    if (contentFolderType(filePath)) return false;
+    const stats = statSync(path.join(this.folder, filePath), { throwIfNoEntry: false });
+    return stats !== undefined && stats.size > 0;
   }
 
   /**

@@ -158,6 +158,20 @@ describe('a modpack of a platform', () => {
     expect(itemsOf('lantern-road')).toHaveLength(6);
   });
 
+  it('is repaired without a change of the player’s settings', async () => {
+    const id = await install('lantern-road', '1.2.0');
+    const before = await filesOf(id);
+    const [options, config] = ['options.txt', 'config/lanterns.json'];
+    writeFileSync(inInstance(id, options), 'fov:1.0');
+    // A power cut leaves such files.
+    writeFileSync(inInstance(id, config), '');
+    writeFileSync(inInstance(id, 'mods/almanac-9.0.0.jar'), 'damaged');
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(readFileSync(inInstance(id, options), 'utf8')).toBe('fov:1.0');
+    expect(await filesOf(id)).toEqual({ ...before, [options]: expect.anything() });
+    expect(loadContentManifest(id).modpackLink!.overrideFiles.sort()).toEqual([config, options]);
+  });
+
   it.each(['', '..', 'a/b'])('is refused for the id "%s"', async (instanceId) => {
     const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId };
     expect(await api.installation.start(request)).toMatchObject({ error: 'Invalid instance id' });
