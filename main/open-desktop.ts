@@ -13,6 +13,7 @@ import {
   WINDOW_PROFILE_DIR,
 } from './core/paths.ts';
 import { appSettings } from './core/settings.ts';
+import { appDataDir } from './core/user-data-dir.js';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
@@ -65,6 +66,8 @@ function choosePlatform(): void {
       pagesDir: PAGES_DIR,
       installation: Installation.of(PROGRAM_DIR),
       iconFile: APP_ICON_FILE,
+      // With a folder of its own, the program leaves nothing elsewhere.
+      dataHome: process.env.TARNWICK_HOME ? undefined : appDataDir(),
     }),
   );
 }

@@ -9,6 +9,7 @@ import { showMacFileDialog } from './darwin/script.ts';
 import { DesktopDialogs } from './dialogs.ts';
 import { PageDownloads } from './downloads.ts';
 import { DBus } from './linux/dbus.ts';
+import { keepProgramEntry } from './linux/desktop-entry.ts';
 import { linuxFileDialogs } from './linux/file-dialogs.ts';
 import type { Installation } from './installation.ts';
 import { PageServer } from './page-server.ts';
@@ -36,6 +37,8 @@ export interface DesktopOptions {
   installation?: Installation | undefined;
   /** The program's picture on its windows. */
   iconFile?: string;
+  /** Where the program may tell this user's desktop of itself (Linux). */
+  dataHome?: string | undefined;
 }
 
 /** The desktop of this machine, with an installed browser for the windows. */
@@ -94,7 +97,10 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     installation: options.installation,
     host,
     copy: new SingleCopy(options.userDataDir),
-    startShell: () => shell.start(),
+    startShell: () => {
+      if (!isHeadless) tellDesktop(options, app, host.file);
+      return shell.start();
+    },
     closeWindows: () => {
       for (const window of windows.list()) window.destroy();
     },
@@ -108,6 +114,17 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     secrets: new KeyringSecrets(() => openSystemKeyring('secrets')),
     system: new DesktopSystem(host),
   };
+}
+
+/** Docks then show the program's name and icon for its windows, which a browser has opened. */
+function tellDesktop({ dataHome, iconFile }: DesktopOptions, app: DesktopApp, browser: string) {
+  if (!platformInfo.isLinux || !dataHome || !iconFile) return;
+  const { file, args } = app.executable;
+  try {
+    keepProgramEntry({ dataHome, command: [file, ...args], iconFile, browser });
+  } catch (error) {
+    log.info('The desktop isn’t told of the program:', errorMessage(error));
+  }
 }
 
 function chooseHeadless(): boolean {

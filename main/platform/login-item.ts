@@ -6,6 +6,7 @@ import { removeFileSync } from '../base/files/held-files.ts';
 import { escapeMarkup, unescapeMarkup } from '../base/markup.ts';
 import type { PlatformName } from '../base/platform-info.ts';
 import { windowsProgram } from '../base/windows-program.ts';
+import { desktopEntry, execLine, parseExecLine } from './linux/desktop-entry.ts';
 
 export interface LoginItem {
   openAtLogin: boolean;
@@ -71,35 +72,12 @@ export class FileLoginItems implements LoginItems {
   }
 }
 
-/** The freedesktop form: https://specifications.freedesktop.org/desktop-entry-spec/latest/exec-variables.html */
 export const DESKTOP_ENTRY: FileFormat = {
   extension: '.desktop',
   format: (_name, command) =>
-    [
-      '[Desktop Entry]',
-      'Type=Application',
-      'Name=Tarnwick',
-      `Exec=${command.map(quoteExec).join(' ')}`,
-      'X-GNOME-Autostart-enabled=true',
-      '',
-    ].join('\n'),
-  parse: (text) => {
-    const line = /^Exec=(.*)$/m.exec(text)?.[1];
-    const value = line?.replaceAll('\\\\', '\\');
-    return value?.match(/"(?:[^"\\]|\\.)*"/g)?.map(unquoteExec);
-  },
+    desktopEntry({ Exec: execLine(command), 'X-GNOME-Autostart-enabled': 'true' }),
+  parse: parseExecLine,
 };
-
-// Two rules apply at once: those of a quoted argument and, around them, those of a value.
-function quoteExec(arg: string): string {
-  const quoted = arg.replaceAll(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
-  return `"${quoted.replaceAll('\\', '\\\\')}"`;
-}
-
-function unquoteExec(quoted: string): string {
-  const escaped = quoted.slice(1, -1).replaceAll('%%', '%');
-  return escaped.replaceAll(/\\(["`$\\])/g, '$1');
-}
 
 /** Without its last two keys the system would slow the games down, and end them with the launcher. */
 export const LAUNCH_AGENT: FileFormat = {

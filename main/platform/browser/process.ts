@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { platformInfo } from '../../base/platform-info.ts';
+import { ENTRY_NAME } from '../linux/desktop-entry.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import { languagesOf } from './languages.ts';
 
@@ -100,7 +101,7 @@ const ARGUMENTS = [
   '--use-mock-keychain',
   // Skins are drawn in three dimensions, on machines without a graphics card too.
   '--enable-unsafe-swiftshader',
-  '--class=tarnwick',
+  `--class=${ENTRY_NAME}`,
   // On Windows, Edge and a browser with an administrator's rights would start themselves anew, and
   // the new process would not have the pipes.
   '--edge-skip-compat-layer-relaunch',

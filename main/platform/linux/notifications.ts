@@ -3,6 +3,7 @@ import { escapeMarkup } from '../../base/markup.ts';
 import type { Notice } from '../platform.ts';
 import { Variant } from './dbus-wire.ts';
 import type { DBus } from './dbus.ts';
+import { ENTRY_NAME } from './desktop-entry.ts';
 
 const log = createLogger('Notifications');
 
@@ -40,7 +41,7 @@ export class LinuxNotifier {
   async show({ title, body, silent, icon = '', onClick }: Notice): Promise<void> {
     const text = this.#hasMarkup ? escapeMarkup(body) : body;
     const hints = {
-      'desktop-entry': new Variant('s', 'tarnwick'),
+      'desktop-entry': new Variant('s', ENTRY_NAME),
       'suppress-sound': new Variant('b', silent),
     };
     const [id] = await this.#bus.call({
