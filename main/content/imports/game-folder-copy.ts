@@ -7,6 +7,7 @@ import { copyTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
+import { OPTION_FILES, SERVER_FILES } from '../player-files.ts';
 
 const log = createLogger('Instance/Import');
 
@@ -19,12 +20,8 @@ const ALWAYS_SHARED = new Set([
   'saves',
   'screenshots',
   'stats',
-  'options.txt',
-  'optionsof.txt',
-  'optionsshaders.txt',
-  'servers.dat',
-  'servers.dat_old',
-  'hotbar.nbt',
+  ...OPTION_FILES,
+  ...SERVER_FILES,
 ]);
 const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks']);
 

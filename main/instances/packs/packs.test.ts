@@ -207,7 +207,10 @@ describe('an update', () => {
     write('saves/My World/level.dat', 'mine');
     write('config/mine.json', 'mine');
     write('mods/almanac-mine.jar', 'mine');
+    write('servers.dat', 'mine');
     const manifest = loadContentManifest(id);
+    // Only the former version came with a list of servers.
+    manifest.modpackLink!.overrideFiles.push('servers.dat');
     const [example] = manifest.content;
     const project = (await getModrinthClient().search({ query: 'almanac' })).hits[0]!;
     manifest.content.push({
@@ -243,6 +246,7 @@ describe('an update', () => {
       'options.txt',
       'resourcepacks/paper-blocks-4.1.zip',
       'saves/My World/level.dat',
+      'servers.dat',
     ];
     expect(Object.keys(await filesOf(id))).toEqual(files);
     expect(itemsOf(id).sort()).toEqual(files.filter((file) => /^(mods|resourcepacks)/.test(file)));

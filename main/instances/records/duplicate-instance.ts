@@ -15,18 +15,19 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
+import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
 
 /** Folders and files that go together. */
-const DUPLICATE_GROUPS: Record<DuplicateGroup, string[]> = {
+const DUPLICATE_GROUPS: Record<DuplicateGroup, readonly string[]> = {
   mods: ['mods', 'config'],
   resourcepacks: ['resourcepacks', 'shaderpacks'],
   worlds: ['saves'],
   screenshots: ['screenshots'],
-  servers: ['servers.dat', 'servers.dat_old'],
-  options: ['options.txt', 'optionsof.txt', 'optionsshaders.txt', 'hotbar.nbt'],
+  servers: SERVER_FILES,
+  options: OPTION_FILES,
 };
 
 const GROUP_OF_CONTENT: Partial<Record<ContentType, DuplicateGroup>> = {

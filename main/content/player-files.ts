@@ -1,0 +1,8 @@
+/** Files at the top of a game folder that the game writes, with what the player has set and saved. */
+export const SERVER_FILES: readonly string[] = ['servers.dat', 'servers.dat_old'];
+export const OPTION_FILES: readonly string[] = [
+  'options.txt',
+  'optionsof.txt',
+  'optionsshaders.txt',
+  'hotbar.nbt',
+];
