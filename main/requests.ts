@@ -37,7 +37,7 @@ const IN_DATA_FOLDER = [
 /** All that the windows can ask for. */
 export function registerRequests(): void {
   connectBridge();
-  holdRequests(IN_DATA_FOLDER, waitForDataDirReady());
+  holdRequests(IN_DATA_FOLDER, waitForDataDirReady);
   registerAppWindowRequests();
   registerSettingsRequests();
   registerNotificationRequests();

@@ -15,8 +15,8 @@ type Functions = Record<string, (...args: unknown[]) => unknown>;
 
 const handlers = new Map<string, Handler>();
 
-/** Requests that wait, by channel. */
-const held = new Map<string, Promise<unknown>>();
+/** What requests wait for, by channel. */
+const held = new Map<string, () => Promise<unknown>>();
 
 /**
  * Answers requests of one group of `API`. Arguments come from a page: their types are what the
@@ -38,11 +38,9 @@ export function serveWindow<G extends object>(
   }
 }
 
-/** Requests of these groups wait until then: what they rely on isn't there yet. */
-export function holdRequests(groups: object[], until: Promise<unknown>): void {
-  const channels = groups.flatMap(channelsIn);
-  for (const channel of channels) held.set(channel, until);
-  void until.then(() => channels.forEach((channel) => held.delete(channel)));
+/** Each request of these groups waits first until that is there which it relies on. */
+export function holdRequests(groups: object[], until: () => Promise<unknown>): void {
+  for (const channel of groups.flatMap(channelsIn)) held.set(channel, until);
 }
 
 function channelsIn(group: object): string[] {
@@ -89,8 +87,7 @@ export function connectBridge(): void {
 async function answerPost(window: PlatformWindow, text: string): Promise<void> {
   const { id, channel, args } = decode(text) as CallMessage;
   try {
-    const hold = held.get(channel);
-    if (hold) await hold;
+    await held.get(channel)?.();
     const value = await run(window, channel, args);
     if (id !== undefined) window.post(encode({ type: 'answer', id, value } satisfies BackMessage));
   } catch (error) {

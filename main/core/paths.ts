@@ -44,6 +44,8 @@ export const DATA_DIR = readBootConfig(BOOT_FILE).dataDir ?? DEFAULT_DATA_DIR;
 /** The names at the top of the data folder, which move with it. */
 const dataDirNames: string[] = [];
 
+/** A folder that is made in the place of a lost one has no such file. */
+export const DATA_MARK_FILE = inDataDir('.tarnwick');
 export const INSTANCES_FILE = inDataDir('instances.json');
 export const INSTANCES_DIR = inDataDir('instances');
 /** Recently played worlds and servers. */

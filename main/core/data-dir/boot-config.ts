@@ -9,6 +9,8 @@ export interface BootConfig {
   dataDir?: string | undefined;
   /** Where the data still lies: the next start moves it from there. */
   prevDataDir?: string | undefined;
+  /** The data folder has its mark: one without it is not that folder. */
+  isMarked?: boolean | undefined;
 }
 
 /** Empty when the data folder was never moved. */
@@ -16,7 +18,11 @@ export function readBootConfig(file: string): BootConfig {
   try {
     const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
     if (!isJsonObject(stored)) return {};
-    return { dataDir: folderOf(stored.dataDir), prevDataDir: folderOf(stored.prevDataDir) };
+    return {
+      dataDir: folderOf(stored.dataDir),
+      prevDataDir: folderOf(stored.prevDataDir),
+      isMarked: stored.isMarked === true || undefined,
+    };
   } catch {
     return {};
   }

@@ -7,7 +7,7 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
-import { readBootConfig, writeBootConfig } from './boot-config.ts';
+import { writeBootConfig } from './boot-config.ts';
 
 const log = createLogger('DataDir');
 
@@ -53,7 +53,6 @@ export async function changeDataDir(
   }
   try {
     writeBootConfig(bootFile, {
-      ...readBootConfig(bootFile),
       dataDir: isDefault ? undefined : target,
       // The drive of an earlier start is back: its library is there already.
       prevDataDir: holdsLibrary ? undefined : current,

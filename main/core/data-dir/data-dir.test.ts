@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -107,6 +108,7 @@ describe('the start', () => {
     new DataDirStartup({
       bootFile,
       dataDir,
+      markFile: path.join(dataDir, '.mark'),
       defaultDataDir: path.join(home, 'default'),
       onTrouble: () => {},
       relaunch: () => {
@@ -124,8 +126,8 @@ describe('the start', () => {
     await startup.run();
     await startup.ready;
     expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
-    expect(readBootConfig(bootFile)).toEqual({ dataDir: target });
-    expect(list(target)).toEqual(['instances', 'instances.json']);
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: target, isMarked: true });
+    expect(list(target)).toEqual(['.mark', 'instances', 'instances.json']);
   });
 
   test('forgets a move whose source is gone', async () => {
@@ -133,7 +135,7 @@ describe('the start', () => {
     const startup = startWith(old);
     await startup.run();
     expect(startup.status.phase).toBe('idle');
-    expect(readBootConfig(bootFile)).toEqual({ dataDir: old });
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: old, isMarked: true });
   });
 
   test('waits for a lost drive, and never makes its folder anew', async () => {
@@ -151,6 +153,27 @@ describe('the start', () => {
     startup.recover('retry');
     await running;
     expect(read(target, 'instances/a/world')).toBe('mine');
+  });
+
+  test.each([
+    ['while it works', false],
+    ['at the next start', true],
+  ])('%s it notices that the drive is gone, whatever stands in its place', async (_, isNext) => {
+    let startup = startWith(old);
+    await startup.run();
+    renameSync(old, `${old}-unplugged`);
+    mkdirSync(old);
+    if (isNext) startup = startWith(old);
+    const waiting = isNext ? startup.run() : startup.ready;
+    await hasError(startup, { kind: 'unavailable', path: old, reason: expect.any(String) });
+    const before = startup.status;
+    startup.recover('retry');
+    await until(() => expect(startup.status).not.toBe(before));
+    rmSync(old, { recursive: true });
+    renameSync(`${old}-unplugged`, old);
+    startup.recover('retry');
+    await waiting;
+    expect(startup.status.phase).toBe('complete');
   });
 
   test.each([

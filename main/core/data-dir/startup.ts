@@ -1,12 +1,11 @@
 import { existsSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
-import path from 'node:path';
+import { mkdir, writeFile } from 'node:fs/promises';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../bridge.ts';
-import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR, isDataDirEntry } from '../paths.ts';
+import { BOOT_FILE, DATA_DIR, DATA_MARK_FILE, DEFAULT_DATA_DIR, isDataDirEntry } from '../paths.ts';
 import { restartNow } from '../restart.ts';
 import { showMainWindow } from '../windows/main-window.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
@@ -14,12 +13,18 @@ import { moveDataDirEntries } from './move-entries.ts';
 
 const log = createLogger('DataDir');
 
+/** How the mark is opened. */
+const FIND = 'r+';
+const MAKE = 'w';
+
 type RecoveryChoice = 'retry' | 'fallback';
 
 export interface DataDirOptions {
   bootFile: string;
   /** Of this run. */
   dataDir: string;
+  /** Lies in that folder, and so tells whether it is there. */
+  markFile: string;
   defaultDataDir: string;
   /** Only the user knows how to go on: the window must show. */
   onTrouble: () => void;
@@ -27,10 +32,15 @@ export interface DataDirOptions {
   relaunch: () => never;
 }
 
-/** What the start has to do with the data folder, before anybody reads what lies there. */
+/**
+ * What the start has to do with the data folder, before anybody reads what lies there. Later it
+ * notices when the folder's drive goes.
+ */
 export class DataDirStartup {
   readonly #options: DataDirOptions;
-  readonly #ready = Promise.withResolvers<void>();
+  readonly #started = Promise.withResolvers<void>();
+  #usable = this.#started.promise;
+  #isMarked = false;
   #status: DataDirMigrationStatus = { phase: 'idle', percent: 0 };
   #choose: ((choice: RecoveryChoice) => void) | undefined;
 
@@ -42,9 +52,16 @@ export class DataDirStartup {
     return this.#status;
   }
 
-  /** Resolves when the work is done, however it ended. */
+  /**
+   * Resolves when the start's work is done, however it ended. Whoever asks while the drive is gone
+   * waits until it is back: a folder made anew in its place would look as if all was lost.
+   */
   get ready(): Promise<void> {
-    return this.#ready.promise;
+    if (this.#isMarked && !existsSync(this.#options.markFile)) {
+      this.#isMarked = false;
+      this.#usable = this.#untilAvailable(FIND);
+    }
+    return this.#usable;
   }
 
   /** Finishes a move that was asked for, and sees to it that the folder can be used. */
@@ -53,7 +70,7 @@ export class DataDirStartup {
       await this.#resumeMove();
       await this.#probe();
     } finally {
-      this.#ready.resolve();
+      this.#started.resolve();
     }
   }
 
@@ -101,14 +118,20 @@ export class DataDirStartup {
   }
 
   async #probe(): Promise<void> {
-    const { dataDir, defaultDataDir } = this.#options;
+    const { bootFile, dataDir, defaultDataDir } = this.#options;
     if (dataDir === defaultDataDir) return;
-    const probe = path.join(dataDir, `.boot-probe-${process.pid}`);
+    const { isMarked } = readBootConfig(bootFile);
+    await this.#untilAvailable(isMarked ? FIND : MAKE);
+    if (!isMarked) writeBootConfig(bootFile, { dataDir, isMarked: true });
+  }
+
+  /** Writes the mark, since a folder may be there and yet refuse that. */
+  async #untilAvailable(flag: typeof FIND | typeof MAKE): Promise<void> {
+    const { dataDir, defaultDataDir, markFile } = this.#options;
     for (;;) {
       try {
-        await writeFile(probe, '');
-        // An empty probe that stays behind harms nobody.
-        await rm(probe, { force: true }).catch(() => {});
+        await writeFile(markFile, '', { flag });
+        this.#isMarked = true;
         if (this.#status.phase === 'error') this.#setStatus({ phase: 'complete', percent: 100 });
         return;
       } catch (error) {
@@ -148,6 +171,7 @@ export const getDataDirStartup = service(
     new DataDirStartup({
       bootFile: BOOT_FILE,
       dataDir: DATA_DIR,
+      markFile: DATA_MARK_FILE,
       defaultDataDir: DEFAULT_DATA_DIR,
       onTrouble: showMainWindow,
       relaunch: restartNow,
@@ -158,7 +182,7 @@ export function runDataDirStartup(): Promise<void> {
   return getDataDirStartup().run();
 }
 
-/** Resolves when the data folder can be read, however the start has dealt with it. */
+/** Resolves when the data folder can be used, however the start has dealt with it. */
 export function waitForDataDirReady(): Promise<void> {
   return getDataDirStartup().ready;
 }

@@ -14,6 +14,7 @@ import { createLogger } from '../../base/log.ts';
 import { replaceableService } from '../../base/service.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
+import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -54,6 +55,10 @@ import { GameSessionLog } from './session-log.ts';
 import { startGame } from './start-game.ts';
 
 const log = createLogger('Game/Runner');
+
+/** The console would else wait for lines for ever. */
+const OUTPUT_IS_LOST =
+  'The launcher was started anew while the game ran. What the game prints is in logs/latest.log in its folder.';
 
 interface Launch {
   /** Aborting it ends the launch. */
@@ -98,7 +103,11 @@ export class GameRunner {
       const game = takeOverGame(note);
       this.#games.set(instance.id, game);
       this.#sessions.start(instance.id);
-      watchGameFiles(instance);
+      this.#sessions.append(instance.id, OUTPUT_IS_LOST);
+      // Earlier they would make the data folder anew where its drive is gone.
+      void waitForDataDirReady().then(
+        () => this.isRunning(instance.id) && watchGameFiles(instance),
+      );
       this.#setState(instance.id, 'running');
       getDiscordPresence().setGamePresence(instance, account);
       whenLeftGameEnds(game, this.#clock, () => this.#gameEnded(game, 0));
