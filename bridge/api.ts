@@ -192,6 +192,7 @@ export const API = {
     set: request<(change: SettingsChange) => void>('settings:set'),
     /** What the system says, not the setting. */
     getAutoLaunch: request<() => boolean>('settings:get-auto-launch'),
+    onUnsaved: event('settings:unsaved'),
   },
 
   notifications: {

@@ -32,6 +32,9 @@ export interface Events {
   /** Never sent: failures arrive in the status. */
   'updater:error': { message: string };
 
+  /** A change counts, but could not be written to the disk yet. */
+  'settings:unsaved': Record<string, never>;
+
   'auth:state-changed': AuthState;
   /** No browser came up for a sign-in. It goes on in any browser that opens this address. */
   'auth:browser-missing': { address: string };

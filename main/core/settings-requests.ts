@@ -3,7 +3,7 @@ import type { AppSettings, SettingsChange } from '../../bridge/records/settings.
 import { errorMessage } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
 import { getPlatform } from '../platform/current.ts';
-import { serve } from './bridge.ts';
+import { broadcastToWindows, serve } from './bridge.ts';
 import { applyLoginItem } from './login-item.ts';
 import { getDiscordPresence } from './registry.ts';
 import { appSettings, areOfflineAccountsDisabled, settingsStore } from './settings.ts';
@@ -25,7 +25,7 @@ function pageSettings(): AppSettings {
 }
 
 function changeSettings(change: SettingsChange): void {
-  settingsStore.change(change);
+  if (!settingsStore.change(change)) broadcastToWindows('settings:unsaved', {});
   if ('autoLaunch' in change || 'autoLaunchMinimized' in change) {
     attempt('Failed to change the login item:', applyLoginItem);
   }

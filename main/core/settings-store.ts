@@ -18,6 +18,9 @@ import type { TokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Settings');
 
+/** The user may have made room on the disk by then. */
+const RETRY_MS = 10_000;
+
 export type SettingsListener = (change: SettingsChange) => void;
 
 /** The settings file and the one live record made from it. */
@@ -31,6 +34,7 @@ export class SettingsStore {
   readonly #curseforgeApiKey: SealedText;
   readonly #listeners = new Set<SettingsListener>();
   #analyticsClientId: string | undefined;
+  #nextAttempt: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: { file: string; cipher: () => TokenCipher; platform?: PlatformName }) {
     this.#file = options.file;
@@ -49,8 +53,14 @@ export class SettingsStore {
     this.#sealCurseforgeApiKey();
   }
 
-  /** A failure is logged; the live record keeps the change and the next save may work. */
-  save(): void {
+  /**
+   * Answers whether the file holds the live record now. Otherwise that keeps the change, and it is
+   * tried again and again.
+   */
+  save(): boolean {
+    const isRetry = this.#nextAttempt !== undefined;
+    clearTimeout(this.#nextAttempt);
+    this.#nextAttempt = undefined;
     try {
       writeJsonWithBackup(this.#file, {
         ...this.values,
@@ -58,18 +68,21 @@ export class SettingsStore {
         encryptedCurseforgeApiKey: this.#curseforgeApiKey.sealed,
         clientId: this.#analyticsClientId,
       });
+      return true;
     } catch (error) {
-      log.warn('Failed to save settings:', errorMessage(error));
+      log[isRetry ? 'debug' : 'warn']('Failed to save settings:', errorMessage(error));
+      this.#nextAttempt = setTimeout(() => this.save(), RETRY_MS).unref();
+      return false;
     }
   }
 
-  /** Merges a change that a page asks for, and saves. */
-  change({ defaultOptions, featureFlags, ...others }: SettingsChange): void {
+  /** Merges a change that a page asks for, and saves; answers as that does. */
+  change({ defaultOptions, featureFlags, ...others }: SettingsChange): boolean {
     const { values } = this;
     Object.assign(values, others);
     if (defaultOptions) values.defaultOptions = { ...values.defaultOptions, ...defaultOptions };
     if (featureFlags) values.featureFlags = changedFlags(values.featureFlags, featureFlags);
-    this.save();
+    return this.save();
   }
 
   onChange(listener: SettingsListener): () => void {

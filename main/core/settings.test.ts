@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SettingsChange } from '../../bridge/records/settings.ts';
 import { SettingsStore } from './settings-store.ts';
 
@@ -47,6 +47,19 @@ test('changes, unknown keys and the client id survive a restart', () => {
   after.adoptAnalyticsClientId('another');
   expect(after.getAnalyticsClientId()).toBe(id);
   expect(after.values).not.toHaveProperty('clientId');
+});
+
+test('settings that the disk did not take follow as soon as it can', () => {
+  vi.useFakeTimers();
+  const settings = load({});
+  // Nothing can be written where a folder lies.
+  mkdirSync(`${file}.tmp`);
+  expect(settings.change({ minimizeToTray: false })).toBe(false);
+  expect(settings.values.minimizeToTray).toBe(false);
+  rmSync(`${file}.tmp`, { recursive: true });
+  vi.advanceTimersByTime(10_000);
+  expect(load().values.minimizeToTray).toBe(false);
+  vi.useRealTimers();
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { hostsTamperStore } from '../../base/background/hosts-tamper-store.svelte.ts';
 import { migrationStatusStore } from '../../base/background/migration-status-store.svelte.ts';
 import { threatStore } from '../../base/background/threat-store.svelte.ts';
+import { watchUnsavedSettings } from '../../base/background/unsaved-settings.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { featureFlagStore } from '../../base/features/feature-flag-store.svelte.ts';
 import { programInfo } from '../../base/program-info.svelte.ts';
@@ -18,7 +19,7 @@ import { showStartNotices } from './start-notices.ts';
  */
 export function startStores(): () => void {
   takeNewsTurn();
-  const ends = [migrationStatusStore.initialize(), followNews()];
+  const ends = [migrationStatusStore.initialize(), followNews(), watchUnsavedSettings()];
 
   void programInfo.load();
   void featureFlagStore.load();
