@@ -75,7 +75,7 @@ test('an answer that a newer search has overtaken is dropped, as are doubles', a
   expect(store.loading).toBe(false);
 });
 
-test('a failed search leaves the results of before, and is repeated as it was', async () => {
+test('when another page fails, the first stays; a failed search is repeated as it was', async () => {
   fakeApi.answer({ content: { modrinth: { search: () => found('a') } } });
   await store.retrySearch();
   await store.search(search({ category: 'datapack' }));
@@ -85,14 +85,16 @@ test('a failed search leaves the results of before, and is repeated as it was', 
     throw new Error('offline: no platform');
   };
   fakeApi.answer({ content: { modrinth: { search: fail } } });
+  await store.search(search({ category: 'datapack', offset: 21 }));
+  expect(searchedIds()).toEqual(['a']);
   await store.search(search({ query: ' lamp ', gameVersion: '1.20.1', offset: 42 }));
   expect(store.error).toBe('offline: no platform');
-  expect(searchedIds()).toEqual(['a']);
+  expect(searchedIds()).toEqual([]);
 
   fakeApi.answer({ content: { modrinth: { search: () => found('b') } } });
   await store.retrySearch();
   expect(store.error).toBeNull();
-  const [, failed, repeated] = fakeApi.calls('content.modrinth.search');
+  const [, , failed, repeated] = fakeApi.calls('content.modrinth.search');
   expect(repeated).toEqual(failed);
   expect(repeated).toMatchObject([{ query: ' lamp ', gameVersions: ['1.20.1'], offset: 42 }]);
 });

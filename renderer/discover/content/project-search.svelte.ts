@@ -36,6 +36,8 @@ export type ContentLoadResult<Value> =
   { kind: 'ok'; value: Value } | { kind: 'not-found' } | { kind: 'error'; message: string };
 
 interface SearchResults {
+  /** What was looked for. */
+  search?: ContentSearch;
   projects: readonly Project[];
   /** Of all pages. */
   total: number;
@@ -53,7 +55,7 @@ export class ProjectSearch {
   /** How the results were last looked at. */
   browseViewMode = $state<'grid' | 'list'>('grid');
 
-  /** Those of the last search that worked. */
+  /** Of the last search that worked, as long as that was for the same kind of content. */
   get searchResults(): readonly Project[] {
     return this.#results.projects;
   }
@@ -84,6 +86,7 @@ export class ProjectSearch {
       const { hits, totalHits } = await platform(wanted.source).search(queryOf(wanted));
       if (this.#lastSearch !== wanted) return;
       this.#results = {
+        search: wanted,
         projects: uniqueBy(hits, ({ id }) => id).map((hit) => ({
           ...hit,
           source: wanted.source,
@@ -94,6 +97,9 @@ export class ProjectSearch {
     } catch (error) {
       if (this.#lastSearch !== wanted) return;
       this.#error = errorMessage(error) || 'Search failed';
+      // Modpacks must not pass for mods.
+      const { category, source } = this.#results.search ?? wanted;
+      if (category !== wanted.category || source !== wanted.source) this.#results = NO_RESULTS;
     }
     this.#loading = false;
   }

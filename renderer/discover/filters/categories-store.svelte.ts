@@ -30,6 +30,7 @@ class CategoriesStore {
         name: `categories:${key}`,
         // The back end keeps the list. One that was empty may have lacked the user's key.
         ttlMs: 0,
+        maxAutoRetries: 5,
         fetch: () => fetchCategories(source, type),
       });
       this.#lists.set(key, list);

@@ -265,7 +265,8 @@ export class DownloadsStore {
       isRetryable = true;
     } else if (installFailure) {
       ({ message: text, details } = describeInstallFailure(installFailure));
-      isRetryable = installFailure.retryable;
+      // Only the user can make room on the disk, and is asked to try again then.
+      isRetryable = installFailure.retryable || installFailure.reason === 'io';
     }
 
     const repairer = this.#repairer;

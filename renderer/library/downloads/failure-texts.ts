@@ -14,7 +14,8 @@ export function summariseFileFailures({ failed, reasons, files }: DownloadFailur
   const reasonTexts = reasons.map(reasonText).join(', ');
   const lead = m.download_fail_lead({ count: failed });
   return {
-    summary: `${lead} (${reasonTexts}). ${m.download_fail_resume_hint()}`,
+    summary:
+      connectionFailure(reasons) ?? `${lead} (${reasonTexts}). ${m.download_fail_resume_hint()}`,
     reasons: reasonTexts,
     details: files.map(({ path, raw }) => `${path}\t${raw}`).join('\n'),
   };
@@ -25,6 +26,13 @@ export function describeInstallFailure(failure: InstallFailure): {
   details: string;
 } {
   return { message: failureMessage(failure), details: failure.detail };
+}
+
+/** When no file fails for another reason, the user's connection is what wants looking after. */
+function connectionFailure(reasons: FailureReasonCount[]): string | undefined {
+  if (reasons.length !== 1) return undefined;
+  if (reasons[0]!.reason === 'network') return m.install_fail_offline();
+  return reasons[0]!.reason === 'timeout' ? m.install_fail_timeout() : undefined;
 }
 
 function reasonText({ reason, count, status = 0 }: FailureReasonCount): string {
