@@ -39,9 +39,14 @@ export class Player {
     const pictures = path.join(PICTURES, road);
     rmSync(pictures, { recursive: true, force: true });
     mkdirSync(pictures, { recursive: true });
-    const page = await program.window();
-    page.setDefaultTimeout(60_000);
-    return new Player(page, pictures);
+    return new Player(await windowOf(program), pictures);
+  }
+
+  /** The same player when the program was started again. */
+  async goesOnWith(program: Program): Promise<Player> {
+    const next = new Player(await windowOf(program), this.pictures);
+    next.#taken = this.#taken;
+    return next;
   }
 
   /** One who has been here before: nothing but the pages is on screen. */
@@ -64,7 +69,8 @@ export class Player {
   /** To be called first in a test of a long road: a failure leaves what there was to see. */
   explainFailure(program: Program): void {
     onTestFailed(async () => {
-      await this.take('failed');
+      // The window may be gone.
+      await this.take('failed').catch(() => {});
       console.error(`The window as it was: ${this.pictures}\n${program.log().slice(-3000)}`);
     });
   }
@@ -108,4 +114,10 @@ export class Player {
     const file = `${String(++this.#taken).padStart(2, '0')}-${name}.png`;
     await this.page.screenshot({ path: path.join(this.pictures, file) as `${string}.png` });
   }
+}
+
+async function windowOf(program: Program): Promise<Page> {
+  const page = await program.window();
+  page.setDefaultTimeout(60_000);
+  return page;
 }

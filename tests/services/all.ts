@@ -57,6 +57,8 @@ export async function startServices() {
       };
     },
     stop: async () => void (await Promise.all(all.map((service) => service.stop()))),
+    /** After a stop. */
+    resume: async () => void (await Promise.all(all.map((service) => service.resume()))),
   };
 }
 

@@ -87,6 +87,11 @@ export class StandIn {
     await closed;
   }
 
+  /** The network is back. */
+  async resume(): Promise<void> {
+    if (!this.#server.listening) await this.start(this.#port);
+  }
+
   /** Without a slash at its end. */
   get url(): string {
     return `${this.#scheme}://127.0.0.1:${this.#port}`;

@@ -1,0 +1,260 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import type { AppSettings } from '../../bridge/records/settings.ts';
+import { writeLevelDat } from '../nbt.ts';
+import { startServices, type Services } from '../services/all.ts';
+import type { Trouble } from '../services/server.ts';
+import { Player } from './player.ts';
+import { Program, waitFor } from './program.ts';
+
+let services: Services;
+let program: Program;
+let player: Player;
+let home: string;
+
+const inHome = (...names: string[]) => path.join(home, ...names);
+/** The player keeps the games on a drive of their own. */
+const inData = (...names: string[]) => inHome('drive/games', ...names);
+
+beforeAll(async () => {
+  services = await startServices();
+  home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
+  mkdirSync(inData(), { recursive: true });
+  writeFileSync(inHome('boot.json'), JSON.stringify({ dataDir: inData() }));
+  program = await startProgram();
+  player = await Player.signedIn(program, 'bad-luck');
+  await program.api(async (api) => {
+    await api.settings.set({ minimizeOnLaunch: false });
+    const { versions } = await api.versions.getModded('fabric');
+    const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
+    const installed = new Promise((resolve) => api.installation.onComplete(resolve));
+    await api.instances.create({ name: 'Old harbour', versionEntry });
+    await installed;
+  });
+  mkdirSync(inData('instances/old-harbour/saves/Harbour/region'), { recursive: true });
+  const world = writeLevelDat({ LevelName: 'Harbour', LastPlayed: 1_700_000_000_000n });
+  writeFileSync(inData('instances/old-harbour/saves/Harbour/level.dat'), world);
+  writeFileSync(inData('instances/old-harbour/saves/Harbour/region/r.0.0.mca'), 'years of work');
+  writeFileSync(inData('instances/old-harbour/options.txt'), 'fov:1');
+});
+afterAll(async () => {
+  await program.remove();
+  await services.stop();
+});
+
+function startProgram(): Promise<Program> {
+  const fullDisk = pathToFileURL(path.join(import.meta.dirname, 'full-disk.ts'));
+  const env = { TARNWICK_FULL_DISK: inHome('full'), NODE_OPTIONS: `--import=${fullDisk}` };
+  return Program.start(services, { home, env });
+}
+
+/** As by a power cut, but for the games that run. */
+async function kill(): Promise<void> {
+  program.process.kill('SIGKILL');
+  await program.ended;
+}
+
+async function startAgain(): Promise<void> {
+  program = await startProgram();
+  player = await player.goesOnWith(program);
+  player.explainFailure(program);
+}
+
+const setDiskFull = () => writeFileSync(inHome('full'), '');
+const makeRoom = () => rmSync(inHome('full'));
+const unplug = () => renameSync(inHome('drive'), inHome('unplugged'));
+const plugIn = () => renameSync(inHome('unplugged'), inHome('drive'));
+
+const read = <T>(file: string) => JSON.parse(readFileSync(file, 'utf8')) as T;
+
+/** All that the player would miss. Whatever happens, it may only grow. */
+function belongings() {
+  const saves = inData('instances/old-harbour/saves');
+  const worlds = readdirSync(saves, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.join(entry.parentPath, entry.name));
+  const files = [...worlds, inData('instances/old-harbour/options.txt'), inHome('accounts.json')];
+  const { instances } = read<{ instances: InstanceRecord[] }>(inData('instances.json'));
+  const settings = read<Partial<AppSettings>>(inHome('settings.json'));
+  // The launcher's own notes.
+  delete settings.lastNotifiedRelease;
+  delete settings.lastNotifiedSnapshot;
+  return {
+    files: Object.fromEntries(files.map((file) => [file, readFileSync(file, 'latin1')])),
+    instances: Object.fromEntries(
+      instances.map(({ id, name, versionId, directory }) => [id, { name, versionId, directory }]),
+    ),
+    settings,
+  };
+}
+
+let before: ReturnType<typeof belongings>;
+beforeEach(() => {
+  before = belongings();
+  player.explainFailure(program);
+});
+afterEach(async () => {
+  // Where a test failed, its bad luck would else be that of the next.
+  services.mojang.recover();
+  await services.resume();
+  rmSync(inHome('full'), { force: true });
+  if (existsSync(inHome('unplugged'))) plugIn();
+  expect(belongings()).toMatchObject(before);
+});
+
+async function create(name: string, version: string): Promise<void> {
+  await player.press('New instance');
+  await player.fill('Instance Name', name);
+  await player.press('Minecraft Version: Select Minecraft version');
+  await player.press(version);
+  await player.press('Create Instance');
+  await player.seeNoDialog();
+}
+
+/** Its buttons come with the pointer. */
+async function pressOnCard(instance: string, button: string): Promise<void> {
+  const card = `.card:has(> [aria-label="${instance}"])`;
+  await player.page.locator(card).hover();
+  await player.page.locator(`${card} ::-p-text(${button})`).click();
+}
+
+/** The download of a version's largest file goes no further. */
+async function untilStuck(version: string, trouble: Trouble, install: () => Promise<void>) {
+  const file = `/v1/objects/${version}/client.jar`;
+  services.mojang.trouble(file, trouble);
+  await install();
+  await waitFor(file, async () => services.mojang.requestsTo(file).length > 0 || undefined);
+}
+
+const seeInstalled = (version: string) =>
+  waitFor(
+    `${version} to be installed`,
+    async () => existsSync(inData('versions', version, `${version}.jar`)) || undefined,
+  );
+
+test('the line breaks during an installation', async () => {
+  await player.press('Library');
+  await untilStuck('1.20.1', 'hang', () => create('Stormy night', '1.20.1'));
+  await services.stop();
+  await player.see('Stormy night: Could not reach the server. Check your internet connection');
+  await player.take('line-installation');
+  services.mojang.recover();
+  await services.resume();
+  await player.press('Retry');
+  await seeInstalled('1.20.1');
+});
+
+test('the line breaks while the player looks around', async () => {
+  await player.press('Content Hub');
+  await player.see('Lantern Road');
+  await services.stop();
+  await player.press('Mod');
+  await player.see('Check your internet connection and try again.');
+  await player.take('line-browsing');
+  expect(await player.page.$('::-p-text(Lantern Road)')).toBeNull();
+  await services.resume();
+  await player.press('Try Again');
+  await player.see('Lanterns Everywhere');
+});
+
+test('the disk is full during an installation', async () => {
+  let goOn = () => {};
+  const until = new Promise<void>((resolve) => (goOn = resolve));
+  await player.press('Library');
+  await untilStuck('1.12.2', { until }, () => create('Full moon', '1.12.2'));
+  setDiskFull();
+  goOn();
+  await player.see(
+    'Full moon: Could not write files to disk. Make sure you have enough free space',
+  );
+  await player.take('disk-installation');
+  makeRoom();
+  await player.press('Retry');
+  await seeInstalled('1.12.2');
+});
+
+test('the disk is full when a setting is changed', async () => {
+  const press = () => player.page.locator('[role="switch"] ::-p-text(Minimize to Tray)').click();
+  await player.press('Settings');
+  await player.see('Choose your preferred language');
+  setDiskFull();
+
+  await press();
+  await player.see('Make some room, and they are saved by themselves.');
+
+  await player.take('disk-setting');
+  makeRoom();
+  await press();
+  await player.page.keyboard.press('Escape');
+  await player.seeNoDialog();
+});
+
+test('the launcher is killed during an installation', async () => {
+  await untilStuck('23w51b', 'hang', () => pressOnCard('Latest Snapshot', 'Install'));
+  await kill();
+  services.mojang.recover();
+  await startAgain();
+  await player.press('Library');
+  await player.see('Needs install');
+  await player.take('killed-installation');
+  await pressOnCard('Latest Snapshot', 'Install');
+  await seeInstalled('23w51b');
+});
+
+test('the launcher is killed during a game', async () => {
+  await pressOnCard('Old harbour', 'Play Now');
+  await waitFor(
+    'the note of the game',
+    async () =>
+      readFileSync(inHome('running-games.json'), 'utf8').includes('old-harbour') || undefined,
+  );
+  await kill();
+  await startAgain();
+  await player.press('Library');
+  await player.see('Running');
+  await player.take('killed-game');
+  await pressOnCard('Old harbour', 'Console');
+  await player.see('The launcher was started anew while the game ran.');
+  await player.take('killed-console');
+  await player.press('Stop');
+  await player.see('Stopped');
+  await player.page.keyboard.press('Escape');
+  await player.seeNoDialog();
+});
+
+test('the drive with the data is gone, first during the work and then at the start', async () => {
+  unplug();
+  await pressOnCard('Old harbour', 'Play Now');
+  await player.see('Reconnect the drive');
+  await player.take('drive-work');
+  // A folder in its place would look as if all was lost.
+  expect(existsSync(inHome('drive'))).toBe(false);
+  plugIn();
+  await player.press('Try Again');
+  await player.see('Running');
+  await player.take('drive-back');
+
+  expect(await program.quit()).toBe(0);
+  unplug();
+  await startAgain();
+  await player.see('Reconnect the drive');
+  await player.take('drive-start');
+  expect(existsSync(inHome('drive'))).toBe(false);
+  plugIn();
+  await player.press('Try Again');
+  await player.press('Library');
+  await player.see('Old harbour');
+});
