@@ -4,7 +4,7 @@ import { registerContentRequests } from './content/requests.ts';
 import { registerAnalyticsRequests } from './core/analytics/analytics.ts';
 import { connectBridge, holdRequests } from './core/bridge.ts';
 import { registerDataDirRequests } from './core/data-dir/requests.ts';
-import { waitForDataDirReady } from './core/data-dir/startup.ts';
+import { dataDirWaiting } from './core/data-dir/startup.ts';
 import { registerMakerServicesRequests } from './core/maker-services/requests.ts';
 import { registerNotificationRequests } from './core/notifications.ts';
 import { registerSecurityRequests } from './core/security/requests.ts';
@@ -37,7 +37,7 @@ const IN_DATA_FOLDER = [
 /** All that the windows can ask for. */
 export function registerRequests(): void {
   connectBridge();
-  holdRequests(IN_DATA_FOLDER, waitForDataDirReady);
+  holdRequests(IN_DATA_FOLDER, dataDirWaiting);
   registerAppWindowRequests();
   registerSettingsRequests();
   registerNotificationRequests();

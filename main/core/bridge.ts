@@ -16,7 +16,7 @@ type Functions = Record<string, (...args: unknown[]) => unknown>;
 const handlers = new Map<string, Handler>();
 
 /** What requests wait for, by channel. */
-const held = new Map<string, () => Promise<unknown>>();
+const held = new Map<string, () => Promise<unknown> | undefined>();
 
 /**
  * Answers requests of one group of `API`. Arguments come from a page: their types are what the
@@ -39,7 +39,7 @@ export function serveWindow<G extends object>(
 }
 
 /** Each request of these groups waits first until that is there which it relies on. */
-export function holdRequests(groups: object[], until: () => Promise<unknown>): void {
+export function holdRequests(groups: object[], until: () => Promise<unknown> | undefined): void {
   for (const channel of groups.flatMap(channelsIn)) held.set(channel, until);
 }
 
@@ -87,7 +87,8 @@ export function connectBridge(): void {
 async function answerPost(window: PlatformWindow, text: string): Promise<void> {
   const { id, channel, args } = decode(text) as CallMessage;
   try {
-    await held.get(channel)?.();
+    const hold = held.get(channel)?.();
+    if (hold) await hold;
     const value = await run(window, channel, args);
     if (id !== undefined) window.post(encode({ type: 'answer', id, value } satisfies BackMessage));
   } catch (error) {

@@ -124,7 +124,7 @@ describe('the start', () => {
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
     const startup = startWith(target);
     await startup.run();
-    await startup.ready;
+    await startup.waiting;
     expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, isMarked: true });
     expect(list(target)).toEqual(['.mark', 'instances', 'instances.json']);
@@ -164,7 +164,7 @@ describe('the start', () => {
     renameSync(old, `${old}-unplugged`);
     mkdirSync(old);
     if (isNext) startup = startWith(old);
-    const waiting = isNext ? startup.run() : startup.ready;
+    const waiting = isNext ? startup.run() : startup.waiting;
     await hasError(startup, { kind: 'unavailable', path: old, reason: expect.any(String) });
     const before = startup.status;
     startup.recover('retry');

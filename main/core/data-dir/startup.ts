@@ -39,7 +39,7 @@ export interface DataDirOptions {
 export class DataDirStartup {
   readonly #options: DataDirOptions;
   readonly #started = Promise.withResolvers<void>();
-  #usable = this.#started.promise;
+  #waiting: Promise<void> | undefined = this.#started.promise;
   #isMarked = false;
   #status: DataDirMigrationStatus = { phase: 'idle', percent: 0 };
   #choose: ((choice: RecoveryChoice) => void) | undefined;
@@ -53,15 +53,16 @@ export class DataDirStartup {
   }
 
   /**
-   * Resolves when the start's work is done, however it ended. Whoever asks while the drive is gone
-   * waits until it is back: a folder made anew in its place would look as if all was lost.
+   * Whoever needs the folder waits for this, if there is anything to wait for: the start's work,
+   * however it ends, or a drive that is gone. A folder made anew in its place would look as if all
+   * was lost.
    */
-  get ready(): Promise<void> {
+  get waiting(): Promise<void> | undefined {
     if (this.#isMarked && !existsSync(this.#options.markFile)) {
       this.#isMarked = false;
-      this.#usable = this.#untilAvailable(FIND);
+      this.#waiting = this.#untilAvailable(FIND).then(() => (this.#waiting = undefined));
     }
-    return this.#usable;
+    return this.#waiting;
   }
 
   /** Finishes a move that was asked for, and sees to it that the folder can be used. */
@@ -70,6 +71,7 @@ export class DataDirStartup {
       await this.#resumeMove();
       await this.#probe();
     } finally {
+      this.#waiting = undefined;
       this.#started.resolve();
     }
   }
@@ -183,6 +185,11 @@ export function runDataDirStartup(): Promise<void> {
 }
 
 /** Resolves when the data folder can be used, however the start has dealt with it. */
-export function waitForDataDirReady(): Promise<void> {
-  return getDataDirStartup().ready;
+export async function waitForDataDirReady(): Promise<void> {
+  await dataDirWaiting();
+}
+
+/** The same; undefined when it can be used now. */
+export function dataDirWaiting(): Promise<void> | undefined {
+  return getDataDirStartup().waiting;
 }
