@@ -111,6 +111,18 @@ test('the tab that was left is there again on the way back, and only then', asyn
   expect(active()).toEqual(['Files', 'Files', 'Content']);
 });
 
+test('a double click on Play doesn’t stop the game that it starts', async () => {
+  await open();
+  press('Play');
+  await settle();
+  const click = (detail: number) =>
+    findButton('Stop')!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }));
+  click(2);
+  expect(fakeApi.calls('game.stop')).toEqual([]);
+  click(1);
+  expect(fakeApi.calls('game.stop')).toEqual([['meadow']]);
+});
+
 describe('a press on Play while the modpack has an update', () => {
   const launches = () => fakeApi.calls('game.launch');
 
