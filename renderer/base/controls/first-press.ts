@@ -1,6 +1,6 @@
 /**
- * For a button that takes the place of another one as soon as that is pressed: the second press of a
- * double click was meant for the other.
+ * For what comes under the pointer as soon as a button is pressed: the second press of a double click
+ * was meant for that button.
  */
 export function firstPress(act: () => void): (event: MouseEvent) => void {
   return ({ detail }) => {

@@ -69,12 +69,14 @@ test('only a press that begins and ends on the backdrop closes', async () => {
   await show('lower');
   const backdrop = document.querySelector('[role="dialog"]')!;
   const inside = document.getElementById('lower-first')!;
-  const pressAndRelease = (from: Element, to: Element) => {
+  const pressAndRelease = (from: Element, to: Element, detail = 1) => {
     from.dispatchEvent(new Event('pointerdown', { bubbles: true }));
-    to.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+    to.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
   };
   pressAndRelease(inside, backdrop);
   pressAndRelease(inside, inside);
+  // Of the double click that opened the dialog.
+  pressAndRelease(backdrop, backdrop, 2);
   expect(closed).toEqual([]);
   pressAndRelease(backdrop, backdrop);
   expect(closed).toEqual(['lower']);
