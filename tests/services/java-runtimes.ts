@@ -1,5 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { service } from '../../main/base/service.ts';
+import { compileCSharp, hasCSharpCompiler } from '../../tools/csharp/compile.ts';
 import { fileRecord, tarGz, type Entries } from './archives.ts';
 import type { StandIn } from './server.ts';
 
@@ -15,6 +18,7 @@ const HOMES: Record<string, string> = {
   linux: '',
   'mac-os': 'jre.bundle/Contents/Home/',
   'mac-os-arm64': 'jre.bundle/Contents/Home/',
+  ...(hasCSharpCompiler() && { 'windows-x64': '' }),
 };
 
 /** The tools of installers are real programs: a real Java runs them where the machine has one. */
@@ -28,15 +32,28 @@ exec "${process.execPath}" "$(dirname "$0")/../lib/tiny-java.mjs" "$@"
 
 /**
  * The files of a runtime whose `java` is the tiny game. It runs with this process's own Node.js, on
- * Linux and macOS.
+ * the system of this process.
  */
 export function javaHome(version: string): Entries {
   return {
-    'bin/java': JAVA_SCRIPT,
+    ...(process.platform === 'win32' ? windowsPrograms() : { 'bin/java': JAVA_SCRIPT }),
     'lib/tiny-java.mjs': readFileSync(path.join(import.meta.dirname, 'tiny-java.mjs')),
     release: `JAVA_VERSION="${version}"\n`,
   };
 }
+
+/** Windows starts no scripts in a program's place. */
+const windowsPrograms = service((): Entries => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'tiny-java-'));
+  try {
+    const program = path.join(folder, 'java.exe');
+    compileCSharp('tiny-java.cs', program);
+    const bytes = readFileSync(program);
+    return { 'bin/java.exe': bytes, 'bin/javaw.exe': bytes, 'lib/node-path': process.execPath };
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});
 
 /** The same as an archive of a vendor, inside a folder of its own. */
 export function javaArchive(version: string, home = ''): Buffer {
@@ -76,7 +93,8 @@ function addFiles(service: StandIn, folder: string, home: string, version: strin
   const files: Record<string, unknown> = {
     [`${home}bin`]: { type: 'directory' },
     [`${home}lib`]: { type: 'directory' },
-    [`${home}legal`]: { type: 'link', target: 'lib' },
+    // Few players of Windows may make links, so no runtime has any there.
+    ...(process.platform !== 'win32' && { [`${home}legal`]: { type: 'link', target: 'lib' } }),
   };
   for (const [name, content] of Object.entries(javaHome(version))) {
     const bytes = Buffer.from(content as string);

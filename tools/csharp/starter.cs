@@ -12,16 +12,8 @@ static class Starter
         string program = Path.Combine(Path.Combine(folder, "versions"), version);
         string runtime = Path.Combine(Path.Combine(program, "runtime"), "node.exe");
         string entry = Path.Combine(Path.Combine(program, "main"), "entry.js");
-        string arguments = "--disable-warning=ExperimentalWarning \"" + entry + "\"" + OwnArguments();
+        string arguments = "--disable-warning=ExperimentalWarning \"" + entry + "\"" + OwnArguments.Text;
         // Without it Windows would open a console for the runtime.
         Process.Start(new ProcessStartInfo(runtime, arguments) { UseShellExecute = false, CreateNoWindow = true });
-    }
-
-    // As they were written, so that nothing has to be quoted anew.
-    static string OwnArguments()
-    {
-        string line = Environment.CommandLine;
-        int end = line.StartsWith("\"") ? line.IndexOf('"', 1) + 1 : line.IndexOf(' ');
-        return end > 0 ? " " + line.Substring(end).Trim() : "";
     }
 }
