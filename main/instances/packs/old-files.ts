@@ -7,11 +7,8 @@ import { sha1File } from '../../base/files/hash.ts';
 import { retryWhileHeld } from '../../base/files/held-files.ts';
 import { pathKey, safeJoinInside } from '../../base/files/safe-paths.ts';
 import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
-import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import { log } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
-
-const WRITTEN_BY_GAME: ReadonlySet<string> = new Set([...OPTION_FILES, ...SERVER_FILES]);
 
 /**
  * Deletes what the pack's version before has put into an instance, unless the new one has it at the
@@ -39,8 +36,6 @@ export async function removeOldFiles(
     if (isOld(file)) await remove(file, 'stale modpack file');
   }
   for (const filePath of oldOverrides) {
-    // By now it holds the player's own keys or servers.
-    if (WRITTEN_BY_GAME.has(filePath)) continue;
     const file = placeIn(folder, filePath);
     if (!file) continue;
     for (const candidate of [file, file + DISABLED_SUFFIX]) {

@@ -3,8 +3,11 @@ import path from 'node:path';
 import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
 import { contentFolderType, DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
+import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import { packFileState, type PackFileState } from '../../content/packs/pack-document.ts';
 import type { PackFile } from './modpack.ts';
+
+const WRITTEN_BY_GAME: ReadonlySet<string> = new Set([...OPTION_FILES, ...SERVER_FILES]);
 
 /**
  * An instance that gets a version of a pack: what the version before it left there, and what is the
@@ -43,8 +46,12 @@ export class PackedInstance {
     );
   }
 
-  /** Whether a pack must leave a path alone: the player's content, and all worlds that are there. */
+  /**
+   * Whether a pack must leave a path alone: the player's content, all worlds that are there, and what
+   * by now holds his own keys or servers.
+   */
   isPlayers(filePath: string): boolean {
+    if (WRITTEN_BY_GAME.has(filePath)) return this.hasSettings(filePath);
     return this.#players.has(keyOf(filePath)) || this.#isInWorld(filePath);
   }
 

@@ -208,6 +208,7 @@ describe('an update', () => {
     write('config/mine.json', 'mine');
     write('mods/almanac-mine.jar', 'mine');
     write('servers.dat', 'mine');
+    write('options.txt', 'mine');
     const manifest = loadContentManifest(id);
     // Only the former version came with a list of servers.
     manifest.modpackLink!.overrideFiles.push('servers.dat');
@@ -251,6 +252,7 @@ describe('an update', () => {
     expect(Object.keys(await filesOf(id))).toEqual(files);
     expect(itemsOf(id).sort()).toEqual(files.filter((file) => /^(mods|resourcepacks)/.test(file)));
     expect(readFileSync(inInstance(id, 'config/lanterns.json'), 'utf8')).toBe('{"swing":true}');
+    expect(readFileSync(inInstance(id, 'options.txt'), 'utf8')).toBe('mine');
     expect(installations.instances.getInstance(id)).toMatchObject({ loaderVersion: '0.15.3' });
   });
 
