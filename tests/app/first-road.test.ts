@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
-import { Program, waitFor } from './program.ts';
+import { Program } from './program.ts';
 
 const CARD = '[data-card][aria-label="My first world"]';
 
@@ -28,19 +28,6 @@ afterAll(async () => {
 async function pressOnCard(name: string): Promise<void> {
   await page.locator(CARD).hover();
   await player.press(name);
-}
-
-/** The launcher makes room for the game; the player fetches it back from the taskbar. */
-async function fetchWindowBack(): Promise<void> {
-  const session = await page.createCDPSession();
-  const { windowId } = await session.send('Browser.getWindowForTarget');
-  await waitFor('the window to make room', async () => {
-    const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
-    return bounds.windowState === 'minimized' || undefined;
-  });
-  const bounds = { windowState: 'normal' } as const;
-  await session.send('Browser.setWindowBounds', { windowId, bounds });
-  await session.detach();
 }
 
 /** The game dies in its loading screen until that is switched off. */
@@ -87,7 +74,7 @@ test('a newcomer signs in, creates an instance, plays, crashes, repairs and play
   finishDownload();
 
   await pressOnCard('Play Now');
-  await fetchWindowBack();
+  await player.fetchWindowBack();
   await player.take('game-runs');
   await pressOnCard('Console');
   await player.see('Setting user: Newcomer');
@@ -107,7 +94,7 @@ test('a newcomer signs in, creates an instance, plays, crashes, repairs and play
   await player.see('Fix applied');
   await player.take('fix');
   await player.press('Play again');
-  await fetchWindowBack();
+  await player.fetchWindowBack();
   await player.seeNoDialog();
   await pressOnCard('Console');
   await player.see('Sound engine started');

@@ -2,7 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { onTestFailed } from 'vitest';
-import type { Program } from './program.ts';
+import { waitFor, type Program } from './program.ts';
 
 const PICTURES = path.join(import.meta.dirname, '../../screenshots');
 
@@ -106,6 +106,19 @@ export class Player {
       await session.send('Input.dispatchDragEvent', { type, x, y, data });
     }
     // The browser gives the page its files only while the session lasts.
+  }
+
+  /** The launcher makes room for a game; the player fetches it back from the taskbar. */
+  async fetchWindowBack(): Promise<void> {
+    const session = await this.page.createCDPSession();
+    const { windowId } = await session.send('Browser.getWindowForTarget');
+    await waitFor('the window to make room', async () => {
+      const { bounds } = await session.send('Browser.getWindowBounds', { windowId });
+      return bounds.windowState === 'minimized' || undefined;
+    });
+    const bounds = { windowState: 'normal' } as const;
+    await session.send('Browser.setWindowBounds', { windowId, bounds });
+    await session.detach();
   }
 
   /** A picture of the window as it is now. */
