@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { getFriendsService } from './accounts/friends/friends-service.ts';
 import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
@@ -14,7 +13,6 @@ import { APP_USER_MODEL_ID, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
 import { setQuitting } from './core/quitting.ts';
-import { ACCOUNTS_FILE } from './core/paths.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
@@ -47,7 +45,8 @@ const readySteps: Step[] = [
   { name: 'network', run: connectNetwork },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
-  { name: 'keyring', run: unlockSecrets },
+  // Whoever needs it later would hold up the whole program while the user is asked to open it.
+  { name: 'keyring', run: () => getPlatform().secrets.unlock() },
   { name: 'migrations', run: () => runMigrations({ versionJsonPath, markVersionManaged }) },
   { name: 'login item', run: syncLoginItemAtStartup },
   { name: 'requests of the windows', run: registerRequests },
@@ -98,11 +97,6 @@ function connectNetwork(): void {
     proxy: findProxySettings(),
     ...(appSettings.secureDns && { secureDnsResolvers }),
   });
-}
-
-/** Without accounts there is nothing to read yet. */
-async function unlockSecrets(): Promise<void> {
-  if (existsSync(ACCOUNTS_FILE)) await getPlatform().secrets.unlock();
 }
 
 function createTray(): void {

@@ -18,7 +18,7 @@ import { DesktopScreens } from './screens.ts';
 import { KeyringSecrets, openSystemKeyring } from './secrets.ts';
 import { DesktopShell } from './shell.ts';
 import { SingleCopy } from './single-copy.ts';
-import { systemColorScheme } from './system-theme.ts';
+import { onSystemColorScheme, systemColorScheme } from './system-theme.ts';
 import { DesktopSystem } from './system.ts';
 import { windowsFileDialogs } from './win32/file-dialogs.ts';
 import { TaskbarButtons } from './win32/taskbar-buttons.ts';
@@ -97,9 +97,10 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     installation: options.installation,
     host,
     copy: new SingleCopy(options.userDataDir),
-    startShell: () => {
+    startShell: async () => {
       if (!isHeadless) tellDesktop(options, app, host.file);
-      return shell.start();
+      await shell.start();
+      await onSystemColorScheme(await bus(), () => windows.followSystem());
     },
     closeWindows: () => {
       for (const window of windows.list()) window.destroy();

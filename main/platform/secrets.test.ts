@@ -5,6 +5,7 @@ class MemoryKeyring implements Keyring {
   password: string | null = null;
   getPassword = (): string | null => this.password;
   askPassword = async (): Promise<string | null> => this.password;
+  keepPassword = async (password: string): Promise<void> => this.setPassword(password);
   setPassword = (password: string): void => void (this.password = password);
 }
 
@@ -23,6 +24,16 @@ test('a later run reads what this one wrote, as long as the keyring keeps the ke
   keyring.password = null;
   expect(() => later().decrypt(sealed)).toThrow();
   expect(later().decrypt(later().encrypt('new'))).toBe('new');
+});
+
+test('opening a new keyring leaves nothing to ask later', async () => {
+  const keyring = new MemoryKeyring();
+  const secrets = new KeyringSecrets(() => keyring);
+  await secrets.unlock();
+  keyring.getPassword = () => {
+    throw new Error('Locked');
+  };
+  expect(secrets.decrypt(secrets.encrypt('token'))).toBe('token');
 });
 
 test('a keyring that the user doesn’t open is asked once', async () => {

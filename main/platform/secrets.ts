@@ -13,6 +13,7 @@ export interface Keyring {
   getPassword(): string | null;
   /** The same without blocking: a locked keyring first asks the user to open it. */
   askPassword(): Promise<string | null | undefined>;
+  keepPassword(password: string): Promise<unknown>;
   setPassword(password: string): void;
 }
 
@@ -40,7 +41,12 @@ export class KeyringSecrets implements SecretStore {
   async unlock(): Promise<void> {
     if (this.#key) return;
     try {
-      this.#key = keyOf(await this.#openKeyring().askPassword());
+      const keyring = this.#openKeyring();
+      const known = keyOf(await keyring.askPassword());
+      const key = known ?? randomBytes(KEY_BYTES);
+      // A locked keyring takes a new key only once it is open, too.
+      if (!known) await keyring.keepPassword(key.toString('base64'));
+      this.#key = key;
     } catch (error) {
       this.#refusal = error;
     }
@@ -79,9 +85,11 @@ export function openSystemKeyring(account: string): Keyring {
   // Without this, a Linux system without a keyring would keep the key in memory until it restarts.
   const options = { linux: { store: 'secret-service' } } as const;
   const entry = new Entry('Tarnwick', account, options);
+  const later = new AsyncEntry('Tarnwick', account, options);
   return {
     getPassword: () => entry.getPassword(),
     setPassword: (password) => entry.setPassword(password),
-    askPassword: () => new AsyncEntry('Tarnwick', account, options).getPassword(),
+    askPassword: () => later.getPassword(),
+    keepPassword: (password) => later.setPassword(password),
   };
 }

@@ -5,6 +5,9 @@ import type { DBus } from './linux/dbus.ts';
 
 const run = promisify(execFile);
 
+const SETTINGS = 'org.freedesktop.portal.Settings';
+const APPEARANCE = 'org.freedesktop.appearance';
+
 /** What the user has chosen for the whole system. */
 export async function systemColorScheme(bus: DBus | undefined): Promise<'light' | 'dark'> {
   try {
@@ -13,6 +16,16 @@ export async function systemColorScheme(bus: DBus | undefined): Promise<'light' 
     // A system without such a choice. The program's own look is dark.
     return 'dark';
   }
+}
+
+/** Only Linux tells at once that the user has changed it. */
+export async function onSystemColorScheme(
+  bus: DBus | undefined,
+  listener: () => void,
+): Promise<void> {
+  await bus?.onSignal({ interface: SETTINGS, member: 'SettingChanged' }, ([group]) => {
+    if (group === APPEARANCE) listener();
+  });
 }
 
 async function prefersDark(bus: DBus | undefined): Promise<boolean> {
@@ -28,10 +41,10 @@ async function prefersDark(bus: DBus | undefined): Promise<boolean> {
   const [scheme] = await bus.call({
     destination: 'org.freedesktop.portal.Desktop',
     path: '/org/freedesktop/portal/desktop',
-    interface: 'org.freedesktop.portal.Settings',
+    interface: SETTINGS,
     member: 'Read',
     signature: 'ss',
-    args: ['org.freedesktop.appearance', 'color-scheme'],
+    args: [APPEARANCE, 'color-scheme'],
   });
   const PREFERS_DARK = 1;
   return scheme === PREFERS_DARK;

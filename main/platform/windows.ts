@@ -65,7 +65,7 @@ export class DesktopWindows implements Windows {
   create(options: WindowOptions): DesktopWindow {
     const window = new DesktopWindow(++this.#lastId, options, this.#surroundings);
     this.#windows.add(window);
-    window.on('focused', () => this.#followSystem());
+    window.on('focused', () => this.followSystem());
     this.#events.emit('created', window);
     return window;
   }
@@ -97,11 +97,20 @@ export class DesktopWindows implements Windows {
       this.#setColorScheme(source);
       return;
     }
-    this.#followSystem();
+    this.followSystem();
     this.#following = setInterval(() => {
-      if (this.list().some((window) => window.isVisible)) this.#followSystem();
+      if (this.list().some((window) => window.isVisible)) this.followSystem();
     }, LOOK_AT_SCHEME_MS);
     this.#following.unref();
+  }
+
+  /** The user may have chosen another look for the whole system. */
+  followSystem(): void {
+    if (this.#themeSource !== 'system') return;
+    void this.#systemScheme().then((scheme) => {
+      // By then another source may have been chosen.
+      if (this.#themeSource === 'system') this.#setColorScheme(scheme);
+    });
   }
 
   disableHardwareAcceleration(): void {
@@ -114,14 +123,6 @@ export class DesktopWindows implements Windows {
 
   clearCache(): Promise<void> {
     return this.#host.clearCache();
-  }
-
-  #followSystem(): void {
-    if (this.#themeSource !== 'system') return;
-    void this.#systemScheme().then((scheme) => {
-      // By then another source may have been chosen.
-      if (this.#themeSource === 'system') this.#setColorScheme(scheme);
-    });
   }
 
   #setColorScheme(scheme: string): void {
