@@ -179,6 +179,21 @@ describe('installing', () => {
     expect(entriesOf('fabric').sort()).toEqual(filesOf('fabric'));
   });
 
+  test.each(['modrinth', 'curseforge'] as const)(
+    'knows on %s what came from the other platform',
+    async (platform) => {
+      const other = platform === 'modrinth' ? 'curseforge' : 'modrinth';
+      await install('fabric', ['flint-api', '0.92.0', other]);
+      await install('fabric', ['long-night', '1.3.0', other]);
+      const { project, version } = await find('lanterns-everywhere', '2.1.0', platform);
+      const preview = await content.mods.resolveDependencies('fabric', version, project);
+      expect(preview).toMatchObject({
+        missingRequired: [{ project: { name: 'Chainwork' } }],
+        incompatibleInstalled: [{ installed: { name: 'The Long Night' } }],
+      });
+    },
+  );
+
   test('tells which dependencies can not be had', async () => {
     const reasons = async (slug: string, number: string) => {
       const { project, version } = await find(slug, number);

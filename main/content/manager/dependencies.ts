@@ -23,6 +23,7 @@ import { pickInstanceVersion } from '../platforms/version-choice.ts';
 import { isPresent } from './content-folders.ts';
 import { loadContentManifest } from './content-manifest.ts';
 import { log, type ContentTools } from './content-tools.ts';
+import { findProjectsOn } from './other-platform.ts';
 
 /** Fabric API on both platforms. Quilt brings its own. */
 const FABRIC_API_PROJECT_IDS: ReadonlySet<string> = new Set(['P7dR8mSH', '306612']);
@@ -42,7 +43,7 @@ export async function resolveDependencies(
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return resolution;
 
-  const installed = installedProjects(instance);
+  const installed = await installedProjects(instance, { project, version }, tools);
   const finder = new DependencyFinder(instance, project.source, tools);
   const handled = new Set<string>();
   const queue = [...version.dependencies];
@@ -74,12 +75,28 @@ export async function resolveDependencies(
   return resolution;
 }
 
-/** By project; an item whose file is gone doesn't count. */
-function installedProjects(instance: InstanceRecord): Map<string, ContentItem> {
+/**
+ * By project, also as the platform of the wanted one calls it. An item whose file is gone doesn't
+ * count.
+ */
+async function installedProjects(
+  instance: InstanceRecord,
+  wanted: ProjectWithVersion,
+  { platforms }: ContentTools,
+): Promise<Map<string, ContentItem>> {
   const present = loadContentManifest(instance.id).content.filter((item) =>
     isPresent(instance, item),
   );
-  return new Map(present.map((item) => [item.projectId, item]));
+  const installed = new Map(present.map((item) => [item.projectId, item]));
+  const isKnown = ({ projectId = '' }: ProjectDependency): boolean => installed.has(projectId);
+  if (wanted.version.dependencies.every(isKnown)) return installed;
+  const platform = wanted.project.source === 'curseforge' ? 'curseforge' : 'modrinth';
+  const projectOf = await findProjectsOn(platform, instance, present, platforms);
+  for (const item of present) {
+    const project = projectOf.get(item.filePath);
+    if (project && !installed.has(project.projectId)) installed.set(project.projectId, item);
+  }
+  return installed;
 }
 
 type FoundDependency =

@@ -41,7 +41,8 @@ function refOf({ source, version: { projectId } }: Match): ProjectRef {
   return { source, projectId };
 }
 
-async function hashFiles(
+/** Leaves out what can't be read. */
+export async function hashFiles(
   instance: InstanceRecord,
   filePaths: readonly string[],
 ): Promise<IdentifiedFile[]> {

@@ -3,24 +3,28 @@ import type {
   ModpackUpdate,
   ModpackUpdateDiff,
 } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
-import type { PlatformClient } from '../platforms/platform-client.ts';
+import { findProjectsOn } from '../manager/other-platform.ts';
 import { mainFileOf } from '../platforms/version-choice.ts';
 import { diffModpackFiles, type ModpackFileRef } from './modpack-diff.ts';
 import { fetchModpackFiles } from './modpack-files.ts';
-import { log } from './update-tools.ts';
+import { log, type UpdateTools } from './update-tools.ts';
 
 /** What an update would change, with names to show. Nothing when the new pack can't be read. */
 export async function previewModpackDiff(
+  instance: InstanceRecord,
   { latestVersion, source }: ModpackUpdate,
-  installed: readonly ContentItem[],
-  client: PlatformClient,
+  { platforms, content }: UpdateTools,
 ): Promise<ModpackUpdateDiff> {
+  const platform = source === 'modrinth' ? 'modrinth' : 'curseforge';
+  const client = platforms[platform];
+  const installed = content.getManifest(instance.id).content;
   const address = mainFileOf(latestVersion)?.url;
   if (!address) return { added: [], updated: [], removed: [] };
   let files: ModpackFileRef[];
   try {
-    files = await fetchModpackFiles(address, source === 'modrinth' ? 'modrinth' : 'curseforge');
+    files = await fetchModpackFiles(address, platform);
   } catch (error) {
     log.warn(`Failed to read the modpack ${address}:`, errorMessage(error));
     return { added: [], updated: [], removed: [] };
@@ -29,7 +33,11 @@ export async function previewModpackDiff(
   const { updated, removed, ...news } = diffModpackFiles(installed.filter(isOfPack), files);
   // What the player has installed himself stays in the place of the pack's.
   const players = installed.filter((item) => !isOfPack(item));
-  const { added } = diffModpackFiles(players, news.added);
+  const projectOf = await findProjectsOn(platform, instance, players, platforms);
+  const { added } = diffModpackFiles(
+    players.map((item) => ({ ...item, ...projectOf.get(item.filePath) })),
+    news.added,
+  );
   const changed = [...added, ...updated.map(({ file }) => file)];
   const [projects, versions] = await Promise.all([
     client.getProjects(added.flatMap(({ projectId }) => projectId ?? [])).catch(() => []),

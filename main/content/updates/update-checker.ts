@@ -6,10 +6,10 @@ import type {
 import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import { systemClock } from '../../base/clock.ts';
 import { service } from '../../base/service.ts';
+import { getInstances } from '../../core/registry.ts';
 import { getContentManager } from '../manager/content-manager.ts';
 import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
 import { getModrinthClient } from '../platforms/modrinth-client.ts';
-import { platformOf } from '../platforms/platform-client.ts';
 import { getApiResponseCache } from '../platforms/response-cache.ts';
 import { applyModpackUpdate } from './apply-modpack.ts';
 import { checkContentUpdates } from './check-content.ts';
@@ -40,14 +40,10 @@ class UpdateChecker {
   /** Null when there is no update. */
   async previewModpackUpdate(instanceId: string): Promise<ModpackUpdatePreview | null> {
     const update = await this.checkModpackUpdate(instanceId);
-    if (!update) return null;
-    const { platforms, content } = this.#tools;
+    const instance = getInstances().getInstance(instanceId);
+    if (!update || !instance) return null;
     const { currentVersionId, latestVersion, modpackName } = update;
-    const diff = await previewModpackDiff(
-      update,
-      content.getManifest(instanceId).content,
-      platformOf(platforms, update.source),
-    );
+    const diff = await previewModpackDiff(instance, update, this.#tools);
     return { currentVersionId, latestVersion, modpackName, diff };
   }
 

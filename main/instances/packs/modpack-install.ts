@@ -4,9 +4,11 @@ import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { findProjectsOn } from '../../content/manager/other-platform.ts';
 import { detectPackFormat } from '../../content/packs/pack-preview.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { installGameFiles } from '../install/game-installer.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -59,7 +61,7 @@ async function installWith(
   run: InstallRun,
   request: ModpackInstallRequest,
 ): Promise<Modpack> {
-  const { instanceId, instanceDir, signal } = run;
+  const { signal } = run;
   const { packFile, newFiles } = workspace;
   const platforms = { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
   await workspace.fetchPack(run, request);
@@ -68,7 +70,7 @@ async function installWith(
   const iconUrl = await unlessAborted(findPackIcon(request, pack, platforms), signal);
   if (request.mode !== 'update') await registerInstance(run, request, { pack, version, iconUrl });
 
-  const instance = new PackedInstance(instanceDir, loadContentManifest(instanceId));
+  const instance = await unlessAborted(openInstance(run, request, platforms), signal);
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);
   await workspace.keepOnly(missing.map(({ path }) => path));
@@ -82,6 +84,20 @@ async function installWith(
   const prepared = { pack, version, files, folder: newFiles, overrideFiles, iconUrl };
   await placePack(run, request, prepared);
   return pack;
+}
+
+/** As it is before the pack comes. */
+async function openInstance(
+  { instanceId, instanceDir }: InstallRun,
+  { source }: ModpackInstallRequest,
+  platforms: ContentPlatforms,
+): Promise<PackedInstance> {
+  const manifest = loadContentManifest(instanceId);
+  const record = getInstanceManager().getInstance(instanceId);
+  if (!record || source === 'tarnpack') return new PackedInstance(instanceDir, manifest);
+  const players = manifest.content.filter(({ origin }) => origin !== 'modpack');
+  const projectOf = await findProjectsOn(source, record, players, platforms);
+  return new PackedInstance(instanceDir, manifest, projectOf);
 }
 
 async function readPack(

@@ -5,6 +5,7 @@ import { pathKey } from '../../base/files/safe-paths.ts';
 import { contentFolderType, DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import { packFileState, type PackFileState } from '../../content/packs/pack-document.ts';
+import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import type { PackFile } from './modpack.ts';
 
 const WRITTEN_BY_GAME: ReadonlySet<string> = new Set([...OPTION_FILES, ...SERVER_FILES]);
@@ -26,7 +27,16 @@ export class PackedInstance {
   readonly #players: ReadonlySet<string>;
   readonly #before: ReadonlyMap<string, ContentItem>;
 
-  constructor(folder: string, { content, modpackLink }: ContentManifest) {
+  /** `projectOf` tells what the pack's platform calls what the player has from elsewhere. */
+  constructor(
+    folder: string,
+    { content, modpackLink }: ContentManifest,
+    projectOf: ReadonlyMap<string, ProjectRef> = new Map(),
+  ) {
+    const allNamesOf = (item: ContentItem): string[] => [
+      ...namesOf(item),
+      ...namesOf({ ...item, ...projectOf.get(item.filePath) }),
+    ];
     this.folder = folder;
     this.versionId = modpackLink?.versionId;
     this.oldOverrides = modpackLink?.overrideFiles ?? [];
@@ -39,8 +49,8 @@ export class PackedInstance {
     // A switched-off copy of what the pack has in use is no choice of another version.
     const inUse = new Set(this.packItems.filter(({ enabled }) => enabled).flatMap(namesOf));
     const isSpare = (item: ContentItem) =>
-      !item.enabled && namesOf(item).some((name) => inUse.has(name));
-    this.#players = new Set(this.playersItems.filter((item) => !isSpare(item)).flatMap(namesOf));
+      !item.enabled && allNamesOf(item).some((name) => inUse.has(name));
+    this.#players = new Set(this.playersItems.filter((item) => !isSpare(item)).flatMap(allNamesOf));
     this.#before = new Map(
       this.packItems.flatMap((item) => namesOf(item).map((name) => [name, item] as const)),
     );

@@ -15,6 +15,8 @@ import type { ModSuggestion } from './mod-suggestions.ts';
 export interface SuggestedMod {
   project: Project;
   version: ProjectVersion;
+  /** SHA-1 of the project's files that fit: one of them may have come from another platform. */
+  hashes: ReadonlySet<string>;
 }
 
 /** Looks up suggested mods, once for each game version, and remembers those that nobody wants. */
@@ -41,9 +43,13 @@ class ModSuggestionsStore {
       contentStore.getProject(projectId, source),
       contentStore.getVersions(projectId, source, filter),
     ]);
-    const version = versions.kind === 'ok' ? versions.value[0] : undefined;
+    const fitting = versions.kind === 'ok' ? versions.value : [];
+    const [version] = fitting;
+    const hashes = new Set(
+      fitting.flatMap(({ files }) => files.flatMap(({ hashes: { sha1 } }) => sha1 ?? [])),
+    );
     const isThere = project.kind === 'ok' && version;
-    this.#found.set(key, isThere ? { project: project.value, version } : null);
+    this.#found.set(key, isThere ? { project: project.value, version, hashes } : null);
     this.#lookups.delete(key);
   }
 

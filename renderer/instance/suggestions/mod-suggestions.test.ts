@@ -1,12 +1,22 @@
+import { flushSync } from 'svelte';
 import { describe, expect, test } from 'vitest';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
-import { sampleContentItem } from '../../base/testing/sample-records.ts';
+import { fakeApi } from '../../base/testing/fake-api.ts';
+import {
+  sampleContentItem,
+  sampleInstance,
+  sampleProject,
+  sampleProjectVersion,
+} from '../../base/testing/sample-records.ts';
+import { findButton, show } from '../../base/testing/shown-components.ts';
+import { contentStore } from '../../discover/content-store.svelte.ts';
 import {
   applicableSuggestions,
   builtinSuggestions,
   dependencySuggestions,
 } from './mod-suggestions.ts';
+import ModSuggestionsPanel from './ModSuggestionsPanel.svelte';
 
 const FABRIC_API = { modrinth: 'P7dR8mSH', curseforge: '306612' };
 
@@ -78,4 +88,26 @@ describe('suggested mods', () => {
     const installed = [needing('First', FABRIC_API.modrinth)];
     expect(suggested(installed, { loader: 'quilt' })).toEqual([['qvIfYCYJ', MOST_MODS]]);
   });
+});
+
+test.each([
+  ['missing', 'c'.repeat(40), true],
+  ['there from another platform', 'a'.repeat(40), false],
+])('a library that is %s', async (_, sha1, isSuggested) => {
+  const other = sampleContentItem({ source: 'curseforge', projectId: '1', fileHash: { sha1 } });
+  const content = [needing('Chainwork', 'library'), other];
+  fakeApi.answer({
+    content: {
+      manifest: { get: () => ({ schemaVersion: 1, content }) },
+      modrinth: { getProject: () => sampleProject(), getVersions: () => [sampleProjectVersion()] },
+    },
+  });
+  await contentStore.loadManifest('meadow');
+  show(ModSuggestionsPanel, {
+    instance: sampleInstance({ gameType: 'forge' }),
+    collapsible: false,
+  });
+  await fakeApi.settled();
+  flushSync();
+  expect(findButton('Install') !== undefined).toBe(isSuggested);
 });

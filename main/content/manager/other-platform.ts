@@ -1,0 +1,67 @@
+import type {
+  ContentItem,
+  ContentPlatform,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ContentPlatforms } from '../platforms/platform-client.ts';
+import type { ProjectRef } from '../platforms/project-lookup.ts';
+import { log } from './content-tools.ts';
+import { hashFiles } from './identify-files.ts';
+
+/**
+ * The projects that a platform has for what came from elsewhere, by the items' paths. The game
+ * refuses two copies of one mod, whichever platforms they are from.
+ */
+export async function findProjectsOn(
+  platform: ContentPlatform,
+  instance: InstanceRecord,
+  items: readonly ContentItem[],
+  platforms: ContentPlatforms,
+): Promise<Map<string, ProjectRef>> {
+  const foreign = items.filter(
+    ({ source, contentType }) => source !== platform && contentType !== 'world',
+  );
+  if (foreign.length === 0) return new Map();
+  try {
+    const versions =
+      platform === 'modrinth'
+        ? await askModrinth(foreign, platforms)
+        : await askCurseforge(instance, foreign, platforms);
+    return new Map(
+      versions.flatMap(([filePath, version]) =>
+        version ? [[filePath, { source: platform, projectId: version.projectId }]] : [],
+      ),
+    );
+  } catch (error) {
+    log.warn(`Can't tell what of ${instance.id} is on ${platform} too:`, error);
+    return new Map();
+  }
+}
+
+/** By path; undefined for what the platform doesn't have. */
+type FoundVersions = [filePath: string, version: ProjectVersion | undefined][];
+
+async function askModrinth(
+  items: readonly ContentItem[],
+  { modrinth }: ContentPlatforms,
+): Promise<FoundVersions> {
+  const hashes = items.flatMap(({ fileHash }) => fileHash.sha1?.toLowerCase() ?? []);
+  if (hashes.length === 0) return [];
+  const versions = await modrinth.batchGetVersionsFromHashes(hashes, 'sha1');
+  return items.map(({ filePath, fileHash }) => [
+    filePath,
+    versions.get(fileHash.sha1?.toLowerCase() ?? ''),
+  ]);
+}
+
+async function askCurseforge(
+  instance: InstanceRecord,
+  items: readonly ContentItem[],
+  { curseforge }: ContentPlatforms,
+): Promise<FoundVersions> {
+  const paths = items.map(({ filePath }) => filePath);
+  const files = await hashFiles(instance, paths);
+  const versions = await curseforge.matchFingerprints(files.map(({ fingerprint }) => fingerprint));
+  return files.map(({ filePath, fingerprint }) => [filePath, versions.get(fingerprint)]);
+}
