@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
+import { lastPlayedOf } from '../../../bridge/last-played.ts';
 import type {
   ClearCacheResult,
   SharedFolder,
@@ -50,13 +51,17 @@ async function getSummary(): Promise<StorageSummary> {
   return {
     basePath: DATA_DIR,
     ...(await getDiskSpace(DATA_DIR)),
-    instances: instances.map(({ id, name, icon, lastPlayed, directory }) => ({
-      id,
-      name,
-      ...(icon !== undefined && { icon }),
-      ...(lastPlayed !== undefined && { lastPlayed }),
-      directory,
-    })),
+    instances: instances.map((instance) => {
+      const { id, name, icon, directory } = instance;
+      const lastPlayed = lastPlayedOf(instance);
+      return {
+        id,
+        name,
+        ...(icon !== undefined && { icon }),
+        ...(lastPlayed !== undefined && { lastPlayed }),
+        directory,
+      };
+    }),
     sharedFolders: sharedFolders(),
   };
 }
