@@ -83,7 +83,7 @@ test('a modpack is installed, and updated after a look at what changes', async (
   await player.press('Update');
   await player.see('Quiet Steps');
   await player.take('changes');
-  await page.locator('[role=dialog] ::-p-aria([name="Update"][role="button"])').click();
+  await player.pressInDialog('Update');
   await waitFor(
     'the new version',
     async () => filesIn('lantern-road', 'mods').includes('quiet-steps-1.6.0.jar') || undefined,

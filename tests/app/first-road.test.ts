@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
+import { LOADING_SCREEN_CRASH } from './loading-screen-crash.ts';
 import { Player } from './player.ts';
 import { Program } from './program.ts';
 
@@ -29,16 +30,6 @@ async function pressOnCard(name: string): Promise<void> {
   await page.locator(CARD).hover();
   await player.press(name);
 }
-
-/** The game dies in its loading screen until that is switched off. */
-const CRASH = {
-  lines: [
-    '[main/INFO]: Loading Minecraft',
-    '[main/ERROR]: No window. See https://neoforged.net/meta/displayerrors',
-  ],
-  exitCode: 1,
-  curedBy: { file: 'config/fml.toml', text: 'earlyWindowControl = false' },
-};
 
 test('a newcomer signs in, creates an instance, plays, crashes, repairs and plays again', async () => {
   player.explainFailure(program);
@@ -86,7 +77,7 @@ test('a newcomer signs in, creates an instance, plays, crashes, repairs and play
   await player.seeNoDialog();
 
   const plan = path.join(program.home, 'data/instances/my-first-world/tiny-game.json');
-  writeFileSync(plan, JSON.stringify(CRASH));
+  writeFileSync(plan, LOADING_SCREEN_CRASH);
   await pressOnCard('Play Now');
   await player.see('Loading screen problem');
   await player.take('crash');

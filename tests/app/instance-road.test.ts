@@ -74,9 +74,6 @@ async function fillInstance(): Promise<void> {
 const inRow = (name: string, button: string) =>
   player.page.locator(`[role="group"][aria-label="${name}"] [aria-label="${button}"]`);
 
-const inDialog = (button: string) =>
-  player.page.locator(`[role="dialog"] ::-p-aria([name="${button}"][role="button"])`);
-
 const inTab = (tab: string, text: string) =>
   player.page.locator(`section[aria-label="${tab}"] ::-p-text(${text})`);
 
@@ -107,7 +104,7 @@ test('a player tends an instance with 300 mods', async () => {
 
   await player.fill('Search installed content...', 'chainwork');
   await inRow('chainwork-copy', 'Delete mod').click();
-  await inDialog('Delete').click();
+  await player.pressInDialog('Delete');
   await player.seeNoDialog();
   await player.page.waitForFunction(`!document.body.textContent.includes('installed twice')`);
   expect(modsIn('lantern-keep')).toContain('chainwork-3.1.1.jar');
@@ -151,7 +148,7 @@ test('its files are renamed, dropped, sorted and deleted', async () => {
 
   await inTab('Files', 'lanterns.toml').click({ button: 'right' });
   await player.press('Delete');
-  await inDialog('Delete').click();
+  await player.pressInDialog('Delete');
   await player.seeNoDialog();
   expect(readdirSync(inInstance('config'))).toEqual(['wicks.toml']);
 }, 300_000);

@@ -1,5 +1,3 @@
-import { spawn, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -8,19 +6,18 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { DBus } from '../../main/platform/linux/dbus.ts';
 import { Variant } from '../../main/platform/linux/dbus-wire.ts';
 import { hasMessageBus, MessageBus } from '../message-bus.ts';
-import { findOnPath } from '../on-path.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { Program, waitFor } from './program.ts';
+import { hasScreen, Screen } from './screen.ts';
 
-const screenProgram = findOnPath('Xvfb');
 const NOTICES = '/org/freedesktop/Notifications';
 
-describe.skipIf(!hasMessageBus || !screenProgram)('on a desktop with a tray', () => {
+describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => {
   let services: Services;
   let bus: MessageBus;
   let desktop: DBus;
   let program: Program;
-  let screen: ChildProcess;
+  let screen: Screen;
   const notices: string[] = [];
 
   beforeAll(async () => {
@@ -36,16 +33,14 @@ describe.skipIf(!hasMessageBus || !screenProgram)('on a desktop with a tray', ()
       member === 'Get' ? ['v', [new Variant('b', true)]] : undefined,
     );
     await panel.callBus('RequestName', 'su', ['org.kde.StatusNotifierWatcher', 0]);
-    screen = spawn(screenProgram!, ['-displayfd', '1', '-nolisten', 'tcp']);
-    const [number] = (await once(screen.stdout!, 'data')) as [Buffer];
-    const env = { ...bus.env, DISPLAY: `:${String(number).trim()}`, TARNWICK_HEADLESS: '' };
-    program = await Program.start(services, { env });
+    screen = await Screen.start();
+    program = await Program.start(services, { env: { ...bus.env, ...screen.env } });
   });
   afterAll(async () => {
     await program.remove();
     await services.stop();
     bus.stop();
-    screen.kill();
+    screen.stop();
   });
 
   function crashGame(): void {

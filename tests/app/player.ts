@@ -83,6 +83,14 @@ export class Player {
     return this.button(name).filter(IS_REACHABLE).click();
   }
 
+  /** The page beneath may have a button of the same name. */
+  pressInDialog(name: string): Promise<void> {
+    return this.page
+      .locator(`[role="dialog"] ::-p-aria([name="${name}"][role="button"])`)
+      .filter(IS_REACHABLE)
+      .click();
+  }
+
   see(text: string): Promise<void> {
     return this.page.locator(`::-p-text(${text})`).wait() as Promise<never>;
   }

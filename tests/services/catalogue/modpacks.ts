@@ -94,6 +94,54 @@ export const MODPACKS: ProjectPlan[] = [
     ],
   },
   {
+    // Its newer version brings an older Railwright than players have by then.
+    slug: 'copper-coast',
+    type: 'modpack',
+    name: 'Copper Coast',
+    summary: 'A lighthouse, a harbour, and a line that has to reach both before the winter.',
+    authors: ['Sten'],
+    icon: 'Redstone_Ore',
+    categories: ['technology', 'exploration'],
+    pictures: 3,
+    downloads: 48_000,
+    followers: 610,
+    only: 'curseforge',
+    versions: [
+      {
+        number: '2.1',
+        published: '2024-01-20',
+        games: ['1.20.1'],
+        loaders: ['forge'],
+        changelog: '### New\n- The line has rails now',
+        pack: {
+          loader: ['forge', '47.2.0'],
+          content: [
+            ['flint-api', '0.92.0-forge'],
+            ['quiet-steps', '1.6.0-forge'],
+            ['railwright', '4.7.1'],
+          ],
+          overrides: { 'config/harbour.toml': 'ships = 5\n' },
+        },
+      },
+      {
+        number: '2.0',
+        published: '2023-11-20',
+        games: ['1.20.1'],
+        loaders: ['forge'],
+        changelog: 'The harbour opens.',
+        pack: {
+          loader: ['forge', '47.1.0'],
+          content: [
+            ['flint-api', '0.92.0-forge'],
+            ['quiet-steps', '1.6.0-forge'],
+            ['copperline', '1.9.0-forge'],
+          ],
+          overrides: { 'config/harbour.toml': 'ships = 3\n' },
+        },
+      },
+    ],
+  },
+  {
     slug: 'mody-dlya-zimy',
     type: 'modpack',
     name: 'Моды для зимы',

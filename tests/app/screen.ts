@@ -1,0 +1,30 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { findOnPath } from '../on-path.ts';
+
+const PROGRAM = findOnPath('Xvfb');
+
+/** Not every machine has a program that makes one. */
+export const hasScreen = PROGRAM !== undefined;
+
+/** A screen that nobody sees, for what a program without windows doesn't do. */
+export class Screen {
+  /** Opens a program's windows here. */
+  readonly env: { DISPLAY: string; TARNWICK_HEADLESS: '' };
+  readonly #process: ChildProcess;
+
+  private constructor(process: ChildProcess, number: string) {
+    this.#process = process;
+    this.env = { DISPLAY: `:${number}`, TARNWICK_HEADLESS: '' };
+  }
+
+  static async start(): Promise<Screen> {
+    const process = spawn(PROGRAM!, ['-displayfd', '1', '-nolisten', 'tcp']);
+    const [number] = (await once(process.stdout, 'data')) as [Buffer];
+    return new Screen(process, String(number).trim());
+  }
+
+  stop(): void {
+    this.#process.kill();
+  }
+}
