@@ -62,7 +62,7 @@ test.skipIf(process.platform !== 'linux')(
     await player.press('Prism / MultiMC');
     await player.see('Sky Islands');
     await player.take('found');
-    await page.locator('[role=dialog] ::-p-aria([name="Import"][role="button"])').click();
+    await player.pressInDialog('Import');
     await player.seeNoDialog();
     await player.take('brought');
 
