@@ -76,6 +76,11 @@ test('a missing game is installed first, and nothing starts when that fails', as
   expect(downloadsStore.instanceDownloads.size).toBe(0);
   expect(fakeApi.calls('game.launch')).toEqual([]);
   expect(store.canStartLaunch('meadow')).toBe(true);
+
+  fakeApi.setOnline(false);
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
+  expect(alertDialogStore.message).toContain('Check your internet connection');
+  fakeApi.setOnline(true);
 });
 
 test.each<[LaunchResult & { success: false }, string, boolean]>([

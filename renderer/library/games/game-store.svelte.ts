@@ -15,6 +15,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
+import { networkStatusStore } from '../../base/network/network-status-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { trackEvent } from '../../base/track-event.ts';
@@ -276,7 +277,10 @@ export class GameStore {
         type: 'error',
         wide: true,
         title: failureTitle(),
-        message: error || unknownFailure(),
+        // Without a network, the first thing that is missing says little.
+        ...(networkStatusStore.isOffline
+          ? { message: m.install_fail_offline(), details: error }
+          : { message: error || unknownFailure() }),
       });
     try {
       const result = await request();
