@@ -96,6 +96,8 @@ const ARGUMENTS = [
   // are brought up to date in spite of the above.
   `--gaia-url=${NOBODY}`,
   `--component-updater=url-source=${NOBODY}`,
+  // Else a bar in each window would warn of the two above.
+  '--test-type',
   // Pages store no passwords; the browser's own key would only ask for the keyring.
   '--password-store=basic',
   '--use-mock-keychain',
@@ -122,8 +124,8 @@ function argumentsOf(options: BrowserOptions): string[] {
   if (options.debuggingPort !== undefined) {
     args.push(`--remote-debugging-port=${options.debuggingPort}`);
   }
-  // The sandbox can't work for root; the second word keeps the browser from a warning in each window.
-  if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
+  // The sandbox can't work for root.
+  if (process.getuid?.() === 0) args.push('--no-sandbox');
   args.push(options.address ? `--app=${options.address}` : '--no-startup-window');
   return args;
 }
