@@ -67,25 +67,24 @@ export class FeatureToggleStore {
   }
 
   async setFriendsList(enabled: boolean): Promise<void> {
-    await this.#set({ disableFriendsList: !enabled });
+    await this.#set('disableFriendsList', !enabled);
   }
 
   async setQuickplayDisabled(disabled: boolean): Promise<void> {
-    await this.#set({ disableQuickplay: disabled });
+    await this.#set('disableQuickplay', disabled);
   }
 
   async setDeleteNameConfirmationDisabled(disabled: boolean): Promise<void> {
-    await this.#set({ disableDeleteNameConfirmation: disabled });
+    await this.#set('disableDeleteNameConfirmation', disabled);
   }
 
   /** Screens follow at once; a change that can't be stored is taken back, and fails for the caller. */
-  async #set(change: Partial<Toggles>): Promise<void> {
-    const before = this.#toggles;
-    this.#show({ ...before, ...change });
+  async #set(key: keyof Toggles, value: boolean): Promise<void> {
+    this.#show({ ...this.#toggles, [key]: value });
     try {
-      await api.settings.set(change);
+      await api.settings.set({ [key]: value });
     } catch (error) {
-      this.#show(before);
+      this.#show({ ...this.#toggles, [key]: !value });
       throw error;
     }
   }

@@ -45,6 +45,19 @@ test('switches are read again after a failure, and changed before the back end a
   expect(fakeApi.calls('settings.set')).toEqual([[{ disableFriendsList: true }]]);
 });
 
+test('of two switches that can’t be stored, each is taken back', async () => {
+  const toggles = new FeatureToggleStore();
+  fakeApi.answer({
+    settings: {
+      set: () => {
+        throw new Error('the disk is full');
+      },
+    },
+  });
+  await Promise.allSettled([toggles.setFriendsList(false), toggles.setQuickplayDisabled(true)]);
+  expect(toggles).toMatchObject({ disableFriendsList: false, disableQuickplay: false });
+});
+
 test('categories belong to a type and a source', () => {
   const filters = new DiscoverFilterStore();
   filters.setVersion('1.21.4');
