@@ -48,9 +48,10 @@ async function pack(entry: ZipWriteEntry): Promise<PackedEntry> {
   const name = toForwardSlashes(entry.dest);
   if (entry.kind === 'folder') return { name: `${name.replace(/\/$/, '')}/`, bytes: EMPTY };
   if (entry.kind === 'data') return { name, ...(await deflate(entry.data)) };
-  const { size } = await stat(entry.src);
-  if (size > AT_ONCE_BYTES) return { name, file: entry.src, size };
-  return { name, ...(await deflate(await readFile(entry.src))) };
+  const { size, mode } = await stat(entry.src);
+  const isExecutable = (mode & 0o100) !== 0;
+  if (size > AT_ONCE_BYTES) return { name, isExecutable, file: entry.src, size };
+  return { name, isExecutable, ...(await deflate(await readFile(entry.src))) };
 }
 
 const EMPTY = Buffer.alloc(0);

@@ -19,16 +19,26 @@ import {
 } from './zip-format.ts';
 
 /** An entry in memory, `packed` if that made it smaller, or a large file that is packed on its way. */
-export type PackedEntry = PackedBytes | { name: string; file: string; size: number };
+export type PackedEntry = PackedBytes | PackedFile;
 
-export interface PackedBytes {
+interface EntryName {
   name: string;
+  isExecutable?: boolean;
+}
+
+interface PackedFile extends EntryName {
+  file: string;
+  size: number;
+}
+
+export interface PackedBytes extends EntryName {
   bytes: Uint8Array;
   packed?: Uint8Array;
 }
 
 interface Facts {
   name: Buffer;
+  isExecutable: boolean;
   method: typeof STORED | typeof DEFLATED;
   crc: number;
   packedSize: number;
@@ -37,6 +47,8 @@ interface Facts {
 
 const VERSION = 20;
 const VERSION_64 = 45;
+const MADE_ON_UNIX = 3 << 8;
+const EXECUTABLE_FILE = 0o100755;
 const UTF8_NAMES = 0x0800;
 /** A file near the limit may cross it when it is packed. */
 const LARGEST_SURE_BYTES = 0xff000000;
@@ -56,12 +68,11 @@ export class ZipWriter {
   }
 
   async add(entry: PackedEntry): Promise<void> {
-    const name = Buffer.from(entry.name);
-    if ('file' in entry) return this.#addFile(name, entry.file, entry.size);
+    if ('file' in entry) return this.#addFile(entry);
     const { bytes, packed } = entry;
     const content = packed ?? bytes;
     const facts: Facts = {
-      name,
+      ...nameOf(entry),
       method: packed ? DEFLATED : STORED,
       crc: crc32(bytes),
       packedSize: content.length,
@@ -84,10 +95,11 @@ export class ZipWriter {
   }
 
   /** Its header is written last, when all is known. */
-  async #addFile(name: Buffer, source: string, expected: number): Promise<void> {
+  async #addFile(entry: PackedFile): Promise<void> {
+    const { file: source } = entry;
     await this.#flush();
-    const facts: Facts = { name, method: DEFLATED, crc: 0, packedSize: 0, size: 0 };
-    const isLarge = expected >= LARGEST_SURE_BYTES;
+    const facts: Facts = { ...nameOf(entry), method: DEFLATED, crc: 0, packedSize: 0, size: 0 };
+    const isLarge = entry.size >= LARGEST_SURE_BYTES;
     const headerStart = this.#position;
     const start = headerStart + this.#entryHeader(facts, { isLarge }).length;
     await pipeline(
@@ -141,6 +153,10 @@ export class ZipWriter {
   }
 }
 
+function nameOf({ name, isExecutable = false }: EntryName): Pick<Facts, 'name' | 'isExecutable'> {
+  return { name: Buffer.from(name), isExecutable };
+}
+
 async function writeAll(file: FileHandle, bytes: Buffer, position: number): Promise<void> {
   let done = 0;
   while (done < bytes.length) {
@@ -169,7 +185,7 @@ function entryHeader(
 }
 
 function directoryRecord(
-  { name, method, crc, packedSize, size }: Facts,
+  { name, isExecutable, method, crc, packedSize, size }: Facts,
   time: number,
   start: number,
 ): Buffer {
@@ -177,7 +193,8 @@ function directoryRecord(
   const extra = extra64([size, packedSize, start].filter(isLarge));
   const record = Buffer.alloc(DIRECTORY_RECORD_BYTES);
   record.writeUInt32LE(DIRECTORY_RECORD, 0);
-  record.writeUInt16LE(VERSION_64, 4);
+  // All others get the usual permissions of whoever unpacks them.
+  record.writeUInt16LE(isExecutable ? MADE_ON_UNIX | VERSION_64 : VERSION_64, 4);
   record.writeUInt16LE(extra.length > 0 ? VERSION_64 : VERSION, 6);
   record.writeUInt16LE(UTF8_NAMES, 8);
   record.writeUInt16LE(method, 10);
@@ -187,6 +204,7 @@ function directoryRecord(
   record.writeUInt32LE(Math.min(size, SEE_64_BIT.long), 24);
   record.writeUInt16LE(name.length, 28);
   record.writeUInt16LE(extra.length, 30);
+  if (isExecutable) record.writeUInt16LE(EXECUTABLE_FILE, 40);
   record.writeUInt32LE(Math.min(start, SEE_64_BIT.long), 42);
   return Buffer.concat([record, name, extra]);
 }

@@ -57,6 +57,19 @@ test('files and bytes come back from an archive', async () => {
   expect((await readFile(path.join(folder, 'out/größe.bin'))).equals(large)).toBe(true);
 });
 
+test.skipIf(process.platform === 'win32')(
+  'a program is still one for other unpackers',
+  async () => {
+    const source = path.join(folder, 'start');
+    await writeFile(source, '#!/bin/sh', { mode: 0o755 });
+    await writeZip([{ kind: 'file', src: source, dest: 'start' }], file);
+    const bytes = await readFile(file);
+    const record = bytes.indexOf('PK\x01\x02');
+    expect(bytes[record + 5]).toBe(3);
+    expect(bytes.readUInt32LE(record + 38) >>> 16).toBe(0o100755);
+  },
+);
+
 test('an archive holds large files, and more files than its short fields can count', async () => {
   const source = path.join(folder, 'source');
   const bytes = Buffer.alloc(5_000_000, large);
