@@ -32,8 +32,6 @@ export default defineConfig({
           include: ['tests/app/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          // A browser now and then drops a press on a busy machine; what fails twice is a fault.
-          retry: 1,
           // Each file starts whole programs with their browser.
           maxWorkers: 3,
         },

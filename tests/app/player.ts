@@ -13,6 +13,8 @@ const MOVEMENT_ENDS = `Promise.allSettled(
     .map(({ finished }) => finished),
 )`;
 
+const NEXT_PICTURE = `new Promise((resolve) => requestAnimationFrame(() => resolve()))`;
+
 /** Whether a press would reach it: a dialog that is just closing may still lie above. */
 const IS_REACHABLE = new Function(
   'element',
@@ -112,6 +114,8 @@ export class Player {
     const data = { items: [], files, dragOperationsMask: 1 };
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
       await session.send('Input.dispatchDragEvent', { type, x, y, data });
+      // The browser lets go of the files only where the page has said by then that it takes them.
+      await this.page.evaluate(NEXT_PICTURE);
     }
     // The browser gives the page its files only while the session lasts.
   }
