@@ -31,7 +31,10 @@ test.each([
   expect(installAdvice(release)).toContain(program);
 });
 
-test('a browser that may only write into its own folder has its profile there', () => {
-  expect(profileFolderFor('/snap/bin/chromium', '/data')).toMatch(/\/snap\/chromium\/common\//);
-  expect(profileFolderFor('/usr/bin/sh', '/data')).toBe('/data');
-});
+test.runIf(process.platform === 'linux')(
+  'a browser that may only write into its own folder has its profile there',
+  () => {
+    expect(profileFolderFor('/snap/bin/chromium', '/data')).toMatch(/\/snap\/chromium\/common\//);
+    expect(profileFolderFor('/usr/bin/sh', '/data')).toBe('/data');
+  },
+);
