@@ -1,4 +1,5 @@
 const LIGHT_BOUND = 0.62;
+const LIGHT_TEXT_BOUND = 0.38;
 const DARK_BOUND = 0.35;
 const MAX_STEPS = 10;
 
@@ -88,26 +89,39 @@ export function isLightColor(color: string): boolean {
   return relativeLuminance(color) > LIGHT_BOUND;
 }
 
-/** Moves a colour towards black or white until it reads on the surfaces of the mode. */
+/** Moves a colour towards black or white until it stands out on the surfaces of the mode. */
 export function adjustAccentContrast(color: string, isLightMode: boolean): string {
-  const fails = (candidate: string) =>
-    isLightMode ? isLightColor(candidate) : relativeLuminance(candidate) < DARK_BOUND;
-  let adjusted = normalizeHexColor(color);
-  for (let step = 0; step < MAX_STEPS && fails(adjusted); step++) {
-    adjusted = mixColors(adjusted, isLightMode ? '#000000' : '#ffffff', 0.1);
-  }
-  return adjusted;
+  return isLightMode ? darkened(color, LIGHT_BOUND) : lightened(color, DARK_BOUND);
 }
 
 const adjustedColors = new Map<string, string>();
 
-/** The same, remembered: a log view asks for every coloured run of every visible line. */
+/**
+ * The same for text, which has to be darker on light surfaces. Remembered: a log view asks for
+ * every coloured run of every visible line.
+ */
 export function contrastAdjustedColor(color: string, isLightMode: boolean): string {
   const key = (isLightMode ? 'l' : 'd') + color;
   let adjusted = adjustedColors.get(key);
   if (adjusted === undefined) {
-    adjusted = adjustAccentContrast(color, isLightMode);
+    adjusted = isLightMode ? darkened(color, LIGHT_TEXT_BOUND) : lightened(color, DARK_BOUND);
     adjustedColors.set(key, adjusted);
   }
   return adjusted;
+}
+
+function darkened(color: string, bound: number): string {
+  return mixedUntil(color, '#000000', (candidate) => relativeLuminance(candidate) <= bound);
+}
+
+function lightened(color: string, bound: number): string {
+  return mixedUntil(color, '#ffffff', (candidate) => relativeLuminance(candidate) >= bound);
+}
+
+function mixedUntil(color: string, target: string, isDone: (candidate: string) => boolean): string {
+  let mixed = normalizeHexColor(color);
+  for (let step = 0; step < MAX_STEPS && !isDone(mixed); step++) {
+    mixed = mixColors(mixed, target, 0.1);
+  }
+  return mixed;
 }

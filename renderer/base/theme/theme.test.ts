@@ -1,6 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { fakeApi } from '../testing/fake-api.ts';
-import { adjustAccentContrast, hexToHslTriplet, mixColors } from './colors.ts';
+import {
+  adjustAccentContrast,
+  contrastAdjustedColor,
+  hexToHslTriplet,
+  mixColors,
+} from './colors.ts';
 import { DEFAULT_CUSTOM_ACCENT } from './custom-accent.ts';
 import { ThemeStore } from './theme-store.svelte.ts';
 
@@ -22,10 +27,11 @@ test.each([
 
 test('colours move only until they can be read', () => {
   expect(adjustAccentContrast('#ABC', false)).toBe('#aabbcc');
-  const fiveTimes = (to: string, from: string) =>
-    Array.from({ length: 5 }).reduce<string>((color) => mixColors(color, to, 0.1), from);
-  expect(adjustAccentContrast('#ffffff', true)).toBe(fiveTimes('#000000', '#ffffff'));
-  expect(adjustAccentContrast('#000000', false)).toBe(fiveTimes('#ffffff', '#000000'));
+  const mixed = (times: number, from: string, to: string) =>
+    Array.from({ length: times }).reduce<string>((color) => mixColors(color, to, 0.1), from);
+  expect(adjustAccentContrast('#ffffff', true)).toBe(mixed(5, '#ffffff', '#000000'));
+  expect(adjustAccentContrast('#000000', false)).toBe(mixed(5, '#000000', '#ffffff'));
+  expect(contrastAdjustedColor('#ffffff', true)).toBe(mixed(10, '#ffffff', '#000000'));
 });
 
 test('damaged preferences fall back one by one', () => {
