@@ -1,12 +1,8 @@
-import { stat } from 'node:fs';
+import { statusOf } from '../../base/files/status.ts';
 import type { FileFacts } from '../../base/files/versioned-cache.ts';
 
-/**
- * None when there is no file, or none that can be asked. With a callback the question costs a
- * quarter less, which counts with thousands of files.
- */
-export function factsOf(file: string): Promise<FileFacts | undefined> {
-  return new Promise((resolve) => {
-    stat(file, (error, facts) => resolve(!error && facts.isFile() ? facts : undefined));
-  });
+/** None when there is no file, or none that can be asked. */
+export async function factsOf(file: string): Promise<FileFacts | undefined> {
+  const status = await statusOf(file);
+  return status?.isFile() ? status : undefined;
 }

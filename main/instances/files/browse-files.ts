@@ -8,6 +8,7 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isPlainName } from '../../base/files/names.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
+import { statusOf } from '../../base/files/status.ts';
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { resolveBelow, resolveInInstance } from './instance-path.ts';
@@ -98,7 +99,7 @@ export async function renameInstanceFile(
 
 async function describeEntry(entry: Dirent): Promise<FileEntry> {
   // What has just gone, or a link that leads nowhere, is still shown.
-  const status = await stat(path.join(entry.parentPath, entry.name)).catch(() => undefined);
+  const status = await statusOf(path.join(entry.parentPath, entry.name));
   return {
     name: entry.name,
     isDirectory: entry.isDirectory(),
