@@ -132,6 +132,22 @@ describe('the friends list', () => {
     expect(ended.data?.friends).toEqual([]);
   });
 
+  it('stays as the player changed it when an older one arrives late', async () => {
+    services.friends.of(steve).asked.add(alex);
+    const older = (await friends.getFriends()).data;
+    let arrive = (): void => {};
+    const late = new Promise<void>((resolve) => (arrive = resolve));
+    services.onMinecraft('GET', '/friends', async () => {
+      await late;
+      return { body: older };
+    });
+    const fetched = friends.getFriends({ force: true });
+    const { data } = await friends.mutateFriend({ profileId: steve.uuid, updateType: 'REMOVE' });
+    arrive();
+    expect(await fetched).toEqual({ code: 'SUCCESS', data, notModified: true });
+    expect(friends.getCachedFriends()?.incomingRequests).toEqual([]);
+  });
+
   it.each([
     ['Alex', { code: 'FORBIDDEN', detailsStatus: 'CANNOT_ADD_SELF' }],
     ['Nobody', { code: 'UNKNOWN_PROFILE', detailsStatus: 'UNKNOWN_PROFILE' }],

@@ -191,13 +191,16 @@ export class FriendsService {
   }
 
   async #fetchFriends(known: KnownFriends): Promise<ServiceResult<FriendsList>> {
+    const before = known.friends;
     const reply = await this.#request(known, {
       method: 'GET',
       path: '/friends',
       etag: known.friendsEtag,
     });
     if (reply.failure) return reply.failure;
-    if (reply.isUnchanged) return fromCache(known.friends, reply.retryAfterMs);
+    // The player changed the list meanwhile: this one may be older and would undo it on screen.
+    const isOvertaken = known.friends !== before;
+    if (reply.isUnchanged || isOvertaken) return fromCache(known.friends, reply.retryAfterMs);
     known.friends = readFriendsList(reply.body);
     known.friendsEtag = reply.etag ?? known.friendsEtag;
     this.#keep(known, reply.etag);
