@@ -22,6 +22,7 @@ import type {
 } from './records/friends.ts';
 import type {
   DefaultJvmArgs,
+  FailedStart,
   GameInstallResult,
   GameSession,
   GameSessionState,
@@ -449,6 +450,8 @@ export const API = {
      * reports are sent again.
      */
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
+    /** Games that a shortcut could not start, once. They are to be started as by the play button. */
+    takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
     isRunning: request<(instanceId: string) => boolean>('game:is-running'),
     isInstalled: request<(instanceId: string) => InstalledAnswer>('game:is-installed'),
     install: request<(instanceId: string) => GameInstallResult>('game:install'),
@@ -467,6 +470,7 @@ export const API = {
     onStateChange: event('game:state-changed'),
     onOutput: event('game:output'),
     onModsRemoved: event('game:mods-removed'),
+    onFailedStart: event('game:failed-start'),
     onCrashDetected: event('crash:report-detected'),
   },
 

@@ -63,6 +63,8 @@ export interface Events {
   'game:state-changed': GameStateChanged;
   'game:output': GameOutput;
   'game:mods-removed': ModsRemoved;
+  /** There is one to take. */
+  'game:failed-start': Record<string, never>;
   'crash:report-detected': CrashReport;
 
   'installation:progress': InstallationProgress;

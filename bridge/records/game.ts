@@ -59,6 +59,12 @@ export interface GameOutput {
   timestamp: number;
 }
 
+/** A game that a shortcut could not start. */
+export interface FailedStart {
+  instanceId: string;
+  instanceName: string;
+}
+
 export interface ModsRemoved {
   instanceId: string;
   removed: RemovedMod[];

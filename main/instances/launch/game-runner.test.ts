@@ -21,6 +21,7 @@ import '../../accounts/signin/account-manager.ts';
 import '../../core/updater/update-manager.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
+import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import {
   ASSETS_DIR,
@@ -39,6 +40,7 @@ import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
 import { getInstanceManager, registerInstanceManager } from '../records/instance-manager.ts';
 import { createInstanceManager } from '../records/instance-manager.ts';
+import { autoLaunchInstance } from './auto-launch.ts';
 import { registerGameRunner } from './game-runner.ts';
 import { GameRunner } from './game-runner.ts';
 import { registerGameRequests } from './requests.ts';
@@ -398,6 +400,27 @@ test('a crash that no window was there to see is told to the next one, once', as
   window!.show();
   expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
   expect(await api.game.takeUnseenCrashes()).toEqual([]);
+});
+
+test('a game that a shortcut cannot start is left to the main window, once', async () => {
+  await runDataDirStartup();
+  await autoLaunchInstance('one', 'cold-start');
+  await untilState('running');
+  expect(await api.game.takeFailedStarts()).toEqual([]);
+  runner.stopAll();
+  await untilState('stopped');
+
+  rmSync(path.join(VERSIONS_DIR, 'tiny/tiny.jar'));
+  runner.invalidateVerificationCache();
+  const [window] = platform.windows.list();
+  setMainWindow(window!);
+  let told = 0;
+  api.game.onFailedStart(() => told++);
+  await autoLaunchInstance('one', 'second-instance');
+  expect(told).toBe(1);
+  expect(states()).not.toContain('crashed');
+  expect(await api.game.takeFailedStarts()).toEqual([{ instanceId: 'one', instanceName: 'One' }]);
+  expect(await api.game.takeFailedStarts()).toEqual([]);
 });
 
 describe('the launcher’s windows', () => {

@@ -4,12 +4,12 @@ import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
-import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { isMainWindowAwake } from '../../core/windows/main-window.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
+import { takeFailedStarts } from './auto-launch.ts';
 import { enableDedicatedGpu } from './dedicated-gpu.ts';
 import { getDefaultJvmArgs } from './default-jvm-args.ts';
 import { getGameRunner } from './game-runner.ts';
@@ -50,27 +50,8 @@ export function registerGameRequests(): void {
     // Other pages can tell of them, but not show them.
     takeUnseenCrashes: (window) =>
       isMainWindowAwake(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
+    takeFailedStarts: (window) => (isMainWindowAwake(window) ? takeFailedStarts() : []),
   });
-}
-
-/** "second-instance": the running program was told by another copy. */
-export type LaunchSource = 'cold-start' | 'second-instance';
-
-/** Starts the instance that a shortcut or the command line names. Never fails. */
-export async function autoLaunchInstance(id: string, source: LaunchSource): Promise<void> {
-  try {
-    // No window has asked for the instances while all of them are hidden.
-    await waitForDataDirReady();
-    await getInstanceManager().initialize();
-    if (!getInstanceManager().getInstance(id)) {
-      log.warn(`Auto-launch: instance not found (${source}): ${id}`);
-      return;
-    }
-    log.info(`Auto-launching ${id} (${source})`);
-    await getGameRunner().launch(id);
-  } catch (error) {
-    log.error(`Auto-launch failed for ${id}:`, errorMessage(error));
-  }
 }
 
 async function launch(id: string, target?: QuickplayTarget): Promise<LaunchResult> {

@@ -257,6 +257,7 @@ export const sampleAnswers: EveryAnswer = {
     getState: () => 'idle',
     getRunning: () => [],
     takeUnseenCrashes: () => [],
+    takeFailedStarts: () => [],
     getLog: () => [],
     getSession: () => idle,
     isRunning: no,

@@ -236,6 +236,25 @@ test('a crash that no window has seen is shown when one opens', async () => {
   expect(crashDialogStore.data).toMatchObject({ instanceId: 'meadow', exitCode: 1 });
 });
 
+test('what a shortcut could not start is installed and started here, without a crash', async () => {
+  let installed = false;
+  fakeApi.answer({
+    game: {
+      takeFailedStarts: () => [{ instanceId: 'meadow', instanceName: 'Meadow' }],
+      isInstalled: () => ({ installed }),
+      install: () => ({ success: (installed = true) }),
+      launch: () => ({ success: true }),
+    },
+  });
+  state({ state: 'preparing' });
+  state({ state: 'crashed', exitCode: -1 });
+  fakeApi.fire('game:failed-start', {});
+  await until(() => expect(fakeApi.calls('game.launch')).toEqual([['meadow']]));
+  expect(fakeApi.calls('game.install')).toHaveLength(1);
+  vi.advanceTimersByTime(2000);
+  expect(crashDialogStore.isOpen).toBe(false);
+});
+
 test('after an installation everybody who lacked files is looked at again', async () => {
   fakeApi.answer({ game: { isInstalled: (id) => ({ installed: id === 'whole' }) } });
   for (const id of ['meadow', 'whole', 'other']) await store.checkInstallation(id);

@@ -98,6 +98,7 @@ export class GameStore {
       api.game.onOutput((output) => this.#followOutput(output)),
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
       api.game.onModsRemoved((removal) => announceRemovedMods(removal)),
+      api.game.onFailedStart(() => void this.#retryFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
       api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
       api.installation.onError(({ instanceId }) => this.#lookForFiles(instanceId)),
@@ -375,8 +376,21 @@ export class GameStore {
       for (const instanceId of await api.game.takeUnseenCrashes()) {
         await this.#adoptCrash(instanceId);
       }
+      await this.#retryFailedStarts();
     } catch (error) {
       console.warn('[game-store] The games of before are unknown:', error);
+    }
+  }
+
+  /** Whoever uses a shortcut gets what the play button does. */
+  async #retryFailedStarts(): Promise<void> {
+    try {
+      for (const { instanceId, instanceName } of await api.game.takeFailedStarts()) {
+        this.#crashes.withdraw(instanceId);
+        void this.launchGame(instanceId, instanceName);
+      }
+    } catch (error) {
+      console.warn('[game-store] A game asked for by a shortcut is unknown:', error);
     }
   }
 
