@@ -111,8 +111,8 @@ describe('the list', () => {
     expect(storedIds()).toEqual(['one', 'two']);
   });
 
-  it('takes no record whose id could lead to another folder', () => {
-    const ids = ['..', '', 'a/b', 'con', 'good', null];
+  it('takes no record whose id could lead to another folder, or to that of another record', () => {
+    const ids = ['..', '', 'a/b', 'con', 'good', null, 'good'];
     writeFileSync(file, JSON.stringify({ instances: [...ids.map((id) => ({ id })), null] }));
     const list = loadedList();
     expect(list.records.map(({ id }) => id)).toEqual(['good']);

@@ -45,9 +45,14 @@ export class InstanceStorage {
     if (read.source === 'backup') {
       log.warn(`instances.json was ${read.liveState}; restored from .bak backup`);
     }
-    const instances = read.data.instances.filter(isUsable);
+    const usable = read.data.instances.filter(isUsable);
+    // Two records can't share a folder, and no page could tell them apart.
+    const instances = usable.filter(
+      ({ id }, index) => usable.findIndex((record) => record.id === id) === index,
+    );
     this.#holdsUnread = instances.length < read.data.instances.length;
-    if (this.#holdsUnread) log.error('instances.json holds records without a valid id');
+    if (this.#holdsUnread)
+      log.error('instances.json holds records without a valid id of their own');
     return { instances };
   }
 

@@ -56,6 +56,10 @@ it('brings records to where the data folder is now', async () => {
   expect(await loadOne({})).toMatchObject({ directory: path.join(INSTANCES_DIR, 'one') });
 });
 
+it('calls an instance that has lost its name by its id', async () => {
+  expect((await loadOne({ name: undefined })).name).toBe('one');
+});
+
 it.each([
   [-3, 0],
   ['5', 0],

@@ -34,6 +34,7 @@ interface Services {
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [
     rebaseInstanceDirectories,
+    nameNamelessInstances,
     migratePlaytimeFields,
     migrateLegacyPlaytimeBuckets,
     backfillLoaderVersions,
@@ -57,6 +58,13 @@ function rebaseInstanceDirectories({ list, storage }: Services): void {
     const directory = storage.getInstanceDirectory(record.id);
     return record.directory === directory ? record : { ...record, directory };
   });
+}
+
+/** Pages sort and search by the name. */
+function nameNamelessInstances({ list }: Services): void {
+  list.rewriteEach((record) =>
+    typeof record.name === 'string' ? record : { ...record, name: record.id },
+  );
 }
 
 function migratePlaytimeFields({ list }: Services): void {
