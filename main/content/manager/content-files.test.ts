@@ -40,6 +40,17 @@ test.each(['{"content": [', '[]', '{"content": [{"name": "no path"}]}'])(
   },
 );
 
+test('of several entries for one file the newest holds', () => {
+  const entry = (filePath: string, name: string) => ({ filePath, name, fileHash: {} });
+  const content = [
+    entry('mods/a.jar', 'old'),
+    entry('mods/b.jar', 'b'),
+    entry('mods/a.jar', 'new'),
+  ];
+  writeFileSync(path.join(folder, 'a.json'), JSON.stringify({ schemaVersion: 1, content }));
+  expect(loadContentManifest('a').content.map(({ name }) => name)).toEqual(['b', 'new']);
+});
+
 test('changes of one instance wait for each other, and a failure stops none', async () => {
   const steps: string[] = [];
   const gate = Promise.withResolvers<void>();

@@ -4,6 +4,7 @@ import type {
   ContentManifest,
   ProjectDependency,
 } from '../../../bridge/records/content.ts';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
@@ -62,7 +63,9 @@ function isReadable(file: string): boolean {
 function readManifest(file: string): ContentManifest {
   const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
   if (!isContentManifest(manifest)) throw new Error('It holds no manifest');
-  return manifest;
+  // Earlier launchers kept what they knew of a file that another one of its name had replaced.
+  const newestFirst = uniqueBy(manifest.content.toReversed(), ({ filePath }) => filePath);
+  return { ...manifest, content: newestFirst.toReversed() };
 }
 
 function isContentManifest(value: unknown): value is ContentManifest {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
 import {
   backupPath,
   isJsonObject,
@@ -45,14 +46,10 @@ export class InstanceStorage {
     if (read.source === 'backup') {
       log.warn(`instances.json was ${read.liveState}; restored from .bak backup`);
     }
-    const usable = read.data.instances.filter(isUsable);
     // Two records can't share a folder, and no page could tell them apart.
-    const instances = usable.filter(
-      ({ id }, index) => usable.findIndex((record) => record.id === id) === index,
-    );
+    const instances = uniqueBy(read.data.instances.filter(isUsable), ({ id }) => id);
     this.#holdsUnread = instances.length < read.data.instances.length;
-    if (this.#holdsUnread)
-      log.error('instances.json holds records without a valid id of their own');
+    if (this.#holdsUnread) log.error('instances.json holds records without an id of their own');
     return { instances };
   }
 
