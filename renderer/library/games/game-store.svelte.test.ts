@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GameStateChanged, LaunchResult } from '../../../bridge/records/game.ts';
 import { until } from '../../../tests/until.ts';
+import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
@@ -249,6 +250,8 @@ test('what a shortcut could not start is installed and started here, without a c
   state({ state: 'preparing' });
   state({ state: 'crashed', exitCode: -1 });
   fakeApi.fire('game:failed-start', {});
+  expect(fakeApi.calls('game.takeFailedStarts')).toEqual([]);
+  await authStore.initialize();
   await until(() => expect(fakeApi.calls('game.launch')).toEqual([['meadow']]));
   expect(fakeApi.calls('game.install')).toHaveLength(1);
   vi.advanceTimersByTime(2000);

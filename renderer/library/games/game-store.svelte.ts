@@ -13,6 +13,7 @@ import type {
 } from '../../../bridge/records/game.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { networkStatusStore } from '../../base/network/network-status-store.svelte.ts';
@@ -99,6 +100,7 @@ export class GameStore {
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
       api.game.onModsRemoved((removal) => announceRemovedMods(removal)),
       api.game.onFailedStart(() => void this.#retryFailedStarts()),
+      authStore.onChange(() => void this.#retryFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
       api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
       api.installation.onError(({ instanceId }) => this.#lookForFiles(instanceId)),
@@ -384,6 +386,8 @@ export class GameStore {
 
   /** Whoever uses a shortcut gets what the play button does. */
   async #retryFailedStarts(): Promise<void> {
+    // Nobody could play. The sign-in comes first, and then the game.
+    if (!authStore.activeAccount) return;
     try {
       for (const { instanceId, instanceName } of await api.game.takeFailedStarts()) {
         this.#crashes.withdraw(instanceId);
