@@ -5,7 +5,8 @@ import type { PlatformWindow } from '../../platform/platform.ts';
 import { wasOpenedAtLogin } from '../login-item.ts';
 import { PAGES_DIR, WINDOW_STATE_FILE } from '../paths.ts';
 import { isQuitting } from '../quitting.ts';
-import { getGames } from '../registry.ts';
+import { getGames, getImports } from '../registry.ts';
+import { whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { getUpdateManager } from '../updater/updater-service.ts';
 import { hasTray } from './tray.ts';
@@ -51,6 +52,11 @@ export function createMainWindow(): PlatformWindow {
     } else if (getGames().closeAfterLastGame(window)) {
       // A player who closes the launcher doesn't want to lose the game.
       event.prevent();
+    } else if (getImports().isAnyRunning()) {
+      // Broken off, half an instance would pass for a whole one.
+      event.prevent();
+      window.hide();
+      whenIdle(quitUnseen);
     }
   });
 
@@ -62,6 +68,11 @@ export function createMainWindow(): PlatformWindow {
     window.show({ focus: !getUpdateManager().consumeUnattendedRelaunch() });
   }
   return window;
+}
+
+/** A player who has brought a window back wants to go on. */
+function quitUnseen(): void {
+  if (!isAnyWindowVisible()) getPlatform().app.quit();
 }
 
 /** Remembers the main window until it closes; the end of a replaced one changes nothing. */

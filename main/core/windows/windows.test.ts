@@ -8,7 +8,7 @@ import type { Bounds, Display } from '../../platform/platform.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { WINDOW_STATE_FILE } from '../paths.ts';
-import { provideGames } from '../registry.ts';
+import { provideGames, provideImports, provideInstallations } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { JumpListManager } from './jump-list.ts';
 import { createMainWindow, focusMainWindow, showMainWindowMinimized } from './main-window.ts';
@@ -19,6 +19,7 @@ const defaults = structuredClone({ ...appSettings });
 let platform: RecordingPlatform;
 let api: Api;
 let running: string[];
+let isImporting: boolean;
 
 beforeEach(() => {
   Object.assign(appSettings, defaults);
@@ -26,6 +27,9 @@ beforeEach(() => {
   api = openPage(platform);
   provideGames(() => gamesThatRun(() => running));
   running = [];
+  provideImports(() => ({ isAnyRunning: () => isImporting }));
+  isImporting = false;
+  provideInstallations(() => ({ isInstalling: () => false, getAllJobs: () => [] }));
   registerAppWindowRequests();
 });
 
@@ -62,6 +66,20 @@ describe('the main window', () => {
     const window = openMain();
     window.close();
     expect(window.isDestroyed).toBe(false);
+  });
+
+  test('closed during an import, it ends the program only after that', () => {
+    vi.useFakeTimers();
+    appSettings.minimizeToTray = false;
+    isImporting = true;
+    const window = openMain();
+    window.close();
+    vi.advanceTimersByTime(5000);
+    expect([window.isDestroyed, window.isVisible, platform.app.quits]).toEqual([false, false, 0]);
+    isImporting = false;
+    vi.advanceTimersByTime(1000);
+    expect(platform.app.quits).toBe(1);
+    vi.useRealTimers();
   });
 
   test('stays in the tray only when the login item opened it so', () => {
