@@ -78,10 +78,10 @@ export class PlayerModel {
     this.#drawIfStill();
   }
 
-  /** The data address of what the canvas shows. */
-  photograph(): string {
-    // The browser may have thrown the last frame away.
-    this.#viewer.render();
+  /** The data address of a picture of the still model. Fails like `wear`. */
+  async photograph(look: Look): Promise<string> {
+    await this.wear(look);
+    // Nothing came in between, so that the browser still has what was just drawn.
     return this.#viewer.canvas.toDataURL('image/webp', 0.9);
   }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { AppearanceRequest, PresetCape, SkinPreset } from '../../../bridge/records/skins.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAppearance } from '../../base/testing/sample-records.ts';
+import { DEFAULT_SKINS } from './default-skins.ts';
 import { SkinChoice } from './skin-choice.svelte.ts';
 import { skinStore } from './skin-store.svelte.ts';
 
@@ -41,4 +42,17 @@ test.each([
   expect(choice.isDirty).toBe(false);
   const [[request]] = fakeApi.calls('skin.apply') as [[AppearanceRequest]];
   expect(request.capeId).toBe(capeId);
+});
+
+test.each([
+  ['a player without a cape', { code: 'SUCCESS', data: sampleAppearance({ uuid: ANN.uuid }) }],
+  ['a player of whom the services say nothing', { code: 'CONNECTION_ISSUE' }],
+] as const)('skins are drawn once it is known which cape is worn: %s', async (_who, profile) => {
+  const [steve] = DEFAULT_SKINS;
+  fakeApi.answer({ skin: { getProfile: () => profile } });
+  skinStore.loadForAccount(ANN);
+  const choice = new SkinChoice();
+  expect(choice.previewOfDefault(steve!)).toBeUndefined();
+  await fakeApi.settled();
+  expect(choice.previewOfDefault(steve!)).toMatchObject({ capeUrl: null });
 });

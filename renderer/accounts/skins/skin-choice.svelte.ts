@@ -106,7 +106,10 @@ export class SkinChoice {
   }
 }
 
-/** Nothing while the cape's picture is on the way; a cape that can't be had isn't drawn. */
+/**
+ * Nothing while it isn't known which cape is worn, or while its picture is on the way: each skin would
+ * be drawn twice. A cape that can't be had isn't drawn.
+ */
 function withCape(
   {
     textureId,
@@ -115,8 +118,9 @@ function withCape(
   }: { textureId: string } & Omit<SkinPreviewRequest, 'key' | 'capeUrl'>,
   capeId: string | null,
 ): SkinPreviewRequest | undefined {
-  const { textures, isReady } = skinStore.capePictures;
-  const capeUrl = (capeId && textures.get(capeId)) || null;
-  if (capeId && !capeUrl && !isReady) return undefined;
+  const { appearance, capePictures } = skinStore;
+  const capeUrl = (capeId && capePictures.textures.get(capeId)) || null;
+  const isBare = appearance !== null && capeId === null;
+  if (!capeUrl && !isBare && !capePictures.isReady) return undefined;
   return { key: skinPreviewKey(textureId, variant, capeUrl && capeId), skinUrl, capeUrl, variant };
 }

@@ -11,11 +11,11 @@ test('each look is drawn once, by one model that is then given back', async () =
   const drawn: (string | null)[] = [];
   let disposals = 0;
   const previews = new SkinPreviewRenderer(async () => ({
-    async wear({ skinUrl }) {
+    async photograph({ skinUrl }) {
       if (skinUrl === 'broken') throw new Error('That is no skin');
       drawn.push(skinUrl);
+      return `picture of ${skinUrl}`;
     },
-    photograph: () => `picture of ${drawn.at(-1)}`,
     dispose: () => void disposals++,
   }));
   previews.request([look('a'), look('a'), look('broken'), look('b')]);

@@ -15,7 +15,7 @@ export interface SkinPreviewImage {
   flat: boolean;
 }
 
-type Model = Pick<PlayerModel, 'wear' | 'photograph' | 'dispose'>;
+type Model = Pick<PlayerModel, 'photograph' | 'dispose'>;
 
 const FLAT_SIZE = 96;
 
@@ -74,8 +74,7 @@ export class SkinPreviewRenderer {
       const skin = bytesOfPngDataUrl(request.skinUrl);
       return { url: await renderSkinHead(skin, FLAT_SIZE), flat: true };
     }
-    await model.wear(request);
-    return { url: model.photograph(), flat: false };
+    return { url: await model.photograph(request), flat: false };
   }
 
   async #ensureModel(): Promise<Model | undefined> {
