@@ -7,7 +7,7 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
-import { writeBootConfig } from './boot-config.ts';
+import { readBootConfig, writeBootConfig } from './boot-config.ts';
 
 const log = createLogger('DataDir');
 
@@ -32,7 +32,10 @@ export async function changeDataDir(
   if (typeof folder !== 'string' || !folder.trim()) return { success: false, error: 'invalid' };
   const target = path.resolve(folder);
   const current = path.resolve(dataDir);
-  if (isSamePath(target, current)) return { success: false, error: 'same' };
+  if (isSamePath(target, current)) {
+    withdrawChange(options);
+    return { success: false, error: 'same' };
+  }
   if (isInsidePath(target, current) || isInsidePath(current, target)) {
     return { success: false, error: 'nested' };
   }
@@ -64,6 +67,14 @@ export async function changeDataDir(
   log.info(`Data directory change queued: ${current} -> ${target}, relaunching`);
   restart();
   return { success: true };
+}
+
+/** While a game holds up the restart, the player may think better of it. */
+function withdrawChange({ bootFile, dataDir, defaultDataDir }: DataDirChange): void {
+  const chosen = readBootConfig(bootFile).dataDir ?? defaultDataDir;
+  if (isSamePath(chosen, dataDir)) return;
+  log.info(`The data stays in ${dataDir}`);
+  writeBootConfig(bootFile, isSamePath(dataDir, defaultDataDir) ? {} : { dataDir });
 }
 
 /** Only a move to another volume needs space. One that doesn't tell is taken to have it. */

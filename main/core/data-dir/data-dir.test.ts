@@ -213,8 +213,9 @@ describe('a change of the folder', () => {
     ['a file', () => path.join(home, 'full/file'), 'write-failed'],
   ])('to %s is refused', async (_name, choose, error) => {
     fill(path.join(home, 'full'), { file: '' });
+    writeBootConfig(bootFile, { dataDir: old });
     expect(await change(choose())).toEqual({ success: false, error });
-    expect([restarts, readBootConfig(bootFile)]).toEqual([0, {}]);
+    expect([restarts, readBootConfig(bootFile)]).toEqual([0, { dataDir: old }]);
   });
 
   test('is refused while something is installed', async () => {
@@ -229,6 +230,13 @@ describe('a change of the folder', () => {
     expect(await change(path.join(home, 'default'))).toEqual({ success: true });
     expect(readBootConfig(bootFile)).toEqual({ prevDataDir: old });
     expect(restarts).toBe(2);
+  });
+
+  test('is withdrawn by choosing the folder of now', async () => {
+    writeBootConfig(bootFile, { dataDir: old });
+    expect(await change(path.join(home, 'new'))).toEqual({ success: true });
+    expect(await change(old)).toEqual({ success: false, error: 'same' });
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: old });
   });
 
   test('to a folder that holds a library moves nothing', async () => {
