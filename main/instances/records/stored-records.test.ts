@@ -56,8 +56,10 @@ it('brings records to where the data folder is now', async () => {
   expect(await loadOne({})).toMatchObject({ directory: path.join(INSTANCES_DIR, 'one') });
 });
 
-it('calls an instance that has lost its name by its id', async () => {
-  expect((await loadOne({ name: undefined })).name).toBe('one');
+it('gives an instance back the texts that it has lost', async () => {
+  const lost = { name: undefined, minecraftVersion: undefined };
+  expect(await loadOne(lost)).toMatchObject({ name: 'one', minecraftVersion: '1.20.4' });
+  expect(await loadOne({ ...lost, versionId: undefined })).toMatchObject({ versionId: '' });
 });
 
 it.each([

@@ -34,7 +34,7 @@ interface Services {
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [
     rebaseInstanceDirectories,
-    nameNamelessInstances,
+    restoreLostTexts,
     migratePlaytimeFields,
     migrateLegacyPlaytimeBuckets,
     backfillLoaderVersions,
@@ -60,11 +60,18 @@ function rebaseInstanceDirectories({ list, storage }: Services): void {
   });
 }
 
-/** Pages sort and search by the name. */
-function nameNamelessInstances({ list }: Services): void {
-  list.rewriteEach((record) =>
-    typeof record.name === 'string' ? record : { ...record, name: record.id },
-  );
+/** Pages sort and search by these. Another version can be chosen in the instance's settings. */
+function restoreLostTexts({ list }: Services): void {
+  list.rewriteEach((record) => {
+    const { id, name, versionId, minecraftVersion } = record as Partial<InstanceRecord>;
+    if (name && versionId && minecraftVersion) return record;
+    return {
+      ...record,
+      name: name || id!,
+      versionId: versionId || minecraftVersion || '',
+      minecraftVersion: minecraftVersion || versionId || '',
+    };
+  });
 }
 
 function migratePlaytimeFields({ list }: Services): void {
