@@ -11,6 +11,7 @@ import {
 import { keepAside } from '../../base/files/keep-aside.ts';
 import { createLogger } from '../../base/log.ts';
 import { isInstanceId } from './instance-ids.ts';
+import { readRecordFields } from './record-fields.ts';
 
 const log = createLogger('Instances/Storage');
 
@@ -50,7 +51,7 @@ export class InstanceStorage {
     const instances = uniqueBy(read.data.instances.filter(isUsable), ({ id }) => id);
     this.#holdsUnread = instances.length < read.data.instances.length;
     if (this.#holdsUnread) log.error('instances.json holds records without an id of their own');
-    return { instances };
+    return { instances: instances.map(readRecordFields) };
   }
 
   save(file: InstancesFile): void {

@@ -56,10 +56,17 @@ it('brings records to where the data folder is now', async () => {
   expect(await loadOne({})).toMatchObject({ directory: path.join(INSTANCES_DIR, 'one') });
 });
 
-it('gives an instance back the texts that it has lost', async () => {
+it('makes up for what an instance has lost', async () => {
   const lost = { name: undefined, minecraftVersion: undefined };
   expect(await loadOne(lost)).toMatchObject({ name: 'one', minecraftVersion: '1.20.4' });
   expect(await loadOne({ ...lost, versionId: undefined })).toMatchObject({ versionId: '' });
+});
+
+it('leaves out values that nobody could use', async () => {
+  const wrong = { icon: 5, jvmArgs: '-Xmx2G', resolution: null, modpackInfo: {} };
+  const record = await loadOne({ ...wrong, memoryMax: 2048 } as unknown as Stored);
+  expect(record).toMatchObject({ memoryMax: 2048 });
+  for (const field of Object.keys(wrong)) expect(record).not.toHaveProperty(field);
 });
 
 it.each([

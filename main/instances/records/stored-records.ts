@@ -34,7 +34,6 @@ interface Services {
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [
     rebaseInstanceDirectories,
-    restoreLostTexts,
     migratePlaytimeFields,
     migrateLegacyPlaytimeBuckets,
     backfillLoaderVersions,
@@ -57,20 +56,6 @@ function rebaseInstanceDirectories({ list, storage }: Services): void {
   list.rewriteEach((record) => {
     const directory = storage.getInstanceDirectory(record.id);
     return record.directory === directory ? record : { ...record, directory };
-  });
-}
-
-/** Pages sort and search by these. Another version can be chosen in the instance's settings. */
-function restoreLostTexts({ list }: Services): void {
-  list.rewriteEach((record) => {
-    const { id, name, versionId, minecraftVersion } = record as Partial<InstanceRecord>;
-    if (name && versionId && minecraftVersion) return record;
-    return {
-      ...record,
-      name: name || id!,
-      versionId: versionId || minecraftVersion || '',
-      minecraftVersion: minecraftVersion || versionId || '',
-    };
   });
 }
 

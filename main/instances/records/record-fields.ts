@@ -1,0 +1,57 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { isJsonObject } from '../../base/files/json-backup.ts';
+
+type Fields = readonly (keyof InstanceRecord)[];
+
+const TEXTS: Fields = [
+  'name',
+  'type',
+  'versionId',
+  'gameType',
+  'minecraftVersion',
+  'createdAt',
+  'icon',
+  'lastPlayed',
+  'loaderVersion',
+  'javaComponent',
+  'javaPath',
+  'launcherVisibility',
+  'envVars',
+  'preLaunchCommand',
+  'wrapperCommand',
+  'postExitCommand',
+];
+
+/** What everybody who uses the fields relies on. */
+const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
+  [TEXTS, isText],
+  [['memoryMax'], Number.isFinite],
+  [['jvmArgs', 'gameArgs', 'modLoaders'], (value) => Array.isArray(value) && value.every(isText)],
+  [['resolution'], isJsonObject],
+  [['modpackInfo'], (value) => isJsonObject(value) && isText(value.projectId)],
+];
+
+/**
+ * A stored record without values that nobody could use: one of them would keep pages from showing
+ * any instance. What can't be missing is made up for; another version can be chosen in the settings.
+ */
+export function readRecordFields(stored: InstanceRecord): InstanceRecord {
+  const record: Partial<InstanceRecord> = { ...stored };
+  for (const [fields, isFitting] of FITTING) {
+    for (const field of fields) if (!isFitting(record[field])) delete record[field];
+  }
+  const { minecraftVersion, versionId } = record;
+  return {
+    ...(record as InstanceRecord),
+    name: record.name || stored.id,
+    type: record.type ?? 'custom',
+    gameType: record.gameType ?? 'vanilla',
+    versionId: versionId || minecraftVersion || '',
+    minecraftVersion: minecraftVersion || versionId || '',
+    createdAt: record.createdAt ?? new Date(0).toISOString(),
+  };
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}
