@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ImportProgress, ImportSourceId } from '../../../bridge/records/launcher-import.ts';
 import { Installations } from '../../../tests/installations.ts';
 import {
@@ -264,6 +264,25 @@ it('moves the files of one profile, after the others have copied theirs', async 
   }
   expect(await hashesOf(path.join(root, 'saves'))).toEqual({});
 });
+
+it.skipIf(process.platform !== 'linux')(
+  'offers the profiles of the previous major version once',
+  async () => {
+    vi.stubEnv('HOME', root);
+    const folder = path.join(root, '.minecraft');
+    await writeOfficialLauncher(folder, installations.services);
+    const { detectTarnwick3, run: runImport } = installations.api.instances.launcherImport;
+    appSettings.welcomeCompleted = false;
+    expect(await detectTarnwick3()).toEqual({ found: true, dir: folder });
+    const importing = runImport('tarnwick3', folder, [{ id: 'harbour', name: '' }]);
+    // By a window that has opened since then.
+    expect(await detectTarnwick3()).toEqual({ found: false, dir: null });
+    await importing;
+    expect(appSettings.welcomeCompleted).toBe(true);
+    await installations.ended('harbour');
+    vi.unstubAllEnvs();
+  },
+);
 
 it('brings moved files back when there will be no instance', async () => {
   await writeOfficialLauncher(root, installations.services);

@@ -12,6 +12,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { officialLauncherDir } from '../../core/other-launchers.ts';
+import { appSettings, saveSettings } from '../../core/settings.ts';
 import { CURSEFORGE_APP } from './curseforge-app.ts';
 import type { ImportSource } from './import-source.ts';
 import { MODRINTH_APP } from './modrinth-app.ts';
@@ -43,8 +44,12 @@ export function getDefaultPath(source: ImportSourceId): string | null {
   return IMPORT_SOURCES.get(source)?.getDefaultPath() ?? null;
 }
 
-/** The previous major version kept its data in the official launcher's folder. */
+/**
+ * The previous major version kept its data in the official launcher's folder. A window that opens
+ * anew during the import must not offer it a second time.
+ */
 export function detectPreviousLauncherInstall(): PreviousVersionDetection {
+  if (getRunningImports().isAnyRunning()) return { found: false, dir: null };
   const dir = officialLauncherDir();
   const has = (name: string): boolean => existsSync(path.join(dir, name));
   const found = has(PROFILES_FILE) && PREVIOUS_VERSION_MARKERS.some(has);
@@ -86,6 +91,7 @@ export function runImport(
           onStep: (step) => tell({ id, name, current: index + 1, ...step }),
         });
         results.set(selection, { id, success: true, instanceId });
+        if (sourceId === 'tarnwick3') completeWelcome();
       } catch (error) {
         log.error(`Failed to import ${sourceId} item ${id}:`, error);
         results.set(selection, { id, success: false, error: errorMessage(error) });
@@ -99,6 +105,13 @@ export function runImport(
     }
     return selections.map((selection) => results.get(selection)!);
   });
+}
+
+/** The window that asked for the import may be closed by now, and the next one would ask again. */
+function completeWelcome(): void {
+  if (appSettings.welcomeCompleted) return;
+  appSettings.welcomeCompleted = true;
+  saveSettings();
 }
 
 /** So that they can be chosen for instances later. */

@@ -91,11 +91,7 @@ class WelcomeImportStore {
   #offer(dir: string): void {
     this.#legacyDir = dir;
     this.#shouldShow = true;
-    launcherImportStore.onImported((count) => {
-      this.#importedCount += count;
-      // Whoever closes the window now need not be asked again.
-      this.#finishInBackground();
-    });
+    launcherImportStore.onImported((count) => (this.#importedCount += count));
     void this.#loadManifest(dir);
   }
 

@@ -57,8 +57,8 @@ test('a folder without profiles leads back to the offer, and profiles come acros
   launcherImportStore.reportImported(2);
   await settled();
   expect(text()).toContain('All set');
-  expect(fakeApi.calls('settings.set')).toEqual(COMPLETED);
   launcherImportStore.close();
   press('Continue');
   expect(welcomeImportStore.shouldShow).toBe(false);
+  expect(fakeApi.calls('settings.set')).toEqual(COMPLETED);
 });
