@@ -99,7 +99,10 @@ export class ContentStore extends InstanceContent {
       return false;
     }
     const icon = instancesStore.getById(instanceId)?.icon;
-    downloadsStore.setInstanceDownloadName(instanceId, name, icon);
+    downloadsStore.setInstanceDownloadName(instanceId, name, icon, {
+      // A repair brings back the version that is there.
+      retry: () => void this.applyModpackUpdate(instanceId),
+    });
     try {
       const answer = await api.content.updates.applyModpack(instanceId);
       if (!answer.success) {

@@ -141,6 +141,24 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   expect(repairs).toEqual(isRetryable ? ['meadow'] : []);
 });
 
+test('work that a repair would not finish is begun again', () => {
+  const repairInstance = vi.fn(async () => true);
+  const retry = vi.fn();
+  const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
+  store.repairWith({ canRepair: () => true, repairInstance });
+  store.setInstanceDownloadName('meadow', 'Meadow', undefined, { retry });
+  progress();
+  fail({ installFailure });
+  alertDialogStore.action?.onClick();
+  expect(retry).toHaveBeenCalledOnce();
+  expect(repairInstance).not.toHaveBeenCalled();
+
+  store.setInstanceDownloadName('meadow', 'Meadow');
+  fail({ installFailure });
+  alertDialogStore.action?.onClick();
+  expect(repairInstance).toHaveBeenCalledOnce();
+});
+
 test('only the installation of an instance that exists can be repeated', () => {
   const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
   const exists = { value: false };

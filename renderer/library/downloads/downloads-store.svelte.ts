@@ -44,11 +44,14 @@ export interface InstanceDownloadRow {
   readonly error?: string;
   /** From 1, while it waits for others. */
   readonly queuePosition?: number;
+  readonly retry?: () => void;
 }
 
 interface RowOptions {
   cancellable?: boolean;
   kind?: DownloadKind;
+  /** Begins the same work again, where a repair of the instance would do something else. */
+  retry?: () => void;
 }
 
 /** Repairs an instance whose installation failed. */
@@ -245,7 +248,7 @@ export class DownloadsStore {
   }
 
   #alertFailure(
-    { instanceId, instanceName, kind }: InstanceDownloadRow,
+    { instanceId, instanceName, kind, retry }: InstanceDownloadRow,
     { error, failure: report, installFailure }: InstallationFailed,
   ): void {
     if (installFailure?.reason === 'duplicate_source') {
@@ -270,20 +273,20 @@ export class DownloadsStore {
     }
 
     const repairer = this.#repairer;
-    // A retry is a repair of the instance, which would do nothing for a single file.
-    const canRetry = isRetryable && kind === 'install' && repairer?.canRepair(instanceId);
+    // Mostly a retry is a repair of the instance, which would do nothing for a single file.
+    const canRepair = kind === 'install' && repairer?.canRepair(instanceId);
+    const tryAgain =
+      retry ?? (canRepair ? () => void repairer!.repairInstance(instanceId, name) : undefined);
     showAlert({
       type: 'error',
       wide: true,
       title: m.installation_failed_title(),
       message: `${name}: ${text}`,
       details,
-      action: canRetry
-        ? {
-            label: m.installation_retry_action(),
-            onClick: () => void repairer!.repairInstance(instanceId, name),
-          }
-        : undefined,
+      action:
+        isRetryable && tryAgain
+          ? { label: m.installation_retry_action(), onClick: tryAgain }
+          : undefined,
     });
   }
 
@@ -327,9 +330,9 @@ export class DownloadsStore {
     key: string,
     instanceName: string,
     instanceIcon: string | undefined,
-    { cancellable = true, kind = 'install' }: RowOptions = {},
+    { cancellable = true, kind = 'install', retry }: RowOptions = {},
   ): void {
-    this.#change(key, { instanceName, instanceIcon, kind, cancellable });
+    this.#change(key, { instanceName, instanceIcon, kind, cancellable, retry });
   }
 
   #put(row: InstanceDownloadRow): void {
