@@ -27,6 +27,7 @@ import type {
   GameSession,
   GameSessionState,
   InstalledAnswer,
+  LaunchAfterInstall,
   LaunchResult,
 } from './records/game.ts';
 import type {
@@ -454,7 +455,8 @@ export const API = {
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
     isRunning: request<(instanceId: string) => boolean>('game:is-running'),
     isInstalled: request<(instanceId: string) => InstalledAnswer>('game:is-installed'),
-    install: request<(instanceId: string) => GameInstallResult>('game:install'),
+    install:
+      request<(instanceId: string, next?: LaunchAfterInstall) => GameInstallResult>('game:install'),
     repair: request<(instanceId: string) => GameInstallResult>('game:repair'),
     getDefaultJvmArgs: request<(instanceId: string) => DefaultJvmArgs>('game:get-default-jvm-args'),
     getRecommendedJavaComponent: request<(instanceId: string) => string | null>(

@@ -1,5 +1,6 @@
 import type { ContentRepairReport } from './content-changes.ts';
 import type { CrashFinding } from './crash.ts';
+import type { QuickplayTarget } from './quickplay.ts';
 import type { RemovedMod } from './security.ts';
 import type { SuccessResult } from './success-result.ts';
 
@@ -75,6 +76,12 @@ export interface InstalledAnswer {
   installed?: boolean;
   /** "install_incomplete" or a text. */
   reason?: string;
+}
+
+/** A window starts the game after that. Where it was closed meanwhile, the back end does. */
+export interface LaunchAfterInstall {
+  launch: true;
+  target?: QuickplayTarget | undefined;
 }
 
 export interface GameInstallResult {

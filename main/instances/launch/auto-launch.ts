@@ -1,4 +1,6 @@
 import type { FailedStart } from '../../../bridge/records/game.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
@@ -28,12 +30,16 @@ export async function autoLaunchInstance(id: string, source: LaunchSource): Prom
     // Of an impatient second click.
     if (getGameRunner().isLaunchingOrRunning(id)) return;
     log.info(`Auto-launching ${id} (${source})`);
-    if (await start(id)) return;
-    failedStarts.set(id, { instanceId: id, instanceName: instance.name });
-    broadcastToWindows('game:failed-start', {});
+    if (!(await start(id))) leaveToWindow(instance);
   } catch (error) {
     log.error(`Auto-launch failed for ${id}:`, errorMessage(error));
   }
+}
+
+/** Starts a game for a window that was closed while it was installed. Never fails. */
+export async function launchForWindow(id: string, target?: QuickplayTarget): Promise<void> {
+  const instance = getInstanceManager().getInstance(id);
+  if (instance && !(await start(id, target))) leaveToWindow(instance);
 }
 
 /**
@@ -46,7 +52,12 @@ export function takeFailedStarts(): FailedStart[] {
   return taken;
 }
 
-async function start(id: string): Promise<boolean> {
+function leaveToWindow({ id, name }: InstanceRecord): void {
+  failedStarts.set(id, { instanceId: id, instanceName: name });
+  broadcastToWindows('game:failed-start', {});
+}
+
+async function start(id: string, target?: QuickplayTarget): Promise<boolean> {
   const runner = getGameRunner();
   const { installed, reason } = await runner.isInstalled(id);
   if (installed === false) {
@@ -54,7 +65,7 @@ async function start(id: string): Promise<boolean> {
     return false;
   }
   try {
-    await runner.launch(id);
+    await runner.launch(id, target);
     return true;
   } catch (error) {
     log.error(`Auto-launch failed for ${id}:`, errorMessage(error));

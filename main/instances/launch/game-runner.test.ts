@@ -423,6 +423,20 @@ test('a game that a shortcut cannot start is left to the main window, once', asy
   expect(await api.game.takeFailedStarts()).toEqual([]);
 });
 
+test('a game that was to start after its installation does so although its window is gone', async () => {
+  const [window] = platform.windows.list();
+  setMainWindow(window!);
+  const launch = vi.spyOn(runner, 'launch');
+  const install = () => api.game.install('one', { launch: true });
+  expect(await install()).toEqual({ success: true });
+  window!.hide();
+  expect(await api.game.install('one')).toEqual({ success: true });
+  expect(await install()).toEqual({ success: true });
+  await untilState('running');
+  // Otherwise the window does it itself, or nobody has asked for it.
+  expect(launch).toHaveBeenCalledOnce();
+});
+
 describe('the launcher’s windows', () => {
   test('are closed by the player without the game', async () => {
     const [window] = platform.windows.list();

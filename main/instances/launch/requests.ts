@@ -9,7 +9,7 @@ import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { takeFailedStarts } from './auto-launch.ts';
+import { launchForWindow, takeFailedStarts } from './auto-launch.ts';
 import { enableDedicatedGpu } from './dedicated-gpu.ts';
 import { getDefaultJvmArgs } from './default-jvm-args.ts';
 import { getGameRunner } from './game-runner.ts';
@@ -36,7 +36,6 @@ export function registerGameRequests(): void {
     getSession: (id) => runner.getSession(id),
     isRunning: (id) => runner.isRunning(id),
     isInstalled: (id) => runner.isInstalled(id),
-    install: (id) => installOrRepairInstance(id, 'install'),
     repair: (id) => installOrRepairInstance(id, 'repair'),
     getDefaultJvmArgs,
     getRecommendedJavaComponent,
@@ -47,6 +46,13 @@ export function registerGameRequests(): void {
       }),
   });
   serveWindow(API.game, {
+    async install(window, id, next) {
+      const result = await installOrRepairInstance(id, 'install');
+      if (result.success && next?.launch && !isMainWindowAwake(window)) {
+        void launchForWindow(id, next.target);
+      }
+      return result;
+    },
     // Other pages can tell of them, but not show them.
     takeUnseenCrashes: (window) =>
       isMainWindowAwake(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),

@@ -134,7 +134,8 @@ export class GameStore {
     name: string,
     target: QuickplayTarget,
   ): Promise<boolean> {
-    return this.#launch(instanceId, name, () => api.game.launchQuickplay(instanceId, target));
+    const request = () => api.game.launchQuickplay(instanceId, target);
+    return this.#launch(instanceId, name, request, target);
   }
 
   async stopGame(instanceId: string): Promise<void> {
@@ -142,11 +143,7 @@ export class GameStore {
   }
 
   async installInstance(instanceId: string, name: string): Promise<boolean> {
-    return this.#install(instanceId, name, {
-      request: () => api.game.install(instanceId),
-      failureTitle: m.installation_failed_title,
-      unknownFailure: () => 'Failed to install game files',
-    });
+    return this.#installGame(instanceId, name, () => api.game.install(instanceId));
   }
 
   async repairInstance(instanceId: string, name: string): Promise<boolean> {
@@ -210,12 +207,16 @@ export class GameStore {
     instanceId: string,
     name: string,
     request: () => Promise<LaunchResult>,
+    target?: QuickplayTarget,
   ): Promise<boolean> {
     if (!this.canStartLaunch(instanceId)) return false;
     this.#starting.add(instanceId);
     try {
       const { installed } = await api.game.isInstalled(instanceId);
-      if (installed === false && !(await this.installInstance(instanceId, name))) return false;
+      const install = () => api.game.install(instanceId, { launch: true, target });
+      if (installed === false && !(await this.#installGame(instanceId, name, install))) {
+        return false;
+      }
       this.#begin(instanceId, name, 'preparing');
       const answer = await request();
       if (!answer.success) {
@@ -262,6 +263,18 @@ export class GameStore {
     downloadsStore.removeInstanceDownload(instanceId);
     this.runningInstances.delete(instanceId);
     if (code === 'INSTANCE_ALREADY_RUNNING') await this.#adopt(instanceId);
+  }
+
+  #installGame(
+    instanceId: string,
+    name: string,
+    request: Installation['request'],
+  ): Promise<boolean> {
+    return this.#install(instanceId, name, {
+      request,
+      failureTitle: m.installation_failed_title,
+      unknownFailure: () => 'Failed to install game files',
+    });
   }
 
   async #install(
