@@ -1,7 +1,10 @@
-import { createServer, type Server } from 'node:http';
+import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { AuthError } from './auth-error.ts';
+
+// An import would also load all that the runtime has of a browser: 12 MB, at each start.
+const { createServer } = process.getBuiltinModule('node:http');
 
 export interface LocalhostServers {
   port: number;

@@ -1,5 +1,9 @@
 import { parseRetryAfter } from '../../base/network/fetch-error.ts';
-import { plainFetch, type RequestOptions } from '../../base/network/net-fetch.ts';
+import {
+  plainFetch,
+  type RequestOptions,
+  type ResponseHeaders,
+} from '../../base/network/net-fetch.ts';
 
 /** One stalled service must not hold up every later launch. */
 export const REQUEST_TIMEOUT_MS = 30_000;
@@ -7,7 +11,7 @@ export const REQUEST_TIMEOUT_MS = 30_000;
 export interface ServiceAnswer {
   status: number;
   statusText: string;
-  headers: Headers;
+  headers: ResponseHeaders;
   /** How long the service asks to wait. */
   retryAfterMs: number | undefined;
   body: string;

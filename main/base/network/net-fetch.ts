@@ -1,8 +1,9 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip } from 'node:zlib';
-import { Agent, EnvHttpProxyAgent, request, type Dispatcher } from 'undici';
+import type { Agent as HttpAgent, Dispatcher } from 'undici';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
+import { Agent, EnvHttpProxyAgent, request } from './http-client.ts';
 import type { ProxySettings } from './proxy-settings.ts';
 import { SecureDns } from './secure-dns.ts';
 
@@ -37,6 +38,8 @@ export interface NetworkOptions {
  */
 export const PLAIN_BODY = { 'accept-encoding': 'identity' } as const;
 
+const FORM_TYPE = 'application/x-www-form-urlencoded;charset=UTF-8';
+
 const MAX_REDIRECTS = 10;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
@@ -57,7 +60,7 @@ export function openNetwork(options: NetworkOptions = {}): void {
 }
 
 function createDispatcher(
-  connections: Agent.Options,
+  connections: HttpAgent.Options,
   proxy: ProxySettings | undefined,
 ): Dispatcher {
   if (!proxy) return new Agent(connections);
@@ -123,11 +126,15 @@ function without(headers: Record<string, string>, names: string[]): Record<strin
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !names.includes(name)));
 }
 
-/** The HTTP client doesn't know the runtime's forms, which can pack themselves. */
+/**
+ * The HTTP client doesn't know the runtime's forms. Those with files can pack themselves, but the
+ * first use of them, or of `Response`, loads all that the runtime has of a browser.
+ */
 async function packForm(
   body: RequestOptions['body'],
 ): Promise<{ body?: string | Uint8Array | undefined; type?: string | null }> {
-  if (!(body instanceof URLSearchParams) && !(body instanceof FormData)) return { body };
+  if (body instanceof URLSearchParams) return { body: String(body), type: FORM_TYPE };
+  if (body === undefined || typeof body === 'string' || body instanceof Uint8Array) return { body };
   const packed = new Response(body);
   return { body: await packed.bytes(), type: packed.headers.get('content-type') };
 }
@@ -144,6 +151,9 @@ function requestHeaders(
   return all;
 }
 
+/** By their names in small letters. */
+export type ResponseHeaders = Pick<Headers, 'get'>;
+
 /** An answer whose body is still to be read, or to be given up with `discard`. */
 export class NetResponse {
   readonly status: number;
@@ -151,7 +161,6 @@ export class NetResponse {
   /** The content without its transport encoding; null where an answer has none by its status. */
   readonly body: Readable | null;
   readonly #raw: Dispatcher.ResponseData;
-  #headers: Headers | undefined;
 
   constructor(raw: Dispatcher.ResponseData) {
     this.#raw = raw;
@@ -166,8 +175,9 @@ export class NetResponse {
     return this.status >= 200 && this.status < 300;
   }
 
-  get headers(): Headers {
-    return (this.#headers ??= toHeaders(this.#raw.headers));
+  get headers(): ResponseHeaders {
+    const { headers } = this.#raw;
+    return { get: (name) => (name in headers ? [headers[name]].flat().join(', ') : null) };
   }
 
   async bytes(): Promise<Buffer> {
@@ -202,14 +212,6 @@ export class NetResponse {
       // Nobody wants this body: it doesn't matter how it ended.
     }
   }
-}
-
-function toHeaders(record: Dispatcher.ResponseData['headers']): Headers {
-  const headers = new Headers();
-  for (const [name, value] of Object.entries(record)) {
-    for (const one of [value ?? []].flat()) headers.append(name, one);
-  }
-  return headers;
 }
 
 function decoded({ headers, body }: Dispatcher.ResponseData): Readable {

@@ -1,11 +1,11 @@
 import { lookup as systemLookup, type LookupAddress, type LookupOptions } from 'node:dns';
 import type { LookupFunction } from 'node:net';
-import { Agent, request } from 'undici';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { singleFlight } from '../single-flight.ts';
 import { decodeAnswer, encodeQuestion, type AddressFamily, type DnsAnswer } from './dns-message.ts';
 import { isLoopbackHost } from './hosts.ts';
+import { Agent, request } from './http-client.ts';
 
 const log = createLogger('Net');
 
@@ -81,7 +81,7 @@ export class SecureDns {
   }
 
   async #question(resolver: string, host: string, family: AddressFamily): Promise<DnsAnswer> {
-    const { statusCode, body } = await request(resolver, {
+    const { statusCode, body } = await request(new URL(resolver), {
       dispatcher: this.#agent,
       method: 'POST',
       headers: { 'content-type': 'application/dns-message', accept: 'application/dns-message' },

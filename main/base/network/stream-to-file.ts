@@ -8,7 +8,7 @@ import { renameFile } from '../files/held-files.ts';
 import { createLogger } from '../log.ts';
 import { abortedByCaller, FetchError, toFetchError } from './fetch-error.ts';
 import { statusError } from './fetch-with-retry.ts';
-import { netFetch, PLAIN_BODY, type NetResponse } from './net-fetch.ts';
+import { netFetch, PLAIN_BODY, type NetResponse, type ResponseHeaders } from './net-fetch.ts';
 import { retryFetch, type RetryOptions } from './retry.ts';
 
 const log = createLogger('Net');
@@ -129,7 +129,7 @@ async function saveBody(
 }
 
 /** 0 when the server doesn't tell, or tells the length of a packed form of the content. */
-function expectedBytes(headers: Headers): number {
+function expectedBytes(headers: ResponseHeaders): number {
   const encoding = headers.get('content-encoding');
   if (encoding && encoding !== 'identity') return 0;
   return Number(headers.get('content-length')) || 0;
