@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { Logger } from '../../base/log.ts';
 import { getContentManager } from '../manager/content-manager.ts';
+import { markedWhile } from './broken-off-copy.ts';
 import { copyGameFolder, type KeepEntry } from './game-folder-copy.ts';
 import type { ReportStep } from './import-source.ts';
 import { getRunningImports } from './running-imports.ts';
@@ -21,13 +22,15 @@ export async function copyIntoInstance(
   onStep({ phase: 'gamedata' });
   if (!source || !existsSync(source)) return;
   await getRunningImports().copyInto(id, (signal) =>
-    copyGameFolder({
-      source,
-      target: directory,
-      keep,
-      onEntry: (detail) => onStep({ phase: 'gamedata', detail }),
-      signal,
-    }),
+    markedWhile(directory, () =>
+      copyGameFolder({
+        source,
+        target: directory,
+        keep,
+        onEntry: (detail) => onStep({ phase: 'gamedata', detail }),
+        signal,
+      }),
+    ),
   );
 }
 

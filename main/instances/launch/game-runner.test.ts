@@ -20,6 +20,7 @@ import { until } from '../../../tests/until.ts';
 import '../../accounts/signin/account-manager.ts';
 import '../../core/updater/update-manager.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { markedWhile } from '../../content/imports/broken-off-copy.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
@@ -254,6 +255,15 @@ describe('a launch is refused', () => {
     expect(await refused('one')).toBe('LAUNCH_FAILED');
     arrive();
     await copying;
+    expect(await refused('one')).toBeUndefined();
+  });
+
+  test('once, when the launcher was killed while they arrived', async () => {
+    const { directory } = getInstanceManager().getInstance('one')!;
+    await new Promise<void>((begin) => {
+      void markedWhile(directory, () => (begin(), new Promise(() => {})));
+    });
+    expect(await refused('one')).toBe('LAUNCH_FAILED');
     expect(await refused('one')).toBeUndefined();
   });
 

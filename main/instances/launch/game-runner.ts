@@ -12,6 +12,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { replaceableService } from '../../base/service.ts';
+import { takeBrokenOffCopy } from '../../content/imports/broken-off-copy.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
@@ -279,8 +280,16 @@ export class GameRunner {
       throw new GameRunnerError('LAUNCH_FAILED', message);
     }
     const instance = getInstanceManager().getInstance(instanceId);
-    if (instance) return instance;
-    throw new GameRunnerError('INSTANCE_NOT_FOUND', `Instance ${instanceId} not found`);
+    if (!instance) {
+      throw new GameRunnerError('INSTANCE_NOT_FOUND', `Instance ${instanceId} not found`);
+    }
+    if (takeBrokenOffCopy(instance.directory)) {
+      const message =
+        'The launcher was ended while it copied the files of this instance: worlds or mods may be ' +
+        'missing. Import it again, or press Play once more to go on without them.';
+      throw new GameRunnerError('LAUNCH_FAILED', message);
+    }
+    return instance;
   }
 
   async #start(

@@ -1,0 +1,29 @@
+import { unlinkSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+
+/** Lies in the folder of a new instance while files are copied into it. */
+const MARK = '.copy-unfinished';
+
+/** When the program is killed meanwhile, the instance would look as if all its worlds had come. */
+export async function markedWhile(directory: string, copy: () => Promise<void>): Promise<void> {
+  const mark = path.join(directory, MARK);
+  await mkdir(directory, { recursive: true });
+  await writeFile(mark, '');
+  try {
+    await copy();
+  } finally {
+    await rm(mark, { force: true });
+  }
+}
+
+/** Answers true once: the player knows by then, and may play with what has come. */
+export function takeBrokenOffCopy(directory: string): boolean {
+  try {
+    unlinkSync(path.join(directory, MARK));
+    return true;
+  } catch {
+    // No copy was broken off.
+    return false;
+  }
+}
