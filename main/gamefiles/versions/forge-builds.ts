@@ -1,4 +1,5 @@
-import semver from 'semver';
+import coerce from 'semver/functions/coerce.js';
+import compare from 'semver/functions/compare.js';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
@@ -83,6 +84,6 @@ function loaderVersionOf(raw: string): string {
 const { compare: compareNaturally } = new Intl.Collator('en', { numeric: true });
 
 function compareGameVersions(a: string, b: string): number {
-  const [left, right] = [semver.coerce(a), semver.coerce(b)];
-  return left && right ? semver.compare(left, right) : compareNaturally(a, b);
+  const [left, right] = [coerce(a), coerce(b)];
+  return left && right ? compare(left, right) : compareNaturally(a, b);
 }
