@@ -31,7 +31,8 @@ export class DesktopSystem implements SystemFacts {
   }
 
   get locale(): string {
-    return Intl.DateTimeFormat().resolvedOptions().locale;
+    // A format for dates would tell the same, and hold up the start for 20 ms.
+    return new Intl.PluralRules().resolvedOptions().locale;
   }
 
   async readableName(): Promise<string> {
