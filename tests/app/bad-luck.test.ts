@@ -36,14 +36,8 @@ beforeAll(async () => {
   writeFileSync(inHome('boot.json'), JSON.stringify({ dataDir: inData() }));
   program = await startProgram();
   player = await Player.signedIn(program, 'bad-luck');
-  await program.api(async (api) => {
-    await api.settings.set({ minimizeOnLaunch: false });
-    const { versions } = await api.versions.getModded('fabric');
-    const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
-    const installed = new Promise((resolve) => api.installation.onComplete(resolve));
-    await api.instances.create({ name: 'Old harbour', versionEntry });
-    await installed;
-  });
+  await program.api((api) => api.settings.set({ minimizeOnLaunch: false }));
+  await program.addInstance('Old harbour');
   mkdirSync(inData('instances/old-harbour/saves/Harbour/region'), { recursive: true });
   const world = writeLevelDat({ LevelName: 'Harbour', LastPlayed: 1_700_000_000_000n });
   writeFileSync(inData('instances/old-harbour/saves/Harbour/level.dat'), world);

@@ -13,11 +13,7 @@ beforeAll(async () => {
   services = await startServices();
   program = await Program.start(services);
   player = await Player.signedIn(program, 'discover-road');
-  await program.api(async (api) => {
-    const { versions } = await api.versions.getModded('fabric');
-    const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
-    await api.instances.create({ name: 'Evening world', versionEntry });
-  });
+  await program.addInstance('Evening world');
 });
 afterAll(async () => {
   await program.remove();

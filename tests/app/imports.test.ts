@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { hashesOf, inFolder, mmcInstance, writeOfficialLauncher } from '../other-launchers.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { zip, type Entries } from '../services/archives.ts';
@@ -31,10 +31,7 @@ const inInstance = (...names: string[]) => path.join(program.home, 'data/instanc
 test.runIf(process.platform === 'linux')(
   'a player of another launcher finds everything here, and there too',
   async () => {
-    onTestFailed(async () => {
-      await player.take('failed');
-      console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-    });
+    player.explainFailure(program);
     const before = await hashesOf(launcher);
     await player.see('Your library is already here');
     await player.see('4 profile(s)');

@@ -17,13 +17,9 @@ let player: Player;
 beforeAll(async () => {
   services = await startServices();
   program = await Program.start(services);
+  await program.addInstance('Lantern keep');
+  await program.addInstance('Elsewhere');
   await program.api(async (api) => {
-    const { versions } = await api.versions.getModded('fabric');
-    const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
-    const installed = new Promise((resolve) => api.installation.onComplete(resolve));
-    await api.instances.create({ name: 'Lantern keep', versionEntry });
-    await installed;
-    await api.instances.create({ name: 'Elsewhere', versionEntry });
     const { hits } = await api.content.modrinth.search({ query: 'lanterns everywhere' });
     const project = (await api.content.modrinth.getProject(hits[0]!.id))!;
     const found = await api.content.modrinth.getVersions(project.id);

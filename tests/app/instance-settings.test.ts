@@ -12,15 +12,9 @@ let player: Player;
 beforeAll(async () => {
   services = await startServices();
   program = await Program.start(services);
-  await program.api(async (api) => {
-    // The game doesn't take the window away.
-    await api.settings.set({ minimizeOnLaunch: false });
-    const { versions } = await api.versions.getModded('fabric');
-    const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
-    const installed = new Promise((resolve) => api.installation.onComplete(resolve));
-    await api.instances.create({ name: 'Workshop', versionEntry });
-    await installed;
-  });
+  // The game doesn't take the window away.
+  await program.api((api) => api.settings.set({ minimizeOnLaunch: false }));
+  await program.addInstance('Workshop');
   player = await Player.signedIn(program, 'instance-settings');
 });
 afterAll(async () => {

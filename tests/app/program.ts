@@ -71,6 +71,17 @@ export class Program {
     return program;
   }
 
+  /** A new instance with Fabric for 1.20.4, once it is installed. */
+  async addInstance(name: string): Promise<void> {
+    await this.api(async (api, name: string) => {
+      const { versions } = await api.versions.getModded('fabric');
+      const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.4')!;
+      const installed = new Promise((resolve) => api.installation.onComplete(resolve));
+      await api.instances.create({ name, versionEntry });
+      await installed;
+    }, name);
+  }
+
   /** What the program has printed. */
   get output(): string {
     return this.#output;

@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppSettings } from '../../bridge/records/settings.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
@@ -35,10 +35,7 @@ async function seeStored(key: keyof AppSettings, value: unknown): Promise<void> 
 }
 
 test('a player arranges the launcher, brings another Java and looks after the disk', async () => {
-  onTestFailed(async () => {
-    await player.take('failed');
-    console.error(`The window as it was: ${player.pictures}\n${program.log().slice(-3000)}`);
-  });
+  player.explainFailure(program);
   await player.press('Settings');
   await player.see('Choose your preferred language');
   await player.take('general');

@@ -8,7 +8,7 @@ import { Program } from '../../tests/app/program.ts';
 import { startServices, type Services } from '../../tests/services/all.ts';
 import { measureFiles, writeFiles } from './ui/files.ts';
 import { measureDiscover, publishVersions } from './ui/discover.ts';
-import { longestFrame, PAINTED } from './ui/frames.ts';
+import { PAINTED, reportLongestFrames } from './ui/frames.ts';
 import { measureMods, writeMods } from './ui/instance.ts';
 
 const FEW = 5;
@@ -35,12 +35,8 @@ export async function run(): Promise<void> {
   try {
     await compare('window', few, many, timeOfWindow);
     await compare('library', few, many, timeOfLibrary);
-    const frames: number[] = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      await many.page.evaluate(`document.querySelector('.page-scroll').scrollTop = 0`);
-      frames.push(await longestFrame(many.page, SCROLL));
-    }
-    console.log(`scrolling ${MANY} instances: longest frame ${Math.min(...frames).toFixed(0)} ms`);
+    const toTop = () => many.page.evaluate(`document.querySelector('.page-scroll').scrollTop = 0`);
+    await reportLongestFrames(many.page, `${MANY} instances`, toTop, { scrolling: SCROLL });
     await measureMods(few.page, { few: 'World 1', many: 'World 4', count: MODS });
     await measureFiles(few.page, 'World 1', FILES);
     await measureDiscover(few.page, VERSIONS);

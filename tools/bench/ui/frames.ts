@@ -10,7 +10,7 @@ export const PAINTED = `new Promise((resolve) =>
  * How long the longest frame takes while a step is made in each of them. `step` is a function of
  * the page's own language and gets the number of its frame.
  */
-export async function longestFrame(page: Page, step: string, frames = 120): Promise<number> {
+async function longestFrame(page: Page, step: string, frames = 120): Promise<number> {
   return (await page.evaluate(`new Promise((resolve) => {
     const step = ${step};
     let last;
