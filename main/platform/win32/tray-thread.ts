@@ -5,6 +5,7 @@ import {
   workerData,
   type MessagePort,
 } from 'node:worker_threads';
+import { pauseThread } from '../../base/clock.ts';
 import type { Pointer } from './com.ts';
 import { letOthersComeToFront } from './foreground.ts';
 import * as windows from './notify-icon.ts';
@@ -124,8 +125,7 @@ function run(port: MessagePort, { iconFile, tooltip, labels }: TrayThreadOptions
   const followDecision = (state: SessionState): void => {
     tell({ type: 'session', state });
     // Once this has returned, Windows ends the program wherever it is.
-    if (state === 'ends')
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, END_PATIENCE_MS);
+    if (state === 'ends') pauseThread(END_PATIENCE_MS);
   };
   const procedure = windows.registerProcedure((target, message, w, l) => {
     if (message === FROM_ICON) hearIcon(Number(l) & 0xffff);
