@@ -3,7 +3,7 @@ import { callMethod, createObject, interfaceOf, release, type Pointer } from './
 import { APPLICATION_ID, PROPERTY_STORE, setProperties } from './properties.ts';
 
 const SHELL_LINK = '00021401-0000-0000-C000-000000000046';
-const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
+export const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
 const I_PERSIST_FILE = '0000010B-0000-0000-C000-000000000046';
 
 // Places in the tables of methods.

@@ -11,7 +11,7 @@ import {
   START_NAME,
   TITLE,
 } from './properties.ts';
-import { commandLine, createLink } from './shortcut.ts';
+import { commandLine, createLink, I_SHELL_LINK } from './shortcut.ts';
 
 const log = createLogger('Windows/Taskbar');
 
@@ -99,7 +99,6 @@ const I_CUSTOM_DESTINATION_LIST = '6332DEBF-87B5-4670-90C0-5E57B408A49E';
 const OBJECT_COLLECTION = '2D3468C1-36A7-43B6-AC24-D3F02FD9607A';
 const I_OBJECT_COLLECTION = '5632B1A4-E38A-400A-928A-D4CD63230295';
 const I_OBJECT_ARRAY = '92CA9DCD-5622-4BBA-A805-5E9F541BD8C9';
-const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
 // Places in the tables of methods.
 const LIST = { SetAppID: 3, BeginList: 4, AppendCategory: 5, CommitList: 8, DeleteList: 10 };
 const ARRAY = { GetCount: 3, GetAt: 4 };
