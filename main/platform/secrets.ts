@@ -77,7 +77,7 @@ function keyOf(password: string | null | undefined): Buffer | undefined {
   return key.length === KEY_BYTES ? key : undefined;
 }
 
-/** Loaded on first use: its library takes memory, and a start without accounts needs none. */
+/** Loaded on first use: a copy that only hands over to the one that runs needs no keyring. */
 export function openSystemKeyring(account: string): Keyring {
   const { Entry, AsyncEntry } = createRequire(import.meta.url)(
     '@napi-rs/keyring',
