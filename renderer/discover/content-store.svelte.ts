@@ -72,7 +72,7 @@ export class ContentStore extends InstanceContent {
   ): Promise<{ applied: number; failed: number }> {
     const noneApplied = { applied: 0, failed: updates.length };
     if (updates.length === 0) return noneApplied;
-    if (isBusy(instanceId)) return noneApplied;
+    if (downloadsStore.isUnderWay(instanceId)) return noneApplied;
     this.updatingPaths.set(instanceId, new Set(updates.map(({ mod }) => mod.filePath)));
     if (isAll) this.updatingAllInstances.add(instanceId);
     downloadsStore.setInstanceDownloadName(instanceId, name, icon, { kind: 'mod-update' });
@@ -94,7 +94,7 @@ export class ContentStore extends InstanceContent {
   /** Answers whether it worked; the user is told when it didn't. */
   async applyModpackUpdate(instanceId: string): Promise<boolean> {
     const name = this.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
-    if (isBusy(instanceId)) {
+    if (downloadsStore.isUnderWay(instanceId)) {
       tellInstallFailure(name, new Error('Another installation of this instance is under way'));
       return false;
     }
@@ -120,10 +120,6 @@ export class ContentStore extends InstanceContent {
     await this.invalidateAndRefresh(instanceId);
     return true;
   }
-}
-
-function isBusy(instanceId: string): boolean {
-  return downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading';
 }
 
 export const contentStore = new ContentStore();

@@ -102,7 +102,7 @@ export class ProjectInstallation {
     this.#instanceId = instanceId;
     this.#versionId = request.versionId;
     // What is under way already has its row, and keeps it.
-    const hasOwnRow = !isUnderWay(instanceId);
+    const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
     if (hasOwnRow) {
       downloadsStore.setInstanceDownloadName(instanceId, projectName, request.iconUrl, {
         kind: contentType === 'modpack' ? 'install' : 'content',
@@ -111,7 +111,7 @@ export class ProjectInstallation {
     try {
       const result = await api.installation.start(request);
       if (result.success) {
-        if (hasOwnRow && isUnderWay(instanceId)) {
+        if (hasOwnRow && downloadsStore.isUnderWay(instanceId)) {
           downloadsStore.notifyCompletionExternal(instanceId);
         }
         return true;
@@ -159,8 +159,4 @@ function requestFor(
 
 function fileOf({ files }: ProjectVersion): ProjectFile | undefined {
   return files.find(({ primary }) => primary) ?? files[0];
-}
-
-function isUnderWay(instanceId: string): boolean {
-  return downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading';
 }

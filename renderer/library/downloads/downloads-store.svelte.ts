@@ -120,9 +120,7 @@ export class DownloadsStore {
     icon?: string,
     options: RowOptions = {},
   ): void {
-    if (this.getInstanceDownload(key)?.status !== 'downloading') {
-      this.#put(newInstanceRow(key, name));
-    }
+    if (!this.isUnderWay(key)) this.#put(newInstanceRow(key, name));
     this.#describe(key, name, icon, options);
   }
 
@@ -152,6 +150,10 @@ export class DownloadsStore {
 
   getInstanceDownload(key: string): InstanceDownloadRow | undefined {
     return this.instanceDownloads.get(key);
+  }
+
+  isUnderWay(key: string): boolean {
+    return this.getInstanceDownload(key)?.status === 'downloading';
   }
 
   /** A change of its content doesn't keep an instance from being played. */

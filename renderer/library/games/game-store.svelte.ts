@@ -283,7 +283,7 @@ export class GameStore {
     { request, failureTitle, unknownFailure }: Installation,
   ): Promise<boolean> {
     if (this.isRunning(instanceId)) return false;
-    if (downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading') return false;
+    if (downloadsStore.isUnderWay(instanceId)) return false;
     const icon = instancesStore.getById(instanceId)?.icon;
     downloadsStore.setInstanceDownloadName(instanceId, name, icon);
     this.invalidateInstallation(instanceId);
@@ -302,7 +302,7 @@ export class GameStore {
       const result = await request();
       if (result.success) {
         // Nothing had to be done, so no event ended the row.
-        if (downloadsStore.getInstanceDownload(instanceId)?.status === 'downloading') {
+        if (downloadsStore.isUnderWay(instanceId)) {
           downloadsStore.removeInstanceDownload(instanceId);
         }
         warnOfPartialRepair(result);

@@ -198,9 +198,7 @@ export class JavaRuntimeRow {
 
 /** A refusal comes without an event that would end the row in the list of downloads. */
 function removeUnreportedDownload(component: string): void {
-  if (downloadsStore.getInstanceDownload(component)?.status === 'downloading') {
-    downloadsStore.removeInstanceDownload(component);
-  }
+  if (downloadsStore.isUnderWay(component)) downloadsStore.removeInstanceDownload(component);
 }
 
 async function isDeleted(component: string): Promise<boolean> {
