@@ -124,12 +124,11 @@ export class JavaRuntimeRow {
     this.#failure = undefined;
     this.#isDamaged = false;
     this.#unfinished = components;
-    while (this.#unfinished[0] && !this.#failure) {
-      const [component, ...rest] = this.#unfinished;
+    for (const component of components) {
       this.#failure = await this.#install(component);
       if (this.#failure) break;
       await this.markInstalled(component);
-      this.#unfinished = rest;
+      this.#unfinished = this.#unfinished.slice(1);
     }
     this.#progress = undefined;
   }
