@@ -49,8 +49,9 @@ export class StorageOverview {
   #listings = 0;
   order = $state<StorageOrder>('size');
 
+  readonly #unsorted: readonly StorageItem[] = $derived(itemsOf(this.#summary));
   readonly items: readonly StorageItem[] = $derived(
-    itemsOf(this.#summary).sort((a, b) => this.#compare(a, b)),
+    this.#unsorted.toSorted((a, b) => this.#compare(a, b)),
   );
   readonly selected: readonly StorageItem[] = $derived(
     this.items.filter(({ key, removable }) => removable && this.#selection.has(key)),
