@@ -38,6 +38,8 @@ export class RuntimeSources {
 
   /** Where an installation would get the runtime now. One that is installed comes from there again. */
   async choose(component: string): Promise<RuntimeSource | null> {
+    // Descriptions of versions come from outside, and the name becomes that of a folder.
+    if (!this.#folders.isRuntimeName(component)) return null;
     const mojang = () => this.#askMojang(component);
     if (component === JAVA_WRAPPER_COMPONENT) return mojang();
 
