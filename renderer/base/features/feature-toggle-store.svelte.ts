@@ -91,10 +91,6 @@ export class FeatureToggleStore {
 
   #show(toggles: Toggles): void {
     this.#toggles = toggles;
-    this.#tellListeners();
-  }
-
-  #tellListeners(): void {
     for (const listener of this.#listeners) listener();
   }
 }
