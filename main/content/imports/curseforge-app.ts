@@ -14,7 +14,7 @@ import { writeCurseforgeAppManifest, type CurseforgeAddon } from './curseforge-a
 import { keepForCurseforgeImport } from './game-folder-copy.ts';
 import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
 import { imageFileToDataUrl, MAX_ICON_BYTES } from './import-icon.ts';
-import { listedItem, sortItems, type ImportSource } from './import-source.ts';
+import { listedItem, sortItems, unreadableItem, type ImportSource } from './import-source.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 import { firstWithInstances, listInstanceFolders } from './instance-folders.ts';
 
@@ -100,12 +100,11 @@ function loaderOf(instance: CurseforgeInstance): CurseforgeLoader | undefined {
 async function describe(instanceDir: string): Promise<ImportItem> {
   const id = path.basename(instanceDir);
   const description = await readDescription(instanceDir);
-  const item = { id, name: id, gameType: 'vanilla', minecraftVersion: '', modCount: 0 } as const;
-  if (!description) return listedItem({ ...item, reason: 'unreadable' });
+  if (!description) return unreadableItem(id);
   const minecraftVersion = description.gameVersion?.trim() ?? '';
   const loader = loaderOf(description);
   return listedItem({
-    ...item,
+    id,
     name: description.name?.trim() || id,
     gameType: loader?.gameType ?? 'vanilla',
     minecraftVersion,

@@ -52,6 +52,18 @@ export function listedItem({ modCount, icon, reason, ...item }: ListedInstance):
   };
 }
 
+/** One of whose folder only the name is known. */
+export function unreadableItem(id: string): ImportItem {
+  return listedItem({
+    id,
+    name: id,
+    gameType: 'vanilla',
+    minecraftVersion: '',
+    modCount: 0,
+    reason: 'unreadable',
+  });
+}
+
 /** Importable ones first, then by name. */
 export function sortItems(items: readonly ImportItem[]): ImportItem[] {
   return items.toSorted(

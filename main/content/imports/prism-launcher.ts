@@ -8,7 +8,7 @@ import { createLogger } from '../../base/log.ts';
 import { prismLauncherDirs } from '../../core/other-launchers.ts';
 import { findInstanceIcon } from './import-icon.ts';
 import { importMmcInstance } from './import-mmc.ts';
-import { listedItem, sortItems, type ImportSource } from './import-source.ts';
+import { listedItem, sortItems, unreadableItem, type ImportSource } from './import-source.ts';
 import { firstWithInstances, listInstanceFolders } from './instance-folders.ts';
 import { parseIniLike } from './key-value-text.ts';
 import {
@@ -58,16 +58,7 @@ export const PRISM_LAUNCHER: ImportSource = {
 async function describe(root: string, instanceDir: string): Promise<ImportItem> {
   const id = path.basename(instanceDir);
   const instance = await tryToRead(instanceDir);
-  if (!instance) {
-    const unknown = {
-      id,
-      name: id,
-      gameType: 'vanilla',
-      minecraftVersion: '',
-      modCount: 0,
-    } as const;
-    return listedItem({ ...unknown, reason: 'unreadable' });
-  }
+  if (!instance) return unreadableItem(id);
   const { settings, pack } = instance;
   const { reason, gameType, mcVersion } = analyzeMmcComponents(pack);
   return listedItem({
