@@ -2,7 +2,11 @@ import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentItem, DependencyType, ReleaseType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { contentTypeFromPath, DISABLED_SUFFIX } from '../manager/content-folders.ts';
+import {
+  contentTypeFromPath,
+  DISABLED_SUFFIX,
+  nameFromFilename,
+} from '../manager/content-folders.ts';
 import { emptyContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
 import { getModrinthClient } from '../platforms/modrinth-client.ts';
@@ -86,7 +90,7 @@ function itemOf(
     filePath,
     filename,
     contentType: contentTypeFromPath(filePath),
-    name: name?.trim() || (file.fileName || filename).replace(/\.(?:jar|zip)(?:\.disabled)?$/i, ''),
+    name: name?.trim() || nameFromFilename(file.fileName || filename),
     projectId: String(addonID ?? ''),
     versionId: String(file.id ?? ''),
     source: 'curseforge',

@@ -39,6 +39,11 @@ export function contentFolderForFile(type: ContentType | undefined, filename: st
   return filename.toLowerCase().endsWith('.zip') ? 'resourcepacks' : 'mods';
 }
 
+/** How a file is called for which nobody knows a name. */
+export function nameFromFilename(filename: string): string {
+  return filename.replace(/\.(?:jar|zip)(?:\.disabled)?$/i, '');
+}
+
 /** Where an item lies: mods may have been sorted into folders of their own. */
 export function itemContentFolder(filePath: string, type: ContentType): string {
   const root = contentFolderFor(type);

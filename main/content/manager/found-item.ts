@@ -1,7 +1,7 @@
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { FileIdentity, UnmanagedFile } from '../../../bridge/records/content-changes.ts';
 import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
-import { DISABLED_SUFFIX } from './content-folders.ts';
+import { DISABLED_SUFFIX, nameFromFilename } from './content-folders.ts';
 
 /** The entry of a file that somebody else put into a content folder. */
 export function newFoundItem(
@@ -53,7 +53,7 @@ function localIdentity(filePath: string, filename: string) {
   return {
     projectId: `local:${filePath}`,
     versionId: '',
-    name: filename.replace(/\.(?:jar|zip)(?:\.disabled)?$/i, ''),
+    name: nameFromFilename(filename),
     source: 'local' as const,
   };
 }
