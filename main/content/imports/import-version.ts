@@ -22,8 +22,7 @@ export async function buildImportVersionEntry({
   loaderVersion,
 }: ImportedVersion): Promise<VersionEntry | ModdedVersionEntry> {
   if (gameType === 'vanilla' || !loaderVersion) {
-    const { versions } = await getVersionCache().getVanillaManifest();
-    const entry = versions.find(({ id }) => id === mcVersion);
+    const entry = await getVersionCache().findVanillaVersion(mcVersion);
     if (!entry) throw new Error(`Minecraft version ${mcVersion} not found`);
     return entry;
   }

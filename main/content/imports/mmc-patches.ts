@@ -209,7 +209,7 @@ async function describeGame(id: string): Promise<MmcPatch | undefined> {
 export async function readVanillaVersion(id: string): Promise<VersionJson | undefined> {
   try {
     const versions = getVersionCache();
-    const entry = (await versions.getVanillaManifest()).versions.find((each) => each.id === id);
+    const entry = await versions.findVanillaVersion(id);
     return entry && (await versions.getVersionJson(entry));
   } catch (error) {
     log.warn(`Vanilla version JSON for ${id} unavailable:`, errorMessage(error));

@@ -99,10 +99,15 @@ export class VersionCache {
     );
   }
 
+  /** One of the game's own versions. */
+  async findVanillaVersion(id: string): Promise<VersionEntry | undefined> {
+    const { versions } = await this.getVanillaManifest();
+    return versions.find((version) => version.id === id);
+  }
+
   /** Where a version of the game, or a changed one on which a loader builds, can be had. */
   async findGameVersion(id: string): Promise<VersionSource | undefined> {
-    const { versions } = await this.getVanillaManifest();
-    return versions.find((version) => version.id === id) ?? this.findSyntheticParent(id);
+    return (await this.findVanillaVersion(id)) ?? this.findSyntheticParent(id);
   }
 
   /** The changed game version that an id such as "1.12.2-vanilla" stands for. */

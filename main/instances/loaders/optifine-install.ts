@@ -30,8 +30,7 @@ export async function installOptifine(run: InstallRun, installer: OptifineInstal
 
 async function findGame(id: string): Promise<VersionJson> {
   const cache = getVersionCache();
-  const { versions } = await cache.getVanillaManifest();
-  const entry = versions.find((version) => version.id === id);
+  const entry = await cache.findVanillaVersion(id);
   if (entry) return cache.getVersionJson(entry);
   throw new VersionManagerError(
     'VERSION_NOT_FOUND',

@@ -32,8 +32,7 @@ export async function resolvePackVersion(
 
 async function fetchGame(id: string): Promise<VersionJson> {
   const versions = getVersionCache();
-  const manifest = await versions.getVanillaManifest();
-  const entry = manifest.versions.find((version) => version.id === id);
+  const entry = await versions.findVanillaVersion(id);
   if (entry) return versions.getVersionJson(entry);
   throw new VersionManagerError('VERSION_NOT_FOUND', `Minecraft version ${id} not found`);
 }
