@@ -2,6 +2,7 @@ import type {
   ImportItem,
   ImportList,
   ImportSourceId,
+  SharedGameDirAnalysis,
 } from '../../../bridge/records/launcher-import.ts';
 import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
@@ -23,6 +24,18 @@ export interface ImportGrouping {
 export async function listImportItems(source: ImportSourceId, folder: string): Promise<ImportList> {
   const list = await api.instances.launcherImport.list(source, folder);
   return { ...list, items: list.items.map((item) => ({ ...item, name: shownName(item.name) })) };
+}
+
+/** Measures the folder and what each of the items that share it would bring. */
+export function analyzeSharing(
+  folder: string,
+  items: readonly ImportItem[],
+): Promise<SharedGameDirAnalysis> {
+  const sharing = items.filter(({ sharesGameDir }) => sharesGameDir);
+  return api.instances.launcherImport.analyzeShared(
+    folder,
+    sharing.map(({ id, gameType }) => ({ id, gameType })),
+  );
 }
 
 export function groupImportItems(items: readonly ImportItem[]): ImportGrouping {

@@ -8,7 +8,12 @@ import type {
 import { api } from '../../base/api.ts';
 import { uniqueInstanceName } from '../../library/duplicate/unique-instance-name.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
-import { groupImportItems, listImportItems, type ImportGroup } from './import-items.ts';
+import {
+  analyzeSharing,
+  groupImportItems,
+  listImportItems,
+  type ImportGroup,
+} from './import-items.ts';
 import { ImportRun } from './import-run.svelte.ts';
 import { IMPORT_SOURCE_DESCRIPTORS, type ImportSourceDescriptor } from './import-sources.ts';
 import { launcherImportStore } from './launcher-import-store.svelte.ts';
@@ -183,11 +188,7 @@ export class LauncherImport {
     const isCurrent = this.#ask();
     this.#step = 'analyzing';
     try {
-      const sharing = this.#wanted.filter(({ sharesGameDir }) => sharesGameDir);
-      const analysis = await api.instances.launcherImport.analyzeShared(
-        this.#folder,
-        sharing.map(({ id, gameType }) => ({ id, gameType })),
-      );
+      const analysis = await analyzeSharing(this.#folder, this.#wanted);
       if (!isCurrent()) return;
       this.#analysis = analysis;
       this.#choices = {};

@@ -1,7 +1,7 @@
 import type { ImportItem, SharedGameDirAnalysis } from '../../../bridge/records/launcher-import.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
-import { listImportItems } from '../imports/import-items.ts';
+import { analyzeSharing, listImportItems } from '../imports/import-items.ts';
 import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts';
 
 export type WelcomeCategory = 'saves' | 'mods' | 'resourcepacks' | 'shaderpacks';
@@ -113,11 +113,7 @@ class WelcomeImportStore {
         this.#manifestEmpty = true;
         return;
       }
-      const sharing = profiles.filter(({ sharesGameDir }) => sharesGameDir);
-      const analysis = await api.instances.launcherImport.analyzeShared(
-        dir,
-        sharing.map(({ id, gameType }) => ({ id, gameType })),
-      );
+      const analysis = await analyzeSharing(dir, profiles);
       this.#profiles = profiles;
       this.#analysis = analysis;
       this.#manifest = manifestOf(profiles, analysis);
