@@ -1,5 +1,6 @@
 import { flushSync, mount, unmount, type Component } from 'svelte';
 import { afterEach } from 'vitest';
+import { fakeApi } from './fake-api.ts';
 
 let shown: object[] = [];
 
@@ -29,6 +30,13 @@ export function press(name: string): void {
   const button = findButton(name);
   if (!button) throw new Error(`There is no button "${name}"`);
   button.click();
+  flushSync();
+}
+
+/** Resolves once the page shows what every request led to. */
+export async function settled(): Promise<void> {
+  flushSync();
+  await fakeApi.settled();
   flushSync();
 }
 

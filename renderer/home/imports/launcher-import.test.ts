@@ -2,7 +2,7 @@ import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ImportItem, ImportList } from '../../../bridge/records/launcher-import.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
-import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import { findButton, press, settled, show } from '../../base/testing/shown-components.ts';
 import LauncherImportDialogHost from '../../discover/imports/LauncherImportDialogHost.svelte';
 import { groupImportItems } from './import-items.ts';
 import { importPercentage } from './import-run.svelte.ts';
@@ -20,12 +20,6 @@ const item = (id: string, fields: Partial<ImportItem> = {}): ImportItem => ({
 });
 
 const dialogText = () => document.querySelector('[role="dialog"]')?.textContent;
-
-async function settled(): Promise<void> {
-  flushSync();
-  await fakeApi.settled();
-  flushSync();
-}
 
 beforeEach(() => {
   fakeApi.answer({ instances: { launcherImport: { getDefaultPath: () => '/data' } } });

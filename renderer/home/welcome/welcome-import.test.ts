@@ -1,9 +1,8 @@
-import { flushSync } from 'svelte';
 import { beforeEach, expect, test } from 'vitest';
 import type { ImportItem, ImportList } from '../../../bridge/records/launcher-import.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleSettings } from '../../base/testing/sample-records.ts';
-import { press, show } from '../../base/testing/shown-components.ts';
+import { press, settled, show } from '../../base/testing/shown-components.ts';
 import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts';
 import { welcomeImportStore } from './welcome-import-store.svelte.ts';
 import WelcomeImportScreen from './WelcomeImportScreen.svelte';
@@ -21,12 +20,6 @@ const profile: ImportItem = {
 };
 
 const text = () => document.body.textContent;
-
-async function settled(): Promise<void> {
-  flushSync();
-  await fakeApi.settled();
-  flushSync();
-}
 
 beforeEach(() => {
   fakeApi.answer({ settings: { getAll: () => sampleSettings({ welcomeCompleted: false }) } });

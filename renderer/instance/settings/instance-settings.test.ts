@@ -4,7 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance } from '../../base/testing/sample-records.ts';
-import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import { findButton, press, settled, show } from '../../base/testing/shown-components.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instanceSettingsDialogStore } from './instance-settings-dialog-store.svelte.ts';
 import InstanceSettingsDialog from './InstanceSettingsDialog.svelte';
@@ -52,22 +52,16 @@ afterEach(() => {
   gameStore.runningInstances.clear();
 });
 
-async function settle(): Promise<void> {
-  flushSync();
-  await fakeApi.settled();
-  flushSync();
-}
-
 async function open(fields: Partial<InstanceRecord> = {}, section?: string): Promise<void> {
   instanceSettingsDialogStore.open(sampleInstance(fields));
   flushSync();
   if (section) press(section);
-  await settle();
+  await settled();
 }
 
 async function save(): Promise<void> {
   press('Save changes');
-  await settle();
+  await settled();
 }
 
 test('what was edited in any section is stored, and the dialog closes', async () => {
@@ -99,7 +93,7 @@ describe('another version', () => {
     await save();
     expect(fakeApi.calls('instances.update')).toEqual([]);
     press('Apply');
-    await settle();
+    await settled();
     expect(fakeApi.calls('instances.update')).toHaveLength(1);
     expect(fakeApi.calls('instances.changeVersion')).toMatchObject([
       ['meadow', { versionEntry: { id: 'fabric-0.16-1.20.1' } }],
@@ -128,7 +122,7 @@ describe('another version', () => {
     fakeApi.answer({ instances });
     await save();
     press('Apply');
-    await settle();
+    await settled();
     expect([alertDialogStore.title, alertDialogStore.message]).toEqual(alert);
     expect(fakeApi.calls('instances.changeVersion')).toHaveLength(versionChanges);
     expect(instanceSettingsDialogStore.isOpen).toBe(true);
