@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { BUILTIN_INSTANCE_ICONS } from './built-in-icons.ts';
 import { fitInto } from './downscale-image.ts';
 import { isInlineOrCustomIcon, resolveInstanceIconUrl } from './instance-icon-url.ts';
+import { remoteImageUrl } from './remote-image-url.ts';
 
 test('every picture that can be chosen is there', () => {
   expect(BUILTIN_INSTANCE_ICONS.filter((name) => !resolveInstanceIconUrl(name))).toEqual([]);
@@ -29,4 +30,11 @@ test.each([
   [1, 1000, { width: 1, height: 128 }],
 ])('a picture of %i by %i fits into an icon', (width, height, expected) => {
   expect(fitInto(width, height, 128)).toEqual(expected);
+});
+
+test('what a document gives in place of an address is no picture', () => {
+  const odd = { url: 'https://cdn.example/a.png' } as unknown as string;
+  expect([odd, 7 as unknown as string, null, ''].map((url) => remoteImageUrl(url))).toEqual(
+    Array.from({ length: 4 }),
+  );
 });

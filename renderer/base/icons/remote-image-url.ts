@@ -20,7 +20,8 @@ export function remoteImageUrl(
   address: string | null | undefined,
   { maxWidth = 0, persist = false }: Options = {},
 ): string | undefined {
-  if (!address) return undefined;
+  // Documents from the web may hold anything in its place.
+  if (typeof address !== 'string' || !address) return undefined;
   if (!/^https:\/\//i.test(address)) return pageAddress(address);
   const width = maxWidth > 0 ? `&w=${maxWidth}` : '';
   return pageAddress(
