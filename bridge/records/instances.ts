@@ -25,8 +25,10 @@ export interface InstanceRecord {
   playTime: number;
   /** A built-in icon's name, a web address, a stored icon's address, or briefly a data address. */
   icon?: string;
-  /** Only false means that the installation isn't complete. */
+  /** Only false means that the installation isn't complete. Of built-in instances it says nothing. */
   installComplete?: boolean;
+  /** The version that a built-in instance got last, with all of its files. */
+  installedVersion?: string;
   /** Where the format of the pack file is from of which the instance is still to be made. */
   unfinishedImport?: Exclude<ContentSource, 'local'>;
   sessionCount?: number;

@@ -1,6 +1,8 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { CANCELLED } from './install-queue.ts';
 import { sendComplete, sendError, sendProgress } from './job-events.ts';
@@ -56,7 +58,7 @@ export async function runInstallJob(
   const instances = getInstanceManager();
   const instanceDir = instances.getInstanceDirectory(instanceId);
   const record = instances.getInstance(instanceId);
-  const wasComplete = record !== null && record.installComplete !== false;
+  const wasComplete = record !== null && isInstallComplete(record);
   persistInstallComplete(instanceId, false);
   let hasEnded = false;
   let isChanged = false;
@@ -77,7 +79,7 @@ export async function runInstallJob(
     });
     if (!isChanged) throwIfCancelled(signal);
     hasEnded = true;
-    persistInstallComplete(instanceId, true);
+    persistInstallComplete(instanceId, true, installed.minecraftVersion);
     sendComplete(job);
     return { success: true, instanceId, instanceDir, ...installed };
   } catch (cause) {
@@ -121,11 +123,20 @@ export function updateProgress(
 }
 
 /** A modpack's instance has no record until the pack was read. */
-function persistInstallComplete(instanceId: string, installComplete: boolean): void {
+function persistInstallComplete(
+  instanceId: string,
+  installComplete: boolean,
+  versionId?: string,
+): void {
   const instances = getInstanceManager();
-  if (!instances.getInstance(instanceId)) return;
+  const record = instances.getInstance(instanceId);
+  if (!record) return;
+  // What a built-in instance got before stays whole, whatever becomes of the new version.
+  const patch = isDefaultInstance(record)
+    ? { installedVersion: versionId ?? record.installedVersion }
+    : { installComplete };
   try {
-    instances.updateInstance(instanceId, { installComplete });
+    instances.updateInstance(instanceId, patch);
   } catch (error) {
     log.warn(`Failed to persist installComplete=${installComplete} for ${instanceId}:`, error);
   }

@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { fileRecord, zip } from '../../../tests/services/archives.ts';
@@ -19,6 +19,7 @@ import { appSettings } from '../../core/settings.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
+import { isInstallComplete } from '../records/install-complete.ts';
 
 let installations: Installations;
 let services: Installations['services'];
@@ -218,6 +219,23 @@ describe('an installation', () => {
     await ended(id);
     expect(isComplete(id)).toBe(false);
   });
+});
+
+test('a built-in instance is complete for the version that came whole, and no other', async () => {
+  const instanceId = 'latest-release';
+  const isCompleteFor = (versionId?: string) =>
+    isInstallComplete(instances.getInstance(instanceId)!, versionId);
+  const newest = await versionOf(instanceId);
+  const older = await versionOf(await create('Older', '1.20.1'));
+  services.mojang.trouble('/resources', { status: 404 });
+  expect(await installer.installVanilla({ instanceId }, older)).toMatchObject({ success: false });
+  expect(isCompleteFor()).toBe(false);
+
+  services.mojang.recover();
+  expect(await installer.installVanilla({ instanceId }, older)).toMatchObject({ success: true });
+  services.mojang.trouble('/v1/objects', { status: 404 });
+  expect(await installer.installVanilla({ instanceId }, newest)).toMatchObject({ success: false });
+  expect([undefined, older.id, newest.id].map(isCompleteFor)).toEqual([true, true, false]);
 });
 
 describe('the queue', () => {

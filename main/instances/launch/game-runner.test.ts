@@ -218,9 +218,9 @@ test('nobody repairs or installs an instance while it plays', async () => {
 });
 
 test('an instance is installed while all files of its version are there', async () => {
-  const isInstalled = async () => {
+  const isInstalled = async (id = 'one') => {
     runner.invalidateVerificationCache();
-    return (await api.game.isInstalled('one')).installed;
+    return (await api.game.isInstalled(id)).installed;
   };
   expect(await isInstalled()).toBe(true);
   update({ installComplete: false });
@@ -228,9 +228,9 @@ test('an instance is installed while all files of its version are there', async 
   update({ installComplete: true });
   rmSync(VERSIONS_DIR, { recursive: true });
   expect(await isInstalled()).toBe(false);
-  // Without a network nobody knows what the newest version is.
+  // Nobody needs a network to know that nothing was ever installed.
   replaceEndpoints({ VANILLA_MANIFEST_URL: 'http://127.0.0.1:9' });
-  expect(await api.game.isInstalled('latest-release')).toEqual({ reason: 'Version not resolved' });
+  expect(await isInstalled('latest-release')).toBe(false);
 });
 
 describe('a launch is refused', () => {

@@ -29,6 +29,7 @@ import {
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
+import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { analyzeCrash, showCrashReports } from './crash-analysis.ts';
 import { endProcess, isAlive, waitUntilGone } from './end-process.ts';
@@ -212,13 +213,13 @@ export class GameRunner {
   async isInstalled(instanceId: string): Promise<InstalledAnswer> {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };
-    if (instance.installComplete === false) {
-      return { installed: false, reason: 'install_incomplete' };
-    }
+    const incomplete = { installed: false, reason: 'install_incomplete' };
+    if (!isInstallComplete(instance)) return incomplete;
     try {
       const instances = getInstanceManager();
       const version = await instances.resolveInstanceVersion(instanceId);
       if (version) {
+        if (!isInstallComplete(instance, version.id)) return incomplete;
         const { ready, error } = await this.#files.check(version);
         return { installed: ready, ...(error && { reason: error }) };
       }

@@ -4,6 +4,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { getInstallations } from '../../core/registry.ts';
+import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import type { VersionRepair } from '../records/repair-version.ts';
 import type { FilesReadyCheck } from './files-ready.ts';
@@ -33,8 +34,11 @@ export async function resolveAndVerifyVersion(
   if (hasLostLoader(instance, version)) version = (await findLoader(id, repair)) ?? version;
 
   // The repair may have completed the installation; another job may still wait for its turn.
-  const isIncomplete = getInstanceManager().getInstance(id)?.installComplete === false;
-  if (isIncomplete || isBeingInstalled(id)) {
+  const isComplete = isInstallComplete(
+    getInstanceManager().getInstance(id) ?? instance,
+    version.id,
+  );
+  if (!isComplete || isBeingInstalled(id)) {
     throw new GameRunnerError(
       'DOWNLOAD_INCOMPLETE',
       'This instance did not finish installing. Repair it to download the missing files.',

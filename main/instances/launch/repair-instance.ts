@@ -12,6 +12,7 @@ import { markVersionChainManaged } from '../../gamefiles/versions/version-folder
 import { getInstallationManager } from '../install/installation-manager.ts';
 import { assertNotPlaying } from '../records/busy.ts';
 import { customJavaPath } from '../records/custom-java.ts';
+import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { reinstallByKind } from '../records/reinstall.ts';
 import { tryToResolve } from './launch-version.ts';
@@ -27,7 +28,7 @@ export async function installOrRepairInstance(id: string, mode: Mode): Promise<G
     if (!instance) return { success: false, error: 'Instance not found' };
     assertNotPlaying(id);
     const result = await reinstall(instance, {
-      force: mode === 'repair' || instance.installComplete === false,
+      force: mode === 'repair' || !isInstallComplete(instance),
     });
     if (!result.success) {
       const { error, surfaced } = result;

@@ -12,6 +12,7 @@ import type {
 } from '../../../bridge/records/pack-export.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { isInstallComplete } from '../records/install-complete.ts';
 
 /** What the game and its loaders make anew. */
 const NEVER_OFFERED = new Set([
@@ -32,7 +33,7 @@ export function exportBlockReason(instance: InstanceRecord | null): ExportBlockR
   if (!instance) return 'not_found';
   if (isDefaultInstance(instance)) return 'default_instance';
   if (!hasVersionSource(instance.gameType)) return 'unsupported_loader';
-  return instance.installComplete === false ? 'install_incomplete' : undefined;
+  return isInstallComplete(instance) ? undefined : 'install_incomplete';
 }
 
 export async function previewExport(instance: InstanceRecord | null): Promise<ExportPreview> {

@@ -134,11 +134,13 @@ async function emptyFolder(folder: string): Promise<void> {
 }
 
 function freshRecord(old: InstanceRecord, now: Date): InstanceRecord {
-  const { id, directory, createdAt, pinned } = old;
+  // The files of a version belong to no instance.
+  const { id, directory, createdAt, pinned, installedVersion } = old;
   return {
     ...createDefaultInstance(id as DefaultInstanceId, { directory, now }),
     createdAt,
     pinned,
+    installedVersion,
   };
 }
 

@@ -16,6 +16,7 @@ import {
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
+import { isInstallComplete } from './install-complete.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
@@ -47,7 +48,7 @@ export async function duplicateInstance(
   const source = list.getUsable(sourceId);
   if (!source) throw instanceNotFound(sourceId);
   if (isDefaultInstance(source)) throw refusal('Cannot duplicate default instances');
-  if (source.installComplete === false) {
+  if (!isInstallComplete(source)) {
     throw refusal('Cannot duplicate an instance while it is installing');
   }
 

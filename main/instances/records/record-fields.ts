@@ -13,6 +13,7 @@ const TEXTS: Fields = [
   'icon',
   'lastPlayed',
   'loaderVersion',
+  'installedVersion',
   'javaComponent',
   'javaPath',
   'launcherVisibility',
