@@ -38,10 +38,11 @@ export async function readAllZipEntries(source: ZipSource): Promise<Map<string, 
   return entries;
 }
 
-/** The bytes of those named entries that exist and are files. */
+/** The bytes of those named entries that exist and are files, without any above `maxBytes`. */
 export async function readZipEntries(
   source: ZipSource,
   names: readonly string[],
+  { maxBytes = Infinity }: { maxBytes?: number } = {},
 ): Promise<Map<string, Buffer>> {
   const found = new Map<string, Buffer>();
   if (names.length === 0) return found;
@@ -49,7 +50,7 @@ export async function readZipEntries(
   const wanted = new Set(names);
   for (const entry of archive.entries) {
     if (entry.isDirectory || !wanted.delete(entry.name)) continue;
-    found.set(entry.name, await archive.read(entry));
+    if (entry.uncompressedSize <= maxBytes) found.set(entry.name, await archive.read(entry));
     if (wanted.size === 0) break;
   }
   return found;

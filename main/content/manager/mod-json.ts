@@ -61,7 +61,8 @@ function parseJson(text: string): unknown {
 }
 
 function escapeControlCharacters(json: string): string {
-  return json.replace(/"[^"\\]*(?:\\[^][^"\\]*)*"/g, (literal) =>
+  // The last text may have no end: to look for it from every quote in there would take for ever.
+  return json.replace(/"[^"\\]*(?:\\[^][^"\\]*)*"?/g, (literal) =>
     // oxlint-disable-next-line no-control-regex -- they are what is looked for
     literal.replace(/[\u0000-\u001f]/g, (character) => JSON.stringify(character).slice(1, -1)),
   );

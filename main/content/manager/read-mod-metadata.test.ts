@@ -107,3 +107,11 @@ test('libraries and other files are no mods', async () => {
   expect(await readModMetadata(path.join(folder, 'text.jar'))).toEqual({ kind: 'unknown' });
   expect(await readModMetadata(path.join(folder, 'missing.jar'))).toEqual({ kind: 'unknown' });
 });
+
+test.each([
+  ['is too large', { [FABRIC]: `{"id":"lamp"}${' '.repeat(1024 * 1024)}` }],
+  ['has a text without an end', { [FABRIC]: `{"id":"${'\\"'.repeat(500_000)}` }],
+])('a description that %s delays nobody', async (_what, entries: Entries) => {
+  expect(await read(entries)).toBe('unknown');
+  expect(await read({ ...entries, [QUILT]: quiltMod })).toMatchObject({ loader: 'quilt' });
+});

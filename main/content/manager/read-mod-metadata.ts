@@ -20,6 +20,9 @@ const MOD_FILES: readonly [loader: Loader, path: string][] = [
   ['quilt', 'quilt.mod.json'],
 ];
 
+/** A small jar can hold a description that would take minutes to read. */
+const MAX_DESCRIPTION_BYTES = 1024 * 1024;
+
 const FABRIC_FAMILY: readonly (GameType | undefined)[] = ['legacy-fabric', 'babric', 'ornithe'];
 
 /**
@@ -28,7 +31,8 @@ const FABRIC_FAMILY: readonly (GameType | undefined)[] = ['legacy-fabric', 'babr
  */
 export async function readModMetadata(file: string, preferred?: GameType): Promise<ModMetadata> {
   try {
-    const entries = await readZipEntries(file, [MANIFEST, ...MOD_FILES.map(([, path]) => path)]);
+    const names = [MANIFEST, ...MOD_FILES.map(([, path]) => path)];
+    const entries = await readZipEntries(file, names, { maxBytes: MAX_DESCRIPTION_BYTES });
     const manifest = readJarManifest(textIn(entries.get(MANIFEST)));
     for (const [loader, path] of byPreference(preferred)) {
       const text = textIn(entries.get(path));
