@@ -360,6 +360,7 @@ export class GameRunner {
     const monitor = new ProcessMonitor({
       instanceId: id,
       process,
+      accessToken: account.accessToken,
       onLine: (line) => this.#sessions.append(id, line),
       onExit: (exitCode) => this.#gameEnded(game, exitCode),
       clock: this.#clock,

@@ -1,96 +1,106 @@
 import { unescapeMarkup } from '../../base/markup.ts';
 
-/** One event of the game's logging framework. */
-export interface LogEntry {
-  /** Milliseconds since the epoch. */
-  timestamp: number;
-  level: string;
-  thread: string;
-  logger: string;
-  message: string;
-  /** As the player reads it; may have several lines. */
-  formatted: string;
-}
-
 /** An event that doesn't end within this many characters is passed on as it is. */
-const MAX_BUFFER = 10_000;
+const MAX_EVENT = 1_000_000;
 
-const XML_BEGINS = /^\s*(?:<log4j:event|<\?xml)/i;
 const EVENT_START = /<log4j:Event\s/i;
-const EVENT_END = /<\/log4j:Event>/i;
-const MESSAGE = /<log4j:Message>(?:\s*<!\[CDATA\[(.*?)\]\]>|(.*?)<\/log4j:Message>)/is;
-const THROWABLE = /<log4j:Throwable>\s*<!\[CDATA\[(.*?)\]\]>/is;
+/** Within CDATA an end tag is part of the text. */
+const MARKS = /<!\[CDATA\[|\]\]>|<\/log4j:Event>/gi;
 
-/** Some versions of the game print log events as XML. This makes readable lines of them. */
+/**
+ * Some versions of the game print log events as XML. This makes readable lines of them; all that
+ * stands between the events is passed on at once.
+ */
 export class Log4jEventParser {
   readonly #now: () => number;
-  #buffer = '';
-  /** Once a game has begun with XML, it stays with it. */
+  /** A game that has begun a line with an event may also print one behind other text. */
   #isXmlMode = false;
+  /** The lines so far of an event whose end is still to come. */
+  #event = '';
+  #isInCdata = false;
+  /** The empty line behind an event belongs to it. */
+  #isAfterEvent = false;
 
   constructor(now: () => number = Date.now) {
     this.#now = now;
   }
 
-  /** Answers nothing while an event isn't complete. Plain text comes back unchanged. */
-  parseLine(line: string): string | LogEntry | undefined {
-    this.#isXmlMode ||= XML_BEGINS.test(line);
-    if (!this.#isXmlMode) return line;
-    this.#buffer += `${line}\n`;
-    const entry = this.#takeEntry();
-    if (entry || this.#buffer.length <= MAX_BUFFER) return entry;
-    return this.#takeBuffer();
+  /** The lines that can be shown now: none while an event isn't complete. */
+  parseLine(line: string): string[] {
+    if (this.#event !== '') return this.#continueEvent(line);
+    const isPartOfEvent = this.#isAfterEvent && isBlank(line);
+    this.#isAfterEvent = false;
+    if (isPartOfEvent) return [];
+
+    const start = line.search(EVENT_START);
+    const before = line.slice(0, Math.max(start, 0));
+    this.#isXmlMode ||= start !== -1 && isBlank(before);
+    if (start === -1 || !this.#isXmlMode) return [line];
+    return [...(isBlank(before) ? [] : [before]), ...this.#continueEvent(line.slice(start))];
   }
 
   /** What is left when the output has ended. */
-  flush(): string | undefined {
-    return this.#takeBuffer().trim() || undefined;
+  flush(): string[] {
+    return this.#takeEvent().split('\n').slice(0, -1);
   }
 
-  #takeEntry(): LogEntry | undefined {
-    const start = this.#buffer.search(EVENT_START);
-    if (start === -1) return this.#takePlainText();
-    const fromStart = this.#buffer.slice(start);
-    const end = EVENT_END.exec(fromStart);
-    if (!end) return undefined;
-    const length = end.index + end[0].length;
-    this.#buffer = fromStart.slice(length);
-    return this.#read(fromStart.slice(0, length));
+  #continueEvent(line: string): string[] {
+    const end = this.#findEnd(line);
+    if (end === undefined) {
+      this.#event += `${line}\n`;
+      return this.#event.length > MAX_EVENT ? this.flush() : [];
+    }
+    const event = this.#takeEvent() + line.slice(0, end);
+    const after = line.slice(end);
+    this.#isAfterEvent = isBlank(after);
+    return [...formatEvent(event, this.#now), ...(isBlank(after) ? [] : [after])];
   }
 
-  /** Between the events other parts of the game print as they like. */
-  #takePlainText(): LogEntry | undefined {
-    if (this.#buffer.includes('<')) return undefined;
-    const message = this.#takeBuffer().trim();
-    if (message === '') return undefined;
-    const facts = { timestamp: this.#now(), level: 'INFO', thread: 'main', logger: '' };
-    return { ...facts, message, formatted: message };
+  #findEnd(line: string): number | undefined {
+    for (const { 0: mark, index } of line.matchAll(MARKS)) {
+      if (mark === ']]>') this.#isInCdata = false;
+      else if (mark.startsWith('<!')) this.#isInCdata = true;
+      else if (!this.#isInCdata) return index + mark.length;
+    }
+    return undefined;
   }
 
-  #takeBuffer(): string {
-    const text = this.#buffer;
-    this.#buffer = '';
-    return text;
+  #takeEvent(): string {
+    const event = this.#event;
+    this.#event = '';
+    this.#isInCdata = false;
+    return event;
   }
+}
 
-  #read(event: string): LogEntry {
-    const attribute = (name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(event)?.[1];
-    const timestamp = Number.parseInt(attribute('timestamp') ?? '', 10) || this.#now();
-    const level = attribute('level') ?? 'INFO';
-    const thread = attribute('thread') ?? 'main';
-    const [, verbatim, escaped = ''] = MESSAGE.exec(event) ?? [];
-    const throwable = THROWABLE.exec(event)?.[1];
-    const message =
-      (verbatim ?? unescapeMarkup(escaped)) + (throwable ? `\n${throwable.trimEnd()}` : '');
-    return {
-      timestamp,
-      level,
-      thread,
-      logger: attribute('logger') ?? '',
-      message,
-      formatted: `[${timeOfDay(timestamp)}] [${thread}/${level}]: ${message}`,
-    };
-  }
+function isBlank(text: string): boolean {
+  return text.trim() === '';
+}
+
+/** As the player reads it. */
+function formatEvent(event: string, now: () => number): string[] {
+  const attribute = (name: string) => {
+    const value = new RegExp(`\\s${name}="([^"]*)"`).exec(event)?.[1];
+    return value && unescapeMarkup(value);
+  };
+  const timestamp = Number.parseInt(attribute('timestamp') ?? '', 10) || now();
+  const source = `${attribute('thread') ?? 'main'}/${attribute('level') ?? 'INFO'}`;
+  const throwable = textOf(event, 'Throwable').trimEnd();
+  const message = textOf(event, 'Message') + (throwable && `\n${throwable}`);
+  return `[${timeOfDay(timestamp)}] [${source}]: ${message}`.split('\n');
+}
+
+/** A text that holds "]]>" consists of several sections, with that in between. */
+function textOf(event: string, element: string): string {
+  const content = new RegExp(`<log4j:${element}>((?:<!\\[CDATA\\[.*?\\]\\]>|[^<])*)`, 'is').exec(
+    event,
+  );
+  return (content?.[1] ?? '')
+    .trim()
+    .replace(
+      /<!\[CDATA\[(.*?)\]\]>|[^<]+/gs,
+      (text, verbatim?: string) => verbatim ?? unescapeMarkup(text),
+    );
 }
 
 /** "09:05:03" in local time. */

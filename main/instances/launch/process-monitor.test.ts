@@ -44,6 +44,7 @@ function follow(process: ChildProcess, clock?: ManualClock) {
   const monitor = new ProcessMonitor({
     instanceId: 'one',
     process,
+    accessToken: 'eyJ.secret',
     onLine: (line) => lines.push(line),
     onExit: (code) => {
       exits.push(code);
@@ -135,16 +136,36 @@ test('windows get the lines in batches, rarely while nobody looks', async () => 
   expect(clock.waits).toEqual([500]);
 });
 
-test('a flood of output is split, and all of it arrives before the end', async () => {
+test('of a flood of output windows get the newest lines, with time to show them', async () => {
   const { process, clock, print, lines, ended } = followManually();
-  await print('x\n'.repeat(12_000));
+  const flood = Array.from({ length: 12_000 }, (_, i) => `line ${i}`);
+  await print(`${flood.join('\n')}\n`);
   clock.advance(50);
-  expect(batches().map((batch) => batch.length)).toEqual([5000]);
+  expect(batches()).toEqual([flood.slice(-5000)]);
+  await print('after\n');
+  expect(clock.waits).toEqual([500]);
   process.emit('exit', 0);
   process.emit('close', 0);
   await ended;
-  expect(batches().map((batch) => batch.length)).toEqual([5000, 5000, 2000]);
-  expect(lines).toHaveLength(12_000);
+  expect(batches().slice(1)).toEqual([['after']]);
+  expect(lines).toEqual([...flood, 'after']);
+});
+
+test('what opens the account is shown to nobody', async () => {
+  const { clock, print, lines } = followManually();
+  await print('--accessToken eyJ.secret --version 1.20\n');
+  clock.advance(50);
+  expect(lines).toEqual(['--accessToken <REDACTED_TOKEN> --version 1.20']);
+  expect(batches()).toEqual([lines]);
+});
+
+test('a line of one stream does not end up in an event of the other', async () => {
+  const { process, print, lines } = followManually();
+  await print('<log4j:Event level="INFO">\n');
+  process.stderr.write('Exception in thread "main"\n');
+  await nextTurn();
+  await nextTurn();
+  expect(lines).toEqual(['Exception in thread "main"']);
 });
 
 test('lines and characters may arrive in parts', async () => {
@@ -187,10 +208,7 @@ describe('log events', () => {
   /** What the player reads of some output. */
   function read(output: string): string[] {
     const parser = new Log4jEventParser(() => time);
-    const parsed = output.split('\n').map((line) => parser.parseLine(line));
-    return [...parsed, parser.flush()]
-      .filter((part) => part !== undefined)
-      .map((part) => (typeof part === 'string' ? part : part.formatted));
+    return [...output.split('\n').flatMap((line) => parser.parseLine(line)), ...parser.flush()];
   }
 
   test.each<[string, string, string[]]>([
@@ -209,7 +227,7 @@ describe('log events', () => {
       'a stack trace follows its message',
       `${head}<log4j:Message><![CDATA[a\nb]]></log4j:Message>
        <log4j:Throwable><![CDATA[Error\n  at x\n]]></log4j:Throwable></log4j:Event>`,
-      ['[09:05:03] [Render thread/WARN]: a\nb\nError\n  at x'],
+      ['[09:05:03] [Render thread/WARN]: a', 'b', 'Error', '  at x'],
     ],
     [
       'what an event leaves out has usual values',
@@ -218,18 +236,46 @@ describe('log events', () => {
     ],
     [
       'text between events passes',
-      `${head}</log4j:Event>\nplain\n${head}`,
-      ['[09:05:03] [Render thread/WARN]: ', 'plain', head],
+      `${head}</log4j:Event>\n\nplain\n  \nbefore ${head}\n</log4j:Event> after`,
+      [
+        '[09:05:03] [Render thread/WARN]: ',
+        'plain',
+        '  ',
+        'before ',
+        '[09:05:03] [Render thread/WARN]: ',
+        ' after',
+      ],
     ],
-    ['a broken event passes in the end', `${head}\nhalf`, [`${head}\nhalf`]],
+    [
+      'a crash between events passes at once',
+      `${head}</log4j:Event>\n\n  at a.<init>(a.java:1)\n#@!@# crash.txt\n${head}</log4j:Event>`,
+      [
+        '[09:05:03] [Render thread/WARN]: ',
+        '  at a.<init>(a.java:1)',
+        '#@!@# crash.txt',
+        '[09:05:03] [Render thread/WARN]: ',
+      ],
+    ],
+    [
+      'a message may speak of XML',
+      `${head}<log4j:Message><![CDATA[a ]]>]]&gt;<![CDATA[ </log4j:Event>
+</log4j:Message> b]]></log4j:Message>\n</log4j:Event>`,
+      ['[09:05:03] [Render thread/WARN]: a ]]> </log4j:Event>', '</log4j:Message> b'],
+    ],
+    ['a plain log that speaks of events stays', `[CHAT] ${head}`, [`[CHAT] ${head}`]],
+    ['a broken event passes in the end', `${head}\nhalf`, [head, 'half']],
   ])('%s', (_, output, expected) => {
     expect(read(output)).toEqual(expected);
   });
 
   test('an event without an end does not grow for ever', () => {
-    const output = [head, ...Array.from({ length: 30 }, () => 'x'.repeat(1000))].join('\n');
-    const parts = read(output);
-    expect(parts.length).toBeGreaterThan(2);
-    expect(parts.join('\n')).toContain(head);
+    const parser = new Log4jEventParser();
+    const mod = 'x'.repeat(1000);
+    const shown = Array.from({ length: 2000 }, () => parser.parseLine(`${head}${mod}`));
+    expect(shown.flat().length).toBeGreaterThan(900);
+
+    const list = Array.from({ length: 260 }, () => mod).join('\n');
+    const event = `${head}<log4j:Message><![CDATA[${list}]]></log4j:Message></log4j:Event>`;
+    expect(read(event)).toHaveLength(260);
   });
 });

@@ -1,5 +1,4 @@
 import type { ChildProcess } from 'node:child_process';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { systemClock, type CancelTimer, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -7,13 +6,16 @@ import { broadcastToWindows } from '../../core/bridge.ts';
 import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
 import { Log4jEventParser } from './log4j-events.ts';
 import { readLines } from './output-lines.ts';
+import { withoutToken } from './start-game.ts';
 
 const log = createLogger('Game/Output');
 
 const VISIBLE_INTERVAL_MS = 50;
 const HIDDEN_INTERVAL_MS = 500;
-/** More would keep the back end busy for too long at a time; the rest follows in the next batch. */
+/** What a page keeps: of more it would show only the newest. */
 const MAX_BATCH_LINES = 5000;
+/** A page gets time for what it was sent. It would else fall behind, and with it all that follows. */
+const PAGE_LINES_PER_MS = 10;
 /** A program that the game started may hold the pipes open for as long as it likes. */
 const LAST_OUTPUT_MS = 1000;
 
@@ -22,6 +24,8 @@ const CRASH_HINT_MARKER = '#@!@#';
 export interface ProcessMonitorOptions {
   instanceId: string;
   process: ChildProcess;
+  /** Some games print how they were started, and players show their console to others. */
+  accessToken?: string | undefined;
   onLine: (line: string) => void;
   /** Once, after the last output. -1: the game could not be started, or was ended by a signal. */
   onExit: (exitCode: number) => void;
@@ -32,19 +36,23 @@ export interface ProcessMonitorOptions {
 export class ProcessMonitor {
   readonly #options: ProcessMonitorOptions;
   readonly #clock: Clock;
-  readonly #parser: Log4jEventParser;
+  /** One for each stream: a line of one may come amid an event of the other. */
+  readonly #parsers: Log4jEventParser[] = [];
   #crashHint: string | undefined;
   #isRunning = true;
   #pendingLines: string[] = [];
+  #lastBatchLines = 0;
   #cancelBatch: CancelTimer | undefined;
 
   constructor(options: ProcessMonitorOptions) {
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
-    this.#parser = new Log4jEventParser(() => this.#clock.now());
     const { process } = options;
     for (const stream of [process.stdout, process.stderr]) {
-      if (stream) readLines(stream, (line) => this.#handleRawLine(line));
+      if (!stream) continue;
+      const parser = new Log4jEventParser(() => this.#clock.now());
+      this.#parsers.push(parser);
+      readLines(stream, (line) => this.#handleLines(parser.parseLine(line)));
     }
     process.once('exit', (code) => this.#finishAfterOutput(code ?? -1));
     process.on('error', (error) => this.#handleError(error));
@@ -57,7 +65,7 @@ export class ProcessMonitor {
 
   #handleError(error: Error): void {
     if (this.#options.process.pid === undefined) {
-      void this.#finishRun(-1, `[ProcessMonitor] Error: ${error.message}`);
+      this.#finishRun(-1, `[ProcessMonitor] Error: ${error.message}`);
     } else {
       // A signal could not be sent, for instance. The game goes on.
       log.warn(`Game process of ${this.#options.instanceId}:`, error.message);
@@ -68,59 +76,58 @@ export class ProcessMonitor {
   #finishAfterOutput(exitCode: number): void {
     const finish = () => {
       cancel();
-      void this.#finishRun(exitCode);
+      this.#finishRun(exitCode);
     };
     const cancel = this.#clock.after(LAST_OUTPUT_MS, finish);
     this.#options.process.once('close', finish);
   }
 
-  async #finishRun(exitCode: number, extraLine?: string): Promise<void> {
+  #finishRun(exitCode: number, extraLine?: string): void {
     if (!this.#isRunning) return;
     this.#isRunning = false;
     try {
-      if (extraLine !== undefined) this.#handleParsedLine(extraLine);
-      const rest = this.#parser.flush();
-      if (rest !== undefined) this.#handleParsedLine(rest);
-      while (this.#pendingLines.length > 0) {
-        this.#sendBatch();
-        await nextTurn();
-      }
+      if (extraLine !== undefined) this.#handleLines([extraLine]);
+      for (const parser of this.#parsers) this.#handleLines(parser.flush());
+      this.#sendBatch();
     } catch (error) {
       log.warn('Failed to flush game output on exit:', errorMessage(error));
     }
     this.#options.onExit(exitCode);
   }
 
-  #handleRawLine(line: string): void {
-    const parsed = this.#parser.parseLine(line);
-    if (parsed === undefined) return;
-    if (typeof parsed === 'string') this.#handleParsedLine(parsed);
-    else for (const part of parsed.formatted.split('\n')) this.#handleParsedLine(part);
+  #handleLines(lines: readonly string[]): void {
+    for (const printed of lines) {
+      const line = withoutToken(printed, this.#options.accessToken);
+      this.#options.onLine(line);
+      this.#crashHint = extractCrashHint(line) ?? this.#crashHint;
+      this.#pendingLines.push(line);
+    }
+    // Not for every line: each time moves all that stay.
+    if (this.#pendingLines.length > 2 * MAX_BATCH_LINES) this.#dropOldLines();
+    if (this.#pendingLines.length > 0) this.#scheduleBatch();
   }
 
-  #handleParsedLine(line: string): void {
-    this.#options.onLine(line);
-    this.#crashHint = extractCrashHint(line) ?? this.#crashHint;
-    this.#pendingLines.push(line);
-    this.#scheduleBatch();
+  #dropOldLines(): void {
+    this.#pendingLines = this.#pendingLines.slice(-MAX_BATCH_LINES);
   }
 
   #scheduleBatch(): void {
     if (this.#cancelBatch) return;
-    const isSoon = isAnyWindowVisible() || this.#pendingLines.length > MAX_BATCH_LINES;
-    const wait = isSoon ? VISIBLE_INTERVAL_MS : HIDDEN_INTERVAL_MS;
+    const interval = isAnyWindowVisible() ? VISIBLE_INTERVAL_MS : HIDDEN_INTERVAL_MS;
+    const wait = Math.max(interval, this.#lastBatchLines / PAGE_LINES_PER_MS);
     this.#cancelBatch = this.#clock.after(wait, () => this.#sendBatch());
   }
 
   #sendBatch(): void {
     this.#cancelBatch?.();
     this.#cancelBatch = undefined;
-    const lines = this.#pendingLines.slice(0, MAX_BATCH_LINES);
-    this.#pendingLines = this.#pendingLines.slice(MAX_BATCH_LINES);
+    this.#dropOldLines();
+    const lines = this.#pendingLines;
     if (lines.length === 0) return;
+    this.#pendingLines = [];
+    this.#lastBatchLines = lines.length;
     const { instanceId } = this.#options;
     broadcastToWindows('game:output', { instanceId, lines, timestamp: this.#clock.now() });
-    if (this.#pendingLines.length > 0) this.#scheduleBatch();
   }
 }
 

@@ -102,6 +102,6 @@ function wrapInProgram({ executable, args }: Invocation, wrapper: string): Invoc
   return { executable: program, args: [...programArgs, executable, ...args] };
 }
 
-function withoutToken(text: string, token: string | undefined): string {
+export function withoutToken(text: string, token: string | undefined): string {
   return token ? text.replaceAll(token, REDACTION_TOKENS.token) : text;
 }
