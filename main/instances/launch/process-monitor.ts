@@ -4,9 +4,9 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
+import { withoutToken } from '../sharing/redaction.ts';
 import { Log4jEventParser } from './log4j-events.ts';
 import { readLines } from './output-lines.ts';
-import { withoutToken } from './start-game.ts';
 
 const log = createLogger('Game/Output');
 

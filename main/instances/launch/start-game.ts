@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
-import { REDACTION_TOKENS } from '../sharing/redaction.ts';
+import { withoutToken } from '../sharing/redaction.ts';
 import type { LaunchCommand } from './command.ts';
 import { HANDED_COMMAND } from './handed-command.js';
 import { quoteForShell, shellInvocation, type Invocation } from './shell.ts';
@@ -100,8 +100,4 @@ function wrapInProgram({ executable, args }: Invocation, wrapper: string): Invoc
   const [program = '', ...programArgs] = Array.from(words, ([word, quoted]) => quoted ?? word);
   log.info(`Using wrapper: ${program}`);
   return { executable: program, args: [...programArgs, executable, ...args] };
-}
-
-export function withoutToken(text: string, token: string | undefined): string {
-  return token ? text.replaceAll(token, REDACTION_TOKENS.token) : text;
 }

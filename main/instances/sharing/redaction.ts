@@ -67,6 +67,11 @@ export function redactSensitive(
   return redacted;
 }
 
+/** For what holds no other secret than that of one launch. */
+export function withoutToken(text: string, token: string | undefined): string {
+  return token ? text.replaceAll(token, REDACTION_TOKENS.token) : text;
+}
+
 /** As a pattern that finds only the text itself. */
 function literally(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
