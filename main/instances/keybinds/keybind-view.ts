@@ -1,9 +1,20 @@
 import type { KeybindView } from '../../../bridge/records/keybinds.ts';
 import { KEYBIND_LABELS } from './keybind-labels.ts';
-import { GAME_KEYS, type GameKey, type KeybindMatch } from './keybind-profile.ts';
-import { parseOption, setOptions, type OptionsDocument } from './options-document.ts';
+import {
+  GAME_KEYS,
+  type GameKey,
+  type KeybindMatch,
+  type KeybindProfile,
+} from './keybind-profile.ts';
+import { findOption, parseOption, setOptions, type OptionsDocument } from './options-document.ts';
 
 const BINDING_PREFIX = 'key_';
+
+/** The option that tells which format the file has. Files older than 1.9 don't have it. */
+const FORMAT = 'version';
+const FIRST_FORMAT_WITH_NAMES = 1444;
+/** That of 1.13. */
+const OLDEST_RELEASED_FORMAT_WITH_NAMES = 1519;
 
 const KEYS_BY_LEGACY_CODE = new Map(
   Array.from(GAME_KEYS.values(), ({ legacyCode, name }) => [legacyCode, name]),
@@ -20,7 +31,8 @@ export function buildKeybindView(
     return { supported: false, categories: [], bindings: [], foreign: [], keys, labels };
   }
   const { profile, basedOn } = match;
-  const current = readBindings(document, profile);
+  const namedKeys = holdsNamedKeys(document, profile);
+  const current = readBindings(document, { namedKeys });
   const known = new Set([...profile.hidden, ...profile.bindings.map(({ id }) => id)]);
   return {
     supported: true,
@@ -33,17 +45,18 @@ export function buildKeybindView(
     foreign: Array.from(current, ([id, currentKey]) => ({ id, currentKey })).filter(
       ({ id }) => !known.has(id),
     ),
-    keys: choosableKeys(profile),
+    keys: choosableKeys({ namedKeys }),
     labels,
   };
 }
 
-/** Answers the new document, or the first key that this version of the game doesn't know. */
+/** Answers the new document, or the first key that the file can't hold. */
 export function applyKeybindChanges(
-  { profile: { namedKeys } }: KeybindMatch,
+  { profile }: KeybindMatch,
   document: OptionsDocument,
   changes: Record<string, string>,
 ): { document: OptionsDocument } | { unknownKey: string } {
+  const namedKeys = holdsNamedKeys(document, profile);
   const values = new Map<string, string>();
   for (const [id, name] of Object.entries(changes)) {
     const key = GAME_KEYS.get(name);
@@ -51,7 +64,22 @@ export function applyKeybindChanges(
     if (value === undefined) return { unknownKey: name };
     values.set(BINDING_PREFIX + id, String(value));
   }
-  return { document: setOptions(document, values) };
+  if (!namedKeys || findOption(document, FORMAT) !== undefined) {
+    return { document: setOptions(document, values) };
+  }
+  const lines = [`${FORMAT}:${OLDEST_RELEASED_FORMAT_WITH_NAMES}`, ...document.lines];
+  return { document: setOptions({ ...document, lines }, values) };
+}
+
+/**
+ * Whether keys stand in the file by name. A new game converts an old file, and drops all of it when
+ * it finds a name there: what is written must be as old as the rest.
+ */
+function holdsNamedKeys(document: OptionsDocument, profile: KeybindProfile): boolean {
+  if (!profile.namedKeys) return false;
+  const format = findOption(document, FORMAT);
+  if (format !== undefined) return Number(format) >= FIRST_FORMAT_WITH_NAMES;
+  return !document.lines.some((line) => /^key_[^:]*:-?\d+$/.test(line));
 }
 
 /** The names of the keys that are set, by binding. */

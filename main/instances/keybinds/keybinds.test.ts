@@ -112,7 +112,8 @@ describe('an instance', () => {
     expect(keyOf(await api.getKeybinds('one'), 'key.sneak')).toBe('key.keyboard.left.shift');
     const changes = { 'key.mod.open': 'key.keyboard.f20', 'key.debug.crash': 'key.keyboard.k' };
     expect(await api.saveKeybinds('one', changes)).toEqual({ success: true });
-    const saved = 'key_key.mod.open:key.keyboard.f20\nkey_key.debug.crash:key.keyboard.k\n';
+    const saved =
+      'version:1519\nkey_key.mod.open:key.keyboard.f20\nkey_key.debug.crash:key.keyboard.k\n';
     expect(readFileSync(options(), 'utf8')).toBe(saved);
     const view = await api.getKeybinds('one');
     expect(view.foreign).toEqual([{ id: 'key.mod.open', currentKey: 'key.keyboard.f20' }]);
@@ -120,15 +121,29 @@ describe('an instance', () => {
     expect(view.keys).toHaveLength(129);
   });
 
+  test.each([
+    ['of 1.12', 'version:1343\nkey_key.forward:17\n'],
+    ['of 1.8', 'key_key.forward:17\n'],
+  ])('of a new version leaves its file %s as old as it is', async (_, text) => {
+    writeFileSync(options(), text);
+    expect(keyOf(await api.getKeybinds('one'), 'key.forward')).toBe('key.keyboard.w');
+    const save = (key: string) => api.saveKeybinds('one', { 'key.sneak': key });
+    expect(await save('key.keyboard.f20')).toMatchObject({ errorCode: 'unknown_key' });
+    expect(await save('key.keyboard.x')).toEqual({ success: true });
+    expect(readFileSync(options(), 'utf8')).toBe(`${text}key_key.sneak:45\n`);
+  });
+
   test('may be one that instances share', async () => {
     version = '1.21.11';
     const shared = path.join(instance.directory, 'shared.txt');
-    writeFileSync(shared, 'lang:de_de\n');
+    writeFileSync(shared, 'version:3955\nlang:de_de\n');
     symlinkSync(shared, options());
     expect(await api.saveKeybinds('one', { 'key.sneak': 'key.keyboard.k' })).toEqual({
       success: true,
     });
-    expect(readFileSync(shared, 'utf8')).toBe('lang:de_de\nkey_key.sneak:key.keyboard.k\n');
+    expect(readFileSync(shared, 'utf8')).toBe(
+      'version:3955\nlang:de_de\nkey_key.sneak:key.keyboard.k\n',
+    );
     expect(lstatSync(options()).isSymbolicLink()).toBe(true);
   });
 

@@ -24,6 +24,10 @@ export function parseOption(line: string): [name: string, value: string] | undef
   return colon > 0 ? [line.slice(0, colon), line.slice(colon + 1)] : undefined;
 }
 
+export function findOption({ lines }: OptionsDocument, name: string): string | undefined {
+  return lines.map(parseOption).find((option) => option?.[0] === name)?.[1];
+}
+
 /** Sets options where they stand, and appends those that are new. */
 export function setOptions(
   document: OptionsDocument,
