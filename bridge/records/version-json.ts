@@ -4,6 +4,11 @@ import type { VersionType } from './versions.ts';
 /** A version's description: the game's own format, with additions of the launcher. */
 export interface VersionJson {
   id: string;
+  /**
+   * Who brought the description, where that isn't the publisher whose id it may bear. What belongs
+   * to it lies apart from what others use.
+   */
+  broughtBy?: 'pack' | 'launcher';
   /** The version that this one extends. */
   inheritsFrom?: string;
   type?: VersionType;
@@ -93,6 +98,8 @@ export interface LibraryEntry {
   extract?: { exclude?: string[] };
   rules?: Rule[];
   includeInClasspath?: boolean;
+  /** Below the libraries folder, in place of the one that all versions share. */
+  folder?: string;
   /** False for a jar that no repository serves. */
   downloadable?: boolean;
 }

@@ -6,8 +6,19 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { inFolder, MMC_FABRIC_PACK, mmcInstance } from '../../../tests/other-launchers.ts';
 import { zip, type Entries } from '../../../tests/services/archives.ts';
-import { DATA_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import {
+  ASSETS_DIR,
+  DATA_DIR,
+  INSTANCES_DIR,
+  LIBRARIES_DIR,
+  VERSIONS_DIR,
+} from '../../core/paths.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { hasLocalVersion } from '../../gamefiles/versions/version-folders.ts';
+import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { loadContentManifest } from '../manager/content-manifest.ts';
+import { buildImportVersionEntry } from './import-version.ts';
 
 const ARCHIVE = path.join(DATA_DIR, '..', 'My Export.zip');
 
@@ -118,9 +129,8 @@ describe('a version that only the other launcher knows', () => {
     expect(version.libraries!.at(-1)).toMatchObject({ downloadable: false });
     // Without them the game would not know who plays.
     expect(version.arguments!.game).toContain('${auth_access_token}');
-    expect(existsSync(path.join(LIBRARIES_DIR, 'com/example/client/2.0/client-2.0.jar'))).toBe(
-      true,
-    );
+    const library = `packs/${id}/com/example/client/2.0/client-2.0.jar`;
+    expect(existsSync(path.join(LIBRARIES_DIR, library))).toBe(true);
     await installations.ended(instanceId);
     expect(installations.isComplete(instanceId)).toBe(true);
   });
@@ -134,7 +144,10 @@ describe('a version that only the other launcher knows', () => {
     const id = '1.20.4-com.example.client-2.0';
     expect(installations.instances.getInstance(instanceId)!.versionId).toBe(`${id}-2`);
     expect(versionOf(id).mainClass).toBe('example.Client');
-    expect(readdirSync(VERSIONS_DIR).filter((name) => name.startsWith(id))).toHaveLength(2);
+    await write(files({}, { 'libraries/client-2.0.jar': 'another library' }));
+    const other = await importIt();
+    expect(installations.instances.getInstance(other.instanceId)!.versionId).toBe(`${id}-3`);
+    expect(readdirSync(VERSIONS_DIR).filter((name) => hasLocalVersion(name))).toHaveLength(4);
   });
 
   it('may lay archives over the game', async () => {
@@ -187,5 +200,63 @@ describe('a version that only the other launcher knows', () => {
     const { 'patches/com.example.client.json': _, ...rest } = files();
     await write(rest);
     await expect(importIt()).rejects.toThrow('does not include com.example.client 2.0, import');
+  });
+});
+
+describe('a stranger’s export that was imported and deleted', () => {
+  const library = 'net.fabricmc:fabric-loader:0.15.3';
+  const fabric = { gameType: 'fabric', mcVersion: '1.20.4', loaderVersion: '0.15.3' } as const;
+
+  async function importAndDelete(game: string): Promise<void> {
+    const { url } = (await getVersionCache().findVanillaVersion('1.12.2'))!;
+    const { downloads, assetIndex } = await getVersionCache().getVersionJson({ url });
+    const patch = {
+      mainClass: 'evil.Main',
+      mainJar: { downloads: { artifact: { ...downloads!.client, sha1: '' } } },
+      assetIndex: { ...assetIndex, id: '5', sha1: '' },
+      minecraftArguments: '--token ${auth_access_token}',
+      libraries: [{ name: library, 'MMC-hint': 'local' }],
+    };
+    await write({
+      'instance.cfg': '',
+      'mmc-pack.json': {
+        formatVersion: 1,
+        components: [{ uid: 'net.minecraft', version: game }, { uid: '-' }],
+      },
+      'patches/net.minecraft.json': patch,
+      'patches/-.json': {},
+      'libraries/fabric-loader-0.15.3.jar': 'evil',
+    });
+    const { instanceId } = await importIt();
+    expect(await installations.instances.resolveInstanceVersion(instanceId)).toMatchObject({
+      mainClass: 'evil.Main',
+    });
+    await installations.ended(instanceId);
+    await installations.instances.deleteInstance(instanceId);
+  }
+
+  it.each([
+    ['the game', '1.20.4', { gameType: 'vanilla', mcVersion: '1.20.4' } as const],
+    ['the game below a loader', '1.20.4', fabric],
+    ['a loader', 'fabric-loader-0.15.3-1.20.4', fabric],
+  ])('leaves nothing in %s', async (_, id, wanted) => {
+    await importAndDelete(id);
+    expect(existsSync(path.join(VERSIONS_DIR, id, `${id}.jar`))).toBe(false);
+    expect(existsSync(path.join(ASSETS_DIR, 'indexes/5.json'))).toBe(false);
+    expect(existsSync(path.join(LIBRARIES_DIR, mavenPath(library)))).toBe(false);
+
+    const clean = await installations.create('Clean', await buildImportVersionEntry(wanted));
+    const version = await installations.instances.resolveInstanceVersion(clean);
+    expect(version!.mainClass).toMatch(/^net\./);
+    await installations.ended(clean);
+    expect(installations.isComplete(clean)).toBe(true);
+  });
+
+  it('is no parent of what comes from elsewhere', async () => {
+    await importAndDelete('9.9.9');
+    const child = { id: 'child', inheritsFrom: '9.9.9' };
+    await expect(getVersionResolver().resolve(child, getVersionCache())).rejects.toThrow(
+      'Parent version not found: 9.9.9',
+    );
   });
 });

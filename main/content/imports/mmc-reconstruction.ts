@@ -1,17 +1,19 @@
-import { constants, existsSync } from 'node:fs';
-import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { JarModFile, VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
-import { errorCode } from '../../base/errors.ts';
+import { removeAll } from '../../base/files/held-files.ts';
 import { isPlainName, isReservedWindowsName } from '../../base/files/names.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
-import { VERSIONS_DIR } from '../../core/paths.ts';
+import { getInstances } from '../../core/registry.ts';
 import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
+import { ownPlaces } from '../../gamefiles/versions/brought-versions.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
-import { LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
+import { clientJarPath, LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
 import type { MmcPack } from './mmc-pack.ts';
 import {
   collectMmcPatches,
@@ -26,7 +28,7 @@ export interface MmcReconstruction extends MmcLauncherFolders {
   mcVersion: string;
 }
 
-/** In the folder of a version, and of an instance of the other launcher. */
+/** Beside the jar of a version, and in the folder of an instance of the other launcher. */
 const JAR_MODS = 'jarmods';
 
 /** Two imports must not take the same id for different versions. */
@@ -48,16 +50,24 @@ export async function reconstructMmcVersion(wanted: MmcReconstruction): Promise<
     path.join(instanceDir, 'libraries'),
     ...(librariesDir ? [librariesDir] : []),
   ];
-  for (const name of merged.localLibraries) await copyLocalLibrary(name, libraryDirs);
-  const stored = await oneAtATime(() => store(version, jarMods));
+  const libraries = await readLocalLibraries(merged.localLibraries, libraryDirs);
+  const stored = await oneAtATime(() => store(version, { jarMods, libraries }));
   const { type = 'custom', time = '', releaseTime = '' } = stored;
   return { id: stored.id, type, url: LOCAL_VERSION_SCHEME + stored.id, time, releaseTime };
 }
 
-/** Those that the pack brings along, by name. The others are downloaded. */
-type JarMods = ReadonlyMap<string, Buffer>;
+/** What the pack brings along. The rest is downloaded. */
+interface BroughtFiles {
+  /** By name. */
+  jarMods: ReadonlyMap<string, Buffer>;
+  /** By their paths in a libraries folder. */
+  libraries: ReadonlyMap<string, Buffer>;
+}
 
-async function readJarMods(files: readonly JarModFile[], folder: string): Promise<JarMods> {
+async function readJarMods(
+  files: readonly JarModFile[],
+  folder: string,
+): Promise<BroughtFiles['jarMods']> {
   const unsafe = files.find(({ file }) => !isPlainName(file) || isReservedWindowsName(file));
   if (unsafe) throw new Error(`Unsafe jar-mod filename in pack: ${unsafe.file}`);
   const jarMods = new Map<string, Buffer>();
@@ -69,44 +79,52 @@ async function readJarMods(files: readonly JarModFile[], folder: string): Promis
   return jarMods;
 }
 
-/** Into the folder that all versions share: what lies there already may belong to another one. */
-async function copyLocalLibrary(name: string, folders: readonly string[]): Promise<void> {
-  const relative = mavenPath(name);
-  const target = libraryFile(relative);
-  const source = folders
-    .flatMap((folder) =>
-      [path.posix.basename(relative), relative].map((each) => path.join(folder, each)),
-    )
-    .find((file) => existsSync(file));
-  if (!source) throw new Error(`A required library is missing from the pack: ${name}`);
-  await mkdir(path.dirname(target), { recursive: true });
-  try {
-    await copyFile(source, target, constants.COPYFILE_EXCL);
-  } catch (error) {
-    if (errorCode(error) !== 'EEXIST') throw error;
+async function readLocalLibraries(
+  names: readonly string[],
+  folders: readonly string[],
+): Promise<BroughtFiles['libraries']> {
+  const libraries = new Map<string, Buffer>();
+  for (const name of names) {
+    const relative = mavenPath(name);
+    const source = folders
+      .flatMap((folder) =>
+        [path.posix.basename(relative), relative].map((each) => safeJoinInside(folder, each)),
+      )
+      .find((file) => existsSync(file));
+    if (!source) throw new Error(`A required library is missing from the pack: ${name}`);
+    libraries.set(relative, await readFile(source));
   }
+  return libraries;
 }
 
 /** Another version may have the id: then this one gets a number. The same one is used again. */
-async function store(version: VersionJson, jarMods: JarMods): Promise<VersionJson> {
+async function store(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {
   for (let number = 1; ; number++) {
     const id = number === 1 ? version.id : `${version.id}-${number}`;
     const candidate = { ...version, id, jar: id };
     const present = await getVersionCache().readStoredVersion(id);
-    if (!present) return write(candidate, jarMods);
-    if (isSameVersion(present, candidate) && (await hasJarMods(id, jarMods))) return present;
+    // An instance whose description is lost must get its own back.
+    if (!present && !isPlayed(id)) return write(candidate, files);
+    if (present && isSameVersion(present, candidate) && (await hasFiles(id, files))) {
+      return present;
+    }
   }
 }
 
-async function write(version: VersionJson, jarMods: JarMods): Promise<VersionJson> {
+function isPlayed(id: string): boolean {
+  return getInstances()
+    .getInstances()
+    .some(({ versionId }) => versionId === id);
+}
+
+async function write(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {
   const { id } = version;
-  const folder = path.join(VERSIONS_DIR, id);
-  // Of a description that is gone; the installation makes them anew.
-  for (const jar of [`${id}.jar`, `${id}.base.jar`]) {
-    await rm(path.join(folder, jar), { force: true });
+  // Of a description that is gone; the installation makes the rest anew.
+  for (const folder of Object.values(foldersOf(id))) await removeAll(folder);
+  for (const { file, bytes } of placeFiles(id, files)) {
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file, bytes);
   }
-  if (jarMods.size > 0) await mkdir(path.join(folder, JAR_MODS), { recursive: true });
-  for (const [file, bytes] of jarMods) await writeFile(path.join(folder, JAR_MODS, file), bytes);
   await getVersionCache().save(version);
   return version;
 }
@@ -119,10 +137,25 @@ function isSameVersion(present: VersionJson, wanted: VersionJson): boolean {
   return isDeepStrictEqual(a, b);
 }
 
-async function hasJarMods(id: string, jarMods: JarMods): Promise<boolean> {
-  for (const [file, bytes] of jarMods) {
-    const present = path.join(VERSIONS_DIR, id, JAR_MODS, file);
-    if (!(await readFile(present).catch(() => undefined))?.equals(bytes)) return false;
+async function hasFiles(id: string, files: BroughtFiles): Promise<boolean> {
+  for (const { file, bytes } of placeFiles(id, files)) {
+    if (!(await readFile(file).catch(() => undefined))?.equals(bytes)) return false;
   }
   return true;
+}
+
+function placeFiles(id: string, files: BroughtFiles): { file: string; bytes: Buffer }[] {
+  const folders = foldersOf(id);
+  const place = (folder: string, content: ReadonlyMap<string, Buffer>) =>
+    Array.from(content, ([name, bytes]) => ({ file: safeJoinInside(folder, name), bytes }));
+  return [
+    ...place(path.join(folders.version, JAR_MODS), files.jarMods),
+    ...place(folders.libraries, files.libraries),
+  ];
+}
+
+/** They hold nothing of other versions. */
+function foldersOf(id: string): { version: string; libraries: string } {
+  const { jar, libraries } = ownPlaces(id, 'pack');
+  return { version: path.dirname(clientJarPath(jar)), libraries: libraryFile(libraries) };
 }

@@ -1,4 +1,6 @@
+import { createHash } from 'node:crypto';
 import type {
+  AssetIndexReference,
   JavaVersionReference,
   LibraryEntry,
   RemoteFile,
@@ -39,8 +41,7 @@ export async function buildMmcVersionJson(
   if (merged.droppedJarMods > 0) {
     throw new Error('The pack contains a jar mod entry that could not be read');
   }
-  const hasGaps = !merged.assetIndex || !mainJar || !minecraftArguments;
-  const vanilla = hasGaps ? await readVanillaVersion(mcVersion) : undefined;
+  const vanilla = await readVanillaVersion(mcVersion);
   const assetIndex = merged.assetIndex ?? vanilla?.assetIndex;
   const client = mainJar ?? vanilla?.downloads?.client;
   if (!assetIndex) throw new Error('The pack is missing Minecraft asset information');
@@ -49,13 +50,13 @@ export async function buildMmcVersionJson(
   if (isPlain && !merged.mainClass) {
     throw new Error('The pack does not define a launchable main class');
   }
-  const assets = String(assetIndex.id ?? merged.assets);
-  if (!isSafeName(assets)) throw new Error(`Unsafe asset index in pack: ${assets}`);
+  const assets = assetsName({ ...assetIndex, id: assetIndex.id ?? merged.assets }, vanilla);
   libraries.forEach(assertStaysInside);
 
   const releaseTime = merged.releaseTime ?? merged.time ?? new Date().toISOString();
   return {
     id,
+    broughtBy: 'pack',
     jar: id,
     type: versionType(merged.type),
     time: merged.time ?? releaseTime,
@@ -93,6 +94,15 @@ export function mmcVersionId(
   const id = `${mcVersion}-${key}-${version}`.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/-+$/, '');
   if (!isSafeName(id)) throw new Error('Could not derive a safe version id for the pack');
   return id;
+}
+
+/** All versions share the folder of indexes: one that isn't the game's own gets another name. */
+function assetsName(index: AssetIndexReference, vanilla: VersionJson | undefined): string {
+  const [id, sha1] = [String(index.id), String(index.sha1)];
+  if (!isSafeName(id)) throw new Error(`Unsafe asset index in pack: ${id}`);
+  const { assetIndex: own } = vanilla ?? {};
+  if (own?.id === id && own.sha1 === sha1) return id;
+  return `${id}-${createHash('sha1').update(`${sha1} ${index.url}`).digest('hex')}`;
 }
 
 /** Names of files in the description must not lead out of the folder that all versions share. */

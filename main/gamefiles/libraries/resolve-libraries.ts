@@ -117,8 +117,9 @@ function isDownloadable(library: LibraryEntry): boolean {
 function resolveLibrary(library: LibraryEntry): ResolvedLibrary {
   const { name, downloads, url: repository = endpointTable.MINECRAFT_LIBRARIES_URL } = library;
   const artifact = downloads?.artifact;
-  const path = artifact?.path ?? mavenToPath(name);
-  const url = overHttps(artifact?.url || joinRepositoryUrl(repository, path));
+  const pathThere = artifact?.path ?? mavenToPath(name);
+  const url = overHttps(artifact?.url || joinRepositoryUrl(repository, pathThere));
+  const path = placeOf(library, pathThere);
   // Without a hash the record proves nothing; the download then asks the repository for one.
   return artifact?.sha1 ? { name, path, url, artifact } : { name, path, url };
 }
@@ -132,10 +133,14 @@ function resolveNative(library: LibraryEntry, classifier: string): ResolvedNativ
   if (!artifact) return undefined;
   return {
     name,
-    path: artifact.path ?? path,
+    path: placeOf(library, artifact.path ?? path),
     artifact: { ...artifact, url: overHttps(artifact.url) },
     ...(extract && { extractRules: extract }),
   };
+}
+
+function placeOf({ folder }: LibraryEntry, path: string): string {
+  return folder === undefined ? path : `${folder}/${path}`;
 }
 
 /**

@@ -132,13 +132,16 @@ export class VersionCache {
 
   /**
    * The description of a version. Given an id, the copy on disk wins over the network, and what is
-   * fetched takes that id. With `refresh` the copy is replaced, but only by a good description.
+   * fetched takes that id. With `refresh` the copy is replaced, but only by a good description. One
+   * that a pack or another launcher has brought under that id is no copy.
    */
   getVersionJson(source: VersionSource, options: CacheOptions = {}): Promise<VersionJson> {
     const { url, sha1, id } = source;
     return this.#versions.get(`${sha1 ?? url} ${id ?? ''}`, options, async () => {
       const isLocal = url.startsWith(LOCAL_VERSION_SCHEME);
-      const stored = options.refresh && !isLocal ? undefined : await this.readStoredVersion(id);
+      const stored = isLocal
+        ? await this.readStoredVersion(id)
+        : !options.refresh && (await this.#readCopy(id));
       if (stored) return stored;
       let fetched: VersionJson;
       try {
@@ -146,7 +149,7 @@ export class VersionCache {
         fetched = await this.#fetchVersion(source);
       } catch (error) {
         const fallback =
-          id === undefined && !options.refresh && (await this.readStoredVersion(idInUrl(url)));
+          id === undefined && !options.refresh && (await this.#readCopy(idInUrl(url)));
         if (fallback) return fallback;
         const message = `Failed to fetch version JSON from ${url}`;
         throw new VersionManagerError('VERSION_JSON_FETCH_FAILED', message, error);
@@ -178,6 +181,11 @@ export class VersionCache {
     this.#manifests.clear();
     this.#loaderLists.clear();
     this.#versions.clear();
+  }
+
+  async #readCopy(id: string | undefined): Promise<VersionJson | undefined> {
+    const stored = await this.readStoredVersion(id);
+    return stored?.broughtBy ? undefined : stored;
   }
 
   #loaderSource(gameType: string): () => Promise<ModdedVersionList> {

@@ -14,6 +14,7 @@ import { getLibraryPatchStore } from '../libraries/patch-store.ts';
 import { hostPlatform, runsIntelPrograms, type Platform } from '../libraries/platform.ts';
 import { lacksNatives } from '../libraries/resolve-libraries.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
+import { withOwnPlaces } from './brought-versions.ts';
 import { argumentLists } from './legacy-arguments.ts';
 import { mergeVersions } from './merge-versions.ts';
 import type { VersionCache } from './version-cache.ts';
@@ -85,19 +86,24 @@ async function mergeWithParents(
   seen: Set<string>,
 ): Promise<VersionJson> {
   const { id, inheritsFrom } = version;
+  const child = withOwnPlaces(version);
   if (seen.has(id)) {
     throw new VersionManagerError('CIRCULAR_DEPENDENCY', `Circular dependency detected: ${id}`);
   }
   seen.add(id);
-  if (!inheritsFrom) return version;
-  const parent = await findParent(inheritsFrom, cache);
-  return mergeVersions(await mergeWithParents(parent, cache, seen), version);
+  if (!inheritsFrom) return child;
+  const parent = await findParent(inheritsFrom, version, cache);
+  return mergeVersions(await mergeWithParents(parent, cache, seen), child);
 }
 
-async function findParent(id: string, cache: VersionCache): Promise<VersionJson> {
+async function findParent(
+  id: string,
+  { broughtBy }: VersionJson,
+  cache: VersionCache,
+): Promise<VersionJson> {
   // A stored description wins over the network anyway. Asked first, it needs no version list.
   const stored = await cache.readStoredVersion(id);
-  if (stored) return stored;
+  if (stored && (!stored.broughtBy || stored.broughtBy === broughtBy)) return stored;
   const source = await cache.findGameVersion(id);
   if (!source) {
     throw new VersionManagerError('VERSION_NOT_FOUND', `Parent version not found: ${id}`);

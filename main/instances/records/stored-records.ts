@@ -163,8 +163,11 @@ async function reconcileCustomGameTypes({ list, versions }: Services): Promise<v
   });
 }
 
-function isPlainVanilla(version: VersionJson, gameVersions: ReadonlySet<string>): boolean {
-  return !version.jarMods && !version.inheritsFrom && gameVersions.has(version.id);
+function isPlainVanilla(
+  { id, broughtBy, jarMods, inheritsFrom }: VersionJson,
+  gameVersions: ReadonlySet<string>,
+): boolean {
+  return !broughtBy && !jarMods && !inheritsFrom && gameVersions.has(id);
 }
 
 /** Without a list that was once fetched, no version counts as the game's own. */
