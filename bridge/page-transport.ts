@@ -12,9 +12,9 @@ export const PAGE_LINK = {
   textPath: '/@bridge/text/',
 } as const;
 
-/** A long text would hold the page up, which fetches it in its own time. */
+/** A long text would hold the page up, which fetches it in its own time, piece by piece. */
 export interface HeldText {
-  token: string;
+  tokens: string[];
 }
 
 /** What is used of the page; the back end's types know no pages. */
@@ -64,10 +64,16 @@ export function createPageTransport(): Transport {
   };
 }
 
-async function fetchText({ token }: HeldText): Promise<string> {
-  const answer = await fetch(PAGE_LINK.textPath + token);
-  if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
-  return answer.text();
+async function fetchText({ tokens }: HeldText): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = '';
+  for (const token of tokens) {
+    const answer = await fetch(PAGE_LINK.textPath + token);
+    if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+    // A piece may end within a letter.
+    text += decoder.decode(await answer.arrayBuffer(), { stream: true });
+  }
+  return text;
 }
 
 const heldFiles = new Map<string, unknown>();

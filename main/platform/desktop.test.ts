@@ -128,10 +128,11 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
 
   window.show();
   expect(await inbox.next()).toBe('1 hello ä!');
-  // A long one goes another way, but doesn't fall behind.
-  const texts = ['a', 'ä'.repeat(60_000), 'b', 'c'];
+  // A long one goes another way and in pieces, but doesn't fall behind.
+  const texts = ['a', `a${'ä'.repeat(9_000_000)}`, 'b', 'c'];
   for (const text of texts) window.post(text);
-  for (const text of texts) expect(await inbox.next()).toBe(`1 echo ${text}`);
+  // The texts themselves would take long to print.
+  for (const text of texts) expect((await inbox.next()) === `1 echo ${text}`).toBe(true);
 
   await window.run('location.hash = "/mods"');
   window.hide();
@@ -160,6 +161,25 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
   window.close();
   expect(await inbox.next()).toBe('all closed');
   expect(windows.list()).toEqual([]);
+}, 60_000);
+
+test('a picture that is too large is missing; a browser that hangs up is replaced', async () => {
+  const inbox = new Inbox();
+  const size = 120_000_000;
+  server.handleScheme('quenfall-icon', async () => ({ status: 200, body: new Uint8Array(size) }));
+  const windows = createWindows(inbox);
+  const window = windows.create(WINDOW);
+  window.show();
+  expect(await inbox.next()).toBe('1 hello ä!');
+  await window.run(
+    "fetch('/@scheme/quenfall-icon/a').then(({ status }) => transport.post(`${status}`))",
+  );
+  expect(await inbox.next()).toBe('1 413');
+
+  await expect(window.run(' '.repeat(size))).rejects.toThrow('browser');
+  expect(await inbox.next()).toBe('1 hello ä!');
+  window.destroy();
+  expect(await inbox.next()).toBe('all closed');
 }, 60_000);
 
 test('where the system hides windows, their pages go on, also after a click on the close button', async () => {

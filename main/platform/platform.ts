@@ -134,6 +134,9 @@ export interface PlatformWindow {
 }
 
 /** An answer to a request of a page for an address. */
+/** A browser hangs up on whoever sends it much more at once. */
+export const MAX_RESPONSE_BYTES = 50_000_000;
+
 export interface SchemeResponse {
   status: number;
   headers?: Record<string, string>;

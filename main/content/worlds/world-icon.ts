@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode } from '../../base/errors.ts';
@@ -7,7 +7,10 @@ import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Quickplay');
 
-/** The picture of a world as a data address; null when it has none. */
+/** The game's own have 64 by 64 pixels. */
+const MAX_ICON_BYTES = 1024 ** 2;
+
+/** The picture of a world as a data address; null when it has none, or a much too large one. */
 export async function readWorldIcon(
   { directory }: InstanceRecord,
   worldName: string,
@@ -15,6 +18,7 @@ export async function readWorldIcon(
   const icon = path.resolve(directory, 'saves', worldName, 'icon.png');
   if (!isInsidePath(icon, directory)) return null;
   try {
+    if ((await stat(icon)).size > MAX_ICON_BYTES) return null;
     return `data:image/png;base64,${await readFile(icon, 'base64')}`;
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') log.warn(`Failed to read ${icon}:`, error);

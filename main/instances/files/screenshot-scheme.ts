@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { errorCode } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
-import type { SchemeResponse } from '../../platform/platform.ts';
+import { MAX_RESPONSE_BYTES, type SchemeResponse } from '../../platform/platform.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { SCREENSHOT_SCHEME, screenshotMimeType, screenshotPath } from './screenshot-names.ts';
 
@@ -10,6 +10,7 @@ const log = createLogger('Instances/Screenshots');
 
 const FORBIDDEN: SchemeResponse = { status: 403, body: 'Forbidden' };
 const NOT_FOUND: SchemeResponse = { status: 404, body: 'Not found' };
+const TOO_LARGE: SchemeResponse = { status: 413, body: 'Too large' };
 
 export function handleScreenshotScheme(): void {
   getPlatform().windows.handleScheme(SCREENSHOT_SCHEME, answerScreenshotRequest);
@@ -24,6 +25,7 @@ async function answerScreenshotRequest(url: string): Promise<SchemeResponse> {
     const instance = getInstanceManager().getInstance(id);
     const file = instance && screenshotPath(instance, name);
     if (!file) return NOT_FOUND;
+    if ((await stat(file)).size > MAX_RESPONSE_BYTES) return TOO_LARGE;
     return {
       status: 200,
       headers: { 'content-type': type },

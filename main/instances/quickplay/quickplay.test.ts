@@ -161,4 +161,6 @@ test('the picture of a world comes from its instance only', async () => {
   expect(await readWorldIcon(instance, 'World')).toBe('data:image/png;base64,cG5n');
   expect(await readWorldIcon(instance, '../../../two')).toBeNull();
   expect(await readWorldIcon(instance, 'None')).toBeNull();
+  writeFileSync(path.join(folder, 'one/saves/World/icon.png'), new Uint8Array(2_000_000));
+  expect(await readWorldIcon(instance, 'World')).toBeNull();
 });

@@ -33,6 +33,7 @@ export class BrowserConnection {
   readonly #input: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #onEvent: (event: BrowserEvent) => void;
+  readonly #ended = Promise.withResolvers<void>();
   #partial: Buffer[] = [];
   #lastId = 0;
   #isOpen = true;
@@ -41,10 +42,18 @@ export class BrowserConnection {
     this.#input = input;
     this.#onEvent = onEvent;
     output.on('data', (chunk: Buffer) => this.#read(chunk));
-    output.on('close', () => this.close());
+    output.on('close', () => {
+      this.close();
+      this.#ended.resolve();
+    });
     // What can't be written any more is reported by `close`.
     output.on('error', () => this.close());
     input.on('error', () => this.close());
+  }
+
+  /** Resolves when the browser says nothing more, after all that it has said. */
+  get ended(): Promise<void> {
+    return this.#ended.promise;
   }
 
   send<T = unknown>(method: string, params: object = {}, sessionId?: string): Promise<T> {

@@ -220,6 +220,7 @@ export class BrowserHost {
       this.#browser = browser;
       this.#isEnding = false;
       this.#isUnseenRun = isUnseen;
+      void browser.connection.ended.then(() => this.#endDeaf(browser));
       const ended = browser.ended.then((end) => {
         this.#forget(browser, end);
         return end;
@@ -289,6 +290,10 @@ export class BrowserHost {
           filter: [{ type: 'page' }],
         })
         .catch((error: unknown) => log.debug('Not attached:', errorMessage(error)));
+      // Tells of closed windows. That a page is detached may also mean that the browser hangs up.
+      browser.connection
+        .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
+        .catch((error: unknown) => log.debug('Not discovered:', errorMessage(error)));
       // Else a page knows only the screen that it is on.
       browser.connection
         .send('Browser.setPermission', {
@@ -306,8 +311,8 @@ export class BrowserHost {
       this.#pages.get(sessionId)?.options.onEvent(method, params);
     } else if (method === 'Target.attachedToTarget') {
       this.#attach(connection, params as Attached);
-    } else if (method === 'Target.detachedFromTarget') {
-      this.#detach((params as { sessionId: string }).sessionId);
+    } else if (method === 'Target.targetDestroyed') {
+      this.#leave((params as { targetId: string }).targetId);
     } else {
       this.#options.onEvent(method, params);
     }
@@ -345,12 +350,19 @@ export class BrowserHost {
     browser.unref();
   }
 
-  #detach(sessionId: string): void {
-    const page = this.#pages.get(sessionId);
-    this.#pages.delete(sessionId);
+  #leave(targetId: string): void {
+    const [sessionId, page] = [...this.#pages].find(([, each]) => each.targetId === targetId) ?? [];
+    if (sessionId !== undefined) this.#pages.delete(sessionId);
     // Without a window some systems' browsers end, others don't.
     if (this.#pages.size === 0 && !this.#awaited) this.#end();
     page?.reportGone('closed');
+  }
+
+  /** A browser that has hung up keeps its windows, which nobody answers any more. */
+  #endDeaf(browser: BrowserProcess): void {
+    if (this.#browser !== browser || this.#isEnding || this.#pages.size === 0) return;
+    log.warn('The browser has hung up while windows were open');
+    browser.kill();
   }
 
   #end(): void {

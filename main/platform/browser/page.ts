@@ -4,7 +4,7 @@ import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { PageServer, ResourceType } from '../page-server.ts';
-import type { SchemeResponse } from '../platform.ts';
+import { MAX_RESPONSE_BYTES, type SchemeResponse } from '../platform.ts';
 import type { BrowserHost } from './host.ts';
 import {
   CLOSE_GUARD,
@@ -28,6 +28,7 @@ const NEXT_PICTURE = `new Promise((resolve) => {
 
 /** In characters: longer texts wait until the page fetches them. */
 const MAX_TEXT = 50_000;
+const TEXT_PIECE_BYTES = 16 * 1024 ** 2;
 
 export interface PageOptions {
   address: string;
@@ -83,8 +84,8 @@ export class Page {
   /** Only then may a script of the page run. */
   #isPrepared: Promise<void> | undefined;
   #outbox: string[] = [];
-  /** Those that the page is to fetch, by their tokens. */
-  readonly #heldTexts = new Map<string, string>();
+  /** Pieces of those that the page is to fetch, by their tokens. */
+  readonly #heldTexts = new Map<string, Uint8Array>();
   /** The last one that was the program's own. */
   #address: string;
   /** "about:blank" and "blob:" addresses need no request, and have the program's origin. */
@@ -341,7 +342,10 @@ export class Page {
       if (path.startsWith(PAGE_LINK.textPath) && resourceType !== 'Document') {
         return this.#handOver(path.slice(PAGE_LINK.textPath.length));
       }
-      return await this.#server.answer({ ...request, resourceType });
+      const answer = await this.#server.answer({ ...request, resourceType });
+      if (answer.body.length <= MAX_RESPONSE_BYTES) return answer;
+      log.warn(`${path} is too large for a page`);
+      return { status: 413, body: 'Too large' };
     } catch (error) {
       log.error(`${request.method} ${path} failed:`, errorMessage(error));
       return { status: 500, body: 'Error' };
@@ -349,9 +353,14 @@ export class Page {
   }
 
   #hold(text: string): HeldText {
-    const token = randomUUID();
-    this.#heldTexts.set(token, text);
-    return { token };
+    const bytes = Buffer.from(text);
+    const tokens: string[] = [];
+    for (let start = 0; start < bytes.length; start += TEXT_PIECE_BYTES) {
+      const token = randomUUID();
+      this.#heldTexts.set(token, bytes.subarray(start, start + TEXT_PIECE_BYTES));
+      tokens.push(token);
+    }
+    return { tokens };
   }
 
   #handOver(token: string): SchemeResponse {
