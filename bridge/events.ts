@@ -3,9 +3,9 @@ import type { CrashReport } from './records/crash.ts';
 import type { FriendsAttributes, FriendsList, PresenceList } from './records/friends.ts';
 import type { GameOutput, GameStateChanged, ModsRemoved } from './records/game.ts';
 import type {
+  InstallationCompleted,
   InstallationFailed,
   InstallationProgress,
-  InstallJobName,
 } from './records/installation.ts';
 import type { ScreenshotAdded } from './records/instance-files.ts';
 import type { InstanceInstallFailed, InstancesChanged } from './records/instances.ts';
@@ -68,7 +68,7 @@ export interface Events {
   'crash:report-detected': CrashReport;
 
   'installation:progress': InstallationProgress;
-  'installation:complete': InstallJobName;
+  'installation:complete': InstallationCompleted;
   'installation:error': InstallationFailed;
 
   'migration:status': DataDirMigrationStatus;

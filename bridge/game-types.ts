@@ -268,6 +268,13 @@ export function contentLoadersFor(id: string, { forInstall = false } = {}): stri
   return [...type.contentLoaders];
 }
 
+const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
+
+/** The plain game needs a loader for all else. */
+export function takesContent({ gameType }: { gameType: GameType }, type: ContentType): boolean {
+  return gameType !== 'vanilla' || FOR_VANILLA.has(type);
+}
+
 // Versions of these types also carry Fabric's own loader library, so they are looked for first.
 const FABRIC_DERIVED: readonly GameType[] = ['legacy-fabric', 'babric', 'ornithe'];
 const BY_LIBRARY: readonly GameType[] = [

@@ -9,6 +9,7 @@ import type {
   ProjectDependency,
   ProjectVersion,
 } from './content.ts';
+import type { InstallFailure } from './downloads.ts';
 
 export interface InstallContentOptions {
   /** "mod" when left out. */
@@ -29,7 +30,12 @@ export interface ProjectWithVersion {
 }
 
 export type InstallContentResult =
-  | { success: true; item: ContentItem; dependenciesInstalled?: ContentItem[] }
+  | {
+      success: true;
+      item: ContentItem;
+      dependenciesInstalled?: ContentItem[];
+      unmetNeeds?: UnmetNeed[];
+    }
   | {
       success: false;
       error: string;
@@ -37,12 +43,19 @@ export type InstallContentResult =
       errorCode?: 'duplicate_source';
     };
 
+/** Something that installed content can't do without, and that the game won't find. */
+export type UnmetNeed = { name: string } & (
+  | { reason: 'switched-off' | DependencyFailure }
+  | { reason: 'install-failed'; failure: InstallFailure }
+);
+
 /** What an install would bring along, or run into. */
 export interface DependencyResolution {
   missingRequired: MissingDependency[];
   alreadyInstalledRequired: { dep: ProjectDependency }[];
   incompatibleInstalled: { dep: ProjectDependency; installed: ContentItem }[];
-  unresolvable: { dep: ProjectDependency; reason: DependencyFailure }[];
+  /** Without a name when its platform doesn't know it, or can't be asked. */
+  unresolvable: { dep: ProjectDependency; name?: string | undefined; reason: DependencyFailure }[];
 }
 
 export interface MissingDependency extends ProjectWithVersion {

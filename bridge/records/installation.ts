@@ -1,4 +1,4 @@
-import type { ProjectWithVersion } from './content-changes.ts';
+import type { ProjectWithVersion, UnmetNeed } from './content-changes.ts';
 import type { ContentSource, ContentType } from './content.ts';
 import type { DownloadFailureReport, InstallFailure } from './downloads.ts';
 
@@ -106,6 +106,11 @@ export interface ModpackInstallRequest {
 export type InstallJobName = Pick<InstallJob, 'instanceId' | 'instanceName' | 'kind'>;
 
 export interface InstallationProgress extends InstallJobName, InstallJobProgress {}
+
+export interface InstallationCompleted extends InstallJobName {
+  /** Without which the game may not start. */
+  unmetNeeds?: UnmetNeed[];
+}
 
 export interface InstallationFailed extends InstallJobName {
   error: string;

@@ -4,6 +4,7 @@ import type { InstallContentResult } from '../../bridge/records/content-changes.
 import type { ModUpdate, Project, ProjectVersion } from '../../bridge/records/content.ts';
 import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
+import { tellUnmetNeeds } from '../library/downloads/unmet-needs.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
 import { InstanceContent } from './content/instance-content.svelte.ts';
 import { chooseDependencies } from './install/choose-dependencies.ts';
@@ -42,7 +43,10 @@ export class ContentStore extends InstanceContent {
       const result = await api.content.mods.install(instanceId, version, project, {
         preresolvedDependencies: chosen,
       });
-      if (result.success) await this.reloadManifest(instanceId);
+      if (result.success) {
+        tellUnmetNeeds(project.name, result.unmetNeeds);
+        await this.reloadManifest(instanceId);
+      }
       return result;
     } catch (error) {
       return { success: false, error: errorMessage(error) || 'Installation failed' };

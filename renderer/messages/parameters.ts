@@ -77,6 +77,7 @@ export const PARAMETERS = {
   install_target_other_loader: ['loader'],
   install_target_subtitle: ['type'],
   install_target_title: ['name'],
+  install_unmet_message: ['name'],
   instance_screenshots_count: ['count'],
   instance_unlink_modpack_confirm_body: ['name'],
   java_jvm_args_default_source: ['source'],

@@ -209,13 +209,36 @@ describe('installing', () => {
     expect(preview.unresolvable).toMatchObject([{ reason: 'fetch-failed' }]);
   });
 
-  test('Quilt needs no Fabric API', async () => {
+  test('tells what the game will miss all the same', async () => {
+    const { project: chainwork } = await find('chainwork', '3.1.1');
+    const flint = await given('fabric', 'flint-api', '0.96.4');
+    await content.bulk.setEnabled('fabric', [flint], false);
+    services.modrinth.trouble(`/data/${chainwork.id}`, { status: 404 });
+    expect(await install('fabric', ['lanterns-everywhere', '2.1.0'])).toMatchObject({
+      success: true,
+      dependenciesInstalled: [],
+      unmetNeeds: [
+        { name: 'Chainwork', failure: { reason: 'http', status: 404 } },
+        { name: 'Flint API', reason: 'switched-off' },
+      ],
+    });
+    expect(await install('fabric', ['glass-garden', '1.1.0'])).toMatchObject({
+      unmetNeeds: [{ name: expect.any(String), reason: 'no-compatible-version' }],
+    });
+  });
+
+  test.each([
+    ['quilt', 'qvIfYCYJ', 'alreadyInstalledRequired'],
+    ['quilt', 'other', 'unresolvable'],
+    ['fabric', 'qvIfYCYJ', 'unresolvable'],
+  ] as const)('Fabric API is needed on %s beside %s: %s', async (id, installed, list) => {
+    const item = await given(id, 'chainwork', '3.1.1');
+    saveContentManifest(id, { schemaVersion: 1, content: [{ ...item, projectId: installed }] });
     const { project, version } = await find('flint-api', '0.96.4');
     const dependencies = [{ projectId: 'P7dR8mSH', type: 'required' as const }];
-    const unresolvable = async (id: string) =>
-      (await content.mods.resolveDependencies(id, { ...version, dependencies }, project))
-        .unresolvable.length;
-    expect([await unresolvable('quilt'), await unresolvable('fabric')]).toEqual([0, 1]);
+    const wanted = { ...version, dependencies };
+    const found = await content.mods.resolveDependencies(id, wanted, project);
+    expect(found[list]).toMatchObject([{ dep: dependencies[0] }]);
   });
 
   test('puts each kind of content into its own folder, whatever needs it', async () => {

@@ -1,3 +1,4 @@
+import { takesContent } from '../../../bridge/game-types.ts';
 import type {
   ContentItem,
   ContentSource,
@@ -9,6 +10,7 @@ import type {
   DependencyFailure,
   DependencyResolution,
   ProjectWithVersion,
+  UnmetNeed,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { getInstances } from '../../core/registry.ts';
@@ -16,7 +18,6 @@ import {
   contentTypeOf,
   instanceContentLoaders,
   loadersForItem,
-  takesContent,
 } from '../platforms/instance-loaders.ts';
 import { platformOf, type PlatformClient } from '../platforms/platform-client.ts';
 import { pickInstanceVersion } from '../platforms/version-choice.ts';
@@ -25,8 +26,9 @@ import { loadContentManifest } from './content-manifest.ts';
 import { log, type ContentTools } from './content-tools.ts';
 import { findProjectsOn } from './other-platform.ts';
 
-/** Fabric API on both platforms. Quilt brings its own. */
+/** Fabric API on both platforms, and the one for Quilt, which does its work too. */
 const FABRIC_API_PROJECT_IDS: ReadonlySet<string> = new Set(['P7dR8mSH', '306612']);
+const QUILTED_FABRIC_API_PROJECT_IDS = ['qvIfYCYJ', '634179'];
 
 /** What a version needs, and what that needs in turn, the nearest first. Changes nothing. */
 export async function resolveDependencies(
@@ -43,14 +45,14 @@ export async function resolveDependencies(
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return resolution;
 
-  const installed = await installedProjects(instance, { project, version }, tools);
+  const findInstalled = await lookThroughContent(instance, [{ project, version }], tools);
   const finder = new DependencyFinder(instance, project.source, tools);
   const handled = new Set<string>();
   const queue = [...version.dependencies];
   for (const dep of queue) {
     const key = dep.projectId ?? dep.versionId;
     if (!key || handled.has(key)) continue;
-    const known = installed.get(key);
+    const known = findInstalled(key);
     if (dep.type === 'incompatible' && known) {
       handled.add(key);
       resolution.incompatibleInstalled.push({ dep, installed: known });
@@ -63,9 +65,11 @@ export async function resolveDependencies(
       continue;
     }
     const found = await finder.find(dep);
-    if (found.state === 'failed') resolution.unresolvable.push({ dep, reason: found.reason });
+    if (found.state === 'failed') {
+      resolution.unresolvable.push({ dep, name: found.name, reason: found.reason });
+    }
     if (found.state !== 'found') continue;
-    if (installed.has(found.project.id)) {
+    if (findInstalled(found.project.id)) {
       resolution.alreadyInstalledRequired.push({ dep });
       continue;
     }
@@ -75,35 +79,61 @@ export async function resolveDependencies(
   return resolution;
 }
 
-/**
- * By project, also as the platform of the wanted one calls it. An item whose file is gone doesn't
- * count.
- */
-async function installedProjects(
+/** What these versions need and the instance has, but switched off: the game doesn't see it. */
+export async function findSwitchedOff(
   instance: InstanceRecord,
-  wanted: ProjectWithVersion,
-  { platforms }: ContentTools,
-): Promise<Map<string, ContentItem>> {
-  const present = loadContentManifest(instance.id).content.filter((item) =>
-    isPresent(instance, item),
+  wanted: readonly ProjectWithVersion[],
+  tools: ContentTools,
+): Promise<UnmetNeed[]> {
+  if (loadContentManifest(instance.id).content.every(({ enabled }) => enabled)) return [];
+  const findInstalled = await lookThroughContent(instance, wanted, tools);
+  const needed = wanted.flatMap(({ version }) =>
+    version.dependencies.flatMap(({ type, projectId = '' }) =>
+      type === 'required' ? (findInstalled(projectId) ?? []) : [],
+    ),
   );
+  return [...new Set(needed)]
+    .filter(({ enabled }) => !enabled)
+    .map(({ name }) => ({ name, reason: 'switched-off' }));
+}
+
+/**
+ * Finds items by their project, also as the platform of the wanted ones calls it. An item whose
+ * file is gone doesn't count, and of several copies the one in use does.
+ */
+async function lookThroughContent(
+  instance: InstanceRecord,
+  wanted: readonly ProjectWithVersion[],
+  { platforms }: ContentTools,
+): Promise<(projectId: string) => ContentItem | undefined> {
+  const present = loadContentManifest(instance.id)
+    .content.filter((item) => isPresent(instance, item))
+    .sort((a, b) => Number(a.enabled) - Number(b.enabled));
   const installed = new Map(present.map((item) => [item.projectId, item]));
-  const isKnown = ({ projectId = '' }: ProjectDependency): boolean => installed.has(projectId);
-  if (wanted.version.dependencies.every(isKnown)) return installed;
-  const platform = wanted.project.source === 'curseforge' ? 'curseforge' : 'modrinth';
+  const isQuilt = instanceContentLoaders(instance).some((id) => id.toLowerCase() === 'quilt');
+  const find = (projectId: string): ContentItem | undefined => {
+    const canBeQuilted = isQuilt && FABRIC_API_PROJECT_IDS.has(projectId);
+    const ids = [projectId, ...(canBeQuilted ? QUILTED_FABRIC_API_PROJECT_IDS : [])];
+    const found = ids.flatMap((id) => installed.get(id) ?? []);
+    return found.find(({ enabled }) => enabled) ?? found[0];
+  };
+  const isKnown = ({ projectId = '' }: ProjectDependency): boolean => Boolean(find(projectId));
+  if (wanted.every(({ version }) => version.dependencies.every(isKnown))) return find;
+  const platform = wanted[0]?.project.source === 'curseforge' ? 'curseforge' : 'modrinth';
   const projectOf = await findProjectsOn(platform, instance, present, platforms);
   for (const item of present) {
     const project = projectOf.get(item.filePath);
-    if (project && !installed.has(project.projectId)) installed.set(project.projectId, item);
+    if (project && !installed.get(project.projectId)?.enabled)
+      installed.set(project.projectId, item);
   }
-  return installed;
+  return find;
 }
 
 type FoundDependency =
   | ({ state: 'found' } & ProjectWithVersion)
-  /** The instance has it already in another form, or can't take it. */
+  /** The instance can't take it. */
   | { state: 'unneeded' }
-  | { state: 'failed'; reason: DependencyFailure };
+  | { state: 'failed'; name?: string; reason: DependencyFailure };
 
 /** Looks up dependencies on the platform that the wanted project is from. */
 class DependencyFinder {
@@ -120,7 +150,6 @@ class DependencyFinder {
   }
 
   async find(dependency: ProjectDependency): Promise<FoundDependency> {
-    if (this.#isProvided(dependency.projectId)) return { state: 'unneeded' };
     try {
       return await this.#find(dependency);
     } catch (error) {
@@ -134,7 +163,6 @@ class DependencyFinder {
     const id = projectId ?? pinned?.projectId;
     const project = id ? await this.#client.findProject(id) : null;
     if (!project) return { state: 'failed', reason: 'project-not-found' };
-    if (this.#isProvided(project.id)) return { state: 'unneeded' };
 
     const loaders = this.#loadersFor(project);
     if (!loaders) return { state: 'unneeded' };
@@ -154,7 +182,7 @@ class DependencyFinder {
     const version = await this.#chooseVersion(project, { gameVersion, loaders });
     return version
       ? { state: 'found', project, version }
-      : { state: 'failed', reason: 'no-compatible-version' };
+      : { state: 'failed', name: project.name, reason: 'no-compatible-version' };
   }
 
   async #chooseVersion(
@@ -163,13 +191,6 @@ class DependencyFinder {
   ): Promise<ProjectVersion | undefined> {
     const filter = { gameVersions: [gameVersion], loaders };
     return pickInstanceVersion(await this.#client.getVersions(id, filter), gameVersion, loaders);
-  }
-
-  #isProvided(projectId: string | undefined): boolean {
-    return (
-      FABRIC_API_PROJECT_IDS.has(projectId ?? '') &&
-      this.#loaders.some((loader) => loader.toLowerCase() === 'quilt')
-    );
   }
 
   /** Undefined for what the instance can't take. Some mods can also be had as a data pack. */

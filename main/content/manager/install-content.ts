@@ -1,20 +1,23 @@
+import { takesContent } from '../../../bridge/game-types.ts';
 import type { ContentItem, ContentOrigin } from '../../../bridge/records/content.ts';
 import type {
   InstallContentOptions,
   InstallContentResult,
   ProjectWithVersion,
+  UnmetNeed,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { getInstances } from '../../core/registry.ts';
-import { contentTypeOf, takesContent } from '../platforms/instance-loaders.ts';
+import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
+import { contentTypeOf } from '../platforms/instance-loaders.ts';
 import {
   loadContentManifest,
   saveContentManifest,
   toContentDependencyRefs,
 } from './content-manifest.ts';
 import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
-import { resolveDependencies } from './dependencies.ts';
-import { failed, installFile } from './install-file.ts';
+import { findSwitchedOff, resolveDependencies } from './dependencies.ts';
+import { failed, installErrorOf, installFile } from './install-file.ts';
 import { withInstanceLock } from './instance-lock.ts';
 
 export interface ContentInstallOptions extends InstallContentOptions {
@@ -43,10 +46,26 @@ export function installContent(
 
     const needed = await neededProjects(instanceId, wanted, options, tools);
     if (!needed) return { ...result, dependenciesInstalled: [] };
-    const dependenciesInstalled = await installDependencies(instance, needed, { origin, tools });
+    const { installed, unmet } = await installDependencies(instance, needed.projects, {
+      origin,
+      tools,
+    });
     const item = noteDependencies(instanceId, result.item, wanted);
-    return { success: true, item, dependenciesInstalled };
+    const switchedOff = await findSwitchedOff(instance, [wanted, ...needed.projects], tools);
+    const unmetNeeds = [...needed.unmet, ...unmet, ...switchedOff];
+    return {
+      success: true,
+      item,
+      dependenciesInstalled: installed,
+      ...(unmetNeeds.length > 0 && { unmetNeeds }),
+    };
   });
+}
+
+interface Needed {
+  projects: ProjectWithVersion[];
+  /** What nobody was told of yet. */
+  unmet: UnmetNeed[];
 }
 
 /** Undefined when nobody wants to know. */
@@ -55,19 +74,25 @@ async function neededProjects(
   wanted: ProjectWithVersion,
   { preresolvedDependencies, installDependencies }: InstallContentOptions,
   tools: ContentTools,
-): Promise<ProjectWithVersion[] | undefined> {
-  if (preresolvedDependencies) return preresolvedDependencies;
+): Promise<Needed | undefined> {
+  if (preresolvedDependencies) return { projects: preresolvedDependencies, unmet: [] };
   if (installDependencies === false) return undefined;
-  return (await resolveDependencies(instanceId, wanted, tools)).missingRequired;
+  const found = await resolveDependencies(instanceId, wanted, tools);
+  const unmet = found.unresolvable.map(({ dep, name, reason }) => ({
+    name: name ?? dep.projectId ?? dep.versionId ?? '',
+    reason,
+  }));
+  return { projects: found.missingRequired, unmet };
 }
 
-/** One after the other; what can't be installed is left out. */
+/** One after the other; one that can't be installed doesn't keep the others from it. */
 async function installDependencies(
   instance: InstanceRecord,
   needed: readonly ProjectWithVersion[],
   { origin, tools }: { origin: ContentOrigin; tools: ContentTools },
-): Promise<ContentItem[]> {
+): Promise<{ installed: ContentItem[]; unmet: UnmetNeed[] }> {
   const installed: ContentItem[] = [];
+  const unmet: UnmetNeed[] = [];
   for (const { project, version } of needed) {
     const contentType = contentTypeOf(project, version);
     if (!takesContent(instance, contentType)) continue;
@@ -75,12 +100,15 @@ async function installDependencies(
       const wanted = { project, version, contentType, origin };
       const result = await installFile(instance, wanted, tools);
       if (result.success) installed.push(result.item);
-      else log.warn(`Failed to install resolved dependency ${project.id}:`, result.error);
+      // The same file is there under another name.
+      else if (result.errorCode !== 'duplicate_source') throw installErrorOf(result, project);
     } catch (error) {
       log.warn(`Failed to install resolved dependency ${project.id}:`, error);
+      const failure = classifyInstallError(error);
+      unmet.push({ name: project.name, reason: 'install-failed', failure });
     }
   }
-  return installed;
+  return { installed, unmet };
 }
 
 /** Writes down which of an item's dependencies are there now. */

@@ -6,6 +6,7 @@ import type {
   ContentManifest,
   ContentOrigin,
   ContentType,
+  Project,
   ProjectFile,
 } from '../../../bridge/records/content.ts';
 import type {
@@ -18,6 +19,10 @@ import { hashFile } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
+import {
+  DuplicateContentSourceError,
+  ManualDownloadRequiredError,
+} from '../../gamefiles/downloads/install-failure.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { ContentDownloadTask } from '../../gamefiles/downloads/task-kinds.ts';
 import { mainFileOf } from '../platforms/version-choice.ts';
@@ -102,6 +107,16 @@ export async function installFile(
 
 export function failed(error: string): InstallContentResult {
   return { success: false, error };
+}
+
+/** A refusal as the error by which players are told what to do. */
+export function installErrorOf(
+  { error, errorCode }: Extract<InstallContentResult, { success: false }>,
+  { name }: Pick<Project, 'name'>,
+): Error {
+  if (errorCode === 'duplicate_source') return new DuplicateContentSourceError();
+  if (error === DISTRIBUTION_RESTRICTED) return new ManualDownloadRequiredError([name]);
+  return new Error(error);
 }
 
 /** CurseForge leaves some addresses out of its lists and tells them only when it is asked. */

@@ -25,16 +25,6 @@ export function loadersForItem(
   return type === 'datapack' && source === 'modrinth' ? ['datapack'] : [];
 }
 
-const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
-
-/** The plain game needs a loader for all else. */
-export function takesContent(
-  { gameType }: Pick<InstanceRecord, 'gameType'>,
-  type: ContentType,
-): boolean {
-  return gameType !== 'vanilla' || FOR_VANILLA.has(type);
-}
-
 /** What a version of a project is: Modrinth lists data packs as mods, some beside the mod itself. */
 export function contentTypeOf(
   { type }: Pick<Project, 'type'>,

@@ -99,6 +99,7 @@ it('says why a file can not be installed', async () => {
   expect(await start('chainwork', 'mod', 'curseforge')).toMatchObject({
     error: 'This content is already installed from another source',
   });
+  expect(await start('gilded compass', 'mod', 'curseforge')).toMatchObject({ success: false });
   const request = await requestFor('lanterns');
   for (const [changes, error] of [
     [{ instanceId: 'gone' }, 'Cannot install mod: no instance found with id gone'],
@@ -108,6 +109,7 @@ it('says why a file can not be installed', async () => {
   }
   expect(ends).toMatchObject([
     { kind: 'content', installFailure: { reason: 'duplicate_source' } },
+    { installFailure: { reason: 'manual_download', detail: 'Gilded Compass' } },
     { instanceId: 'gone' },
     { instanceId: id },
   ]);

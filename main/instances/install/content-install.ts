@@ -1,14 +1,16 @@
+import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
 import type { ContentType, ModUpdate } from '../../../bridge/records/content.ts';
 import type {
   InstallJob,
   InstallResult,
   ModpackInstallRequest,
 } from '../../../bridge/records/installation.ts';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { ContentManager } from '../../content/manager/content-manager.ts';
+import { installErrorOf } from '../../content/manager/install-file.ts';
 import { platformOf, type ContentPlatforms } from '../../content/platforms/platform-client.ts';
-import { DuplicateContentSourceError } from '../../gamefiles/downloads/install-failure.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { failJob, throwIfCancelled, updateProgress } from './install-job.ts';
 import { sendComplete } from './job-events.ts';
@@ -58,10 +60,9 @@ export async function installContentFile(
       abortSignal: signal,
     });
     if (!result.success) {
-      if (result.errorCode === 'duplicate_source') throw new DuplicateContentSourceError();
-      throw new Error(result.error || `${contentType} installation failed`);
+      throw installErrorOf(result, project);
     }
-    sendComplete(job);
+    sendComplete(job, result.unmetNeeds);
     const { directory: instanceDir } = instance;
     return { success: true, instanceId, instanceDir, modpackName: projectName };
   } catch (cause) {
@@ -80,6 +81,7 @@ export async function applyContentUpdates(
 ): Promise<{ applied: number; failed: number }> {
   const filesTotal = updates.length;
   const failures: unknown[] = [];
+  const unmetNeeds: UnmetNeed[] = [];
   let applied = 0;
   for (const [i, update] of updates.entries()) {
     if (signal.aborted) break;
@@ -88,7 +90,7 @@ export async function applyContentUpdates(
     const figures = { percentage, filesCompleted: i, filesTotal };
     updateProgress(job, phaseProgress('downloading_mods', name, figures), 'content');
     try {
-      await applyUpdate(job.instanceId, update, signal, tools);
+      unmetNeeds.push(...(await applyUpdate(job.instanceId, update, signal, tools)));
       applied++;
     } catch (error) {
       log.warn(`Failed to update ${name}:`, errorMessage(error));
@@ -98,26 +100,31 @@ export async function applyContentUpdates(
   if (signal.aborted || applied === 0) {
     failJob(job, failures[0], { label: 'Content update', isCancelled: signal.aborted });
   } else {
-    sendComplete(job);
+    sendComplete(
+      job,
+      uniqueBy(unmetNeeds, ({ name }) => name),
+    );
   }
   return { applied, failed: failures.length };
 }
 
+/** Answers what the updated item lacks now, if it is in use. */
 async function applyUpdate(
   instanceId: string,
   { mod, source, latestVersion, contentType }: ModUpdate,
   abortSignal: AbortSignal,
   { platforms, content }: ContentTools,
-): Promise<void> {
+): Promise<UnmetNeed[]> {
   const { projectId, origin, filePath, enabled } = mod;
   const project = await platformOf(platforms, source).findProject(projectId);
   if (!project) throw new Error(`Project not found: ${projectId}`);
   const options = { contentType, origin, filePath, abortSignal };
   const before = content.getManifest(instanceId).content;
   const result = await content.installContent(instanceId, latestVersion, project, options);
-  if (!result.success) throw new Error(result.error);
+  if (!result.success) throw installErrorOf(result, project);
   // What was just installed is switched on, unless it is another copy, which was in use.
   const isInUse = before.some((item) => item.enabled && item.filePath === result.item.filePath);
   if (!enabled && result.item.enabled && !isInUse)
     await content.toggleContent(instanceId, result.item);
+  return enabled ? (result.unmetNeeds ?? []) : [];
 }

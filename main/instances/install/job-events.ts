@@ -1,3 +1,4 @@
+import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
 import type { InstallJob, InstallJobName } from '../../../bridge/records/installation.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { setTaskbarProgress } from '../../core/windows/main-window.ts';
@@ -13,10 +14,13 @@ export function sendProgress(job: InstallJob): void {
   if (progress.queuePosition === undefined) setTaskbarProgress(progress.overallPercentage / 100);
 }
 
-export function sendComplete(job: InstallJob): void {
+export function sendComplete(job: InstallJob, unmetNeeds: UnmetNeed[] = []): void {
   job.phase = 'complete';
   setTaskbarProgress(-1);
-  broadcastToWindows('installation:complete', nameOf(job));
+  broadcastToWindows('installation:complete', {
+    ...nameOf(job),
+    ...(unmetNeeds.length > 0 && { unmetNeeds }),
+  });
 }
 
 export function sendError(job: InstallJob, reason: unknown, error: string): void {

@@ -45,7 +45,11 @@ export function builtinSuggestions(preferredSource: ContentPlatform): ModSuggest
       id: library.id,
       projectId,
       source,
-      equivalentIds: equivalentProjectIds(projectId),
+      equivalentIds: [
+        ...equivalentProjectIds(projectId),
+        // It does the same for most mods, and the two don't get on.
+        ...(library.loader === 'quilt' ? idsOf(FABRIC_API) : []),
+      ],
       loader: library.loader,
       reason: m.mod_suggestions_reason_required_api,
     };

@@ -141,6 +141,22 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   expect(repairs).toEqual(isRetryable ? ['meadow'] : []);
 });
 
+test('content that still lacks something says what, and why', () => {
+  const failure = { reason: 'manual_download', retryable: false, detail: 'Chainwork' } as const;
+  fakeApi.fire('installation:complete', {
+    instanceId: 'meadow',
+    instanceName: 'Lanterns',
+    kind: 'content',
+    unmetNeeds: [
+      { name: 'Flint API', reason: 'switched-off' },
+      { name: 'Chainwork', reason: 'install-failed', failure },
+    ],
+  });
+  expect(alertDialogStore.message).toContain('Lanterns is installed, but');
+  expect(alertDialogStore.message).toContain('Flint API: Installed, but switched off.');
+  expect(alertDialogStore.message).toContain('Add them manually from CurseForge: Chainwork');
+});
+
 test('work that a repair would not finish is begun again', () => {
   const repairInstance = vi.fn(async () => true);
   const retry = vi.fn();

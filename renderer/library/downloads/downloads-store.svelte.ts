@@ -1,5 +1,6 @@
 import { SvelteMap } from 'svelte/reactivity';
 import type {
+  InstallationCompleted,
   InstallationFailed,
   InstallationProgress,
   InstallJob,
@@ -18,6 +19,7 @@ import { api } from '../../base/api.ts';
 import { clampPercent } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
 import { describeInstallFailure, summariseFileFailures } from './failure-texts.ts';
+import { tellUnmetNeeds } from './unmet-needs.ts';
 
 export type DownloadKind = InstallKind | 'java';
 
@@ -234,8 +236,9 @@ export class DownloadsStore {
     });
   }
 
-  #followCompletion(completed: InstallJobName): void {
+  #followCompletion(completed: InstallationCompleted): void {
     const row = this.#rowOf(completed);
+    tellUnmetNeeds(row.instanceName, completed.unmetNeeds);
     if (row.status === 'completed') return;
     this.#put({ ...row, ...COMPLETED });
     this.#notify(this.#completionListeners, completed.instanceId);
