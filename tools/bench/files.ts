@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { copyEntries, type MoveFileEntry } from '../../main/base/files/copy.ts';
+import { copyTrees, type CopiedTree } from '../../main/base/files/copy-trees.ts';
 import { sha1File } from '../../main/base/files/hash.ts';
 import { createLimiter } from '../../main/base/limiter.ts';
 
@@ -20,14 +20,14 @@ export async function run(): Promise<void> {
       plain: () => forEach(files, plainSha1),
     });
 
-    const target = path.join(folder, 'target');
-    const entries = files.map((src): MoveFileEntry => {
-      return { src, dest: path.join(target, path.relative(folder, src)), size: 0 };
+    const tree = { source: path.join(folder, 'source'), destination: path.join(folder, 'target') };
+    const entries = files.map((source): CopiedTree => {
+      return { source, destination: source.replace(tree.source, tree.destination) };
     });
-    const clear = (): Promise<void> => rm(target, { recursive: true, force: true });
+    const clear = (): Promise<void> => rm(tree.destination, { recursive: true, force: true });
     await compare('copy', {
       before: clear,
-      ours: () => copyEntries(entries),
+      ours: () => copyTrees([tree]),
       plain: () => plainCopy(entries),
     });
   } finally {
@@ -59,11 +59,13 @@ async function plainSha1(file: string): Promise<string> {
     .digest('hex');
 }
 
-async function plainCopy(entries: MoveFileEntry[]): Promise<void> {
-  const folders = new Set(entries.map(({ dest }) => path.dirname(dest)));
+async function plainCopy(entries: CopiedTree[]): Promise<void> {
+  const folders = new Set(entries.map(({ destination }) => path.dirname(destination)));
   await Promise.all(Array.from(folders, (folder) => mkdir(folder, { recursive: true })));
   const limit = createLimiter(AT_ONCE);
-  await Promise.all(entries.map(({ src, dest }) => limit(() => copyFile(src, dest))));
+  await Promise.all(
+    entries.map(({ source, destination }) => limit(() => copyFile(source, destination))),
+  );
 }
 
 interface Candidates {

@@ -1,6 +1,18 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFile } from 'node:child_process';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { copyTrees } from './copy-trees.ts';
 import { listFilesRecursive } from './walk.ts';
@@ -31,6 +43,47 @@ it.skipIf(process.platform === 'win32')(
     writeFileSync(inside('to/copy/linked/b'), 'changed');
     expect((await listFilesRecursive(tree.destination)).sort()).toEqual(['inner/a', 'linked/b']);
     expect(readFileSync(inside('shared/b'), 'utf8')).toBe('b');
+  },
+);
+
+it.skipIf(process.platform === 'win32')(
+  'keeps links, and the dates of all that it copies',
+  async () => {
+    symlinkSync('inner/a', inside('from/link'));
+    symlinkSync('nowhere', inside('from/lost'));
+    const date = new Date('2020-02-02T12:00:00Z');
+    for (const name of ['from/inner/a', 'from/inner', 'from']) utimesSync(inside(name), date, date);
+    await copyTrees([tree, { ...tree, destination: inside('to/other'), linkText: 'copy' }]);
+    const links = ['copy/link', 'copy/lost', 'other'].map((name) =>
+      readlinkSync(inside(`to/${name}`)),
+    );
+    expect(links).toEqual(['inner/a', 'nowhere', 'copy']);
+    for (const name of ['to/copy/inner/a', 'to/copy/inner', 'to/copy']) {
+      expect(statSync(inside(name)).mtime).toEqual(date);
+    }
+  },
+);
+
+it.skipIf(process.platform === 'win32')(
+  'copies what links lead to where the drive knows none',
+  async () => {
+    symlinkSync('inner/a', inside('from/link'));
+    symlinkSync('inner', inside('from/folder'));
+    symlinkSync('nowhere', inside('from/lost'));
+    const refusal = `const fs = require('fs');
+      fs.symlinkSync = () => { throw new Error('refused'); };
+      require('module').syncBuiltinESMExports();`;
+    writeFileSync(inside('refusal.cjs'), refusal);
+    const script = `import { copyTrees } from '${import.meta.resolve('./copy-trees.ts')}';
+      await copyTrees([${JSON.stringify(tree)}]);`;
+    writeFileSync(inside('copy.mjs'), script);
+    const args = ['--require', inside('refusal.cjs'), inside('copy.mjs')];
+    await promisify(execFile)(process.execPath, args);
+    expect((await listFilesRecursive(tree.destination)).sort()).toEqual([
+      'folder/a',
+      'inner/a',
+      'link',
+    ]);
   },
 );
 

@@ -7,31 +7,39 @@ export interface CopiedTree {
   source: string;
   /** Its parent folder must exist. */
   destination: string;
+  /**
+   * Makes a link with this text instead, as an archive may want it. The source is what it leads to,
+   * and is copied only where the drive knows no links.
+   */
+  linkText?: string;
 }
 
 export interface CopyTreesOptions {
   /** Names, in lower case, of files that stay behind. */
   leaveOut?: readonly string[];
-  /** Copies what a link leads to in place of the link. */
+  /** Copies what a link leads to in place of the link. Else links stay links where they can. */
   followLinks?: boolean;
   /** Ends the copy after the file that is being written. What was copied stays. */
   signal?: AbortSignal;
   /** Called when a tree's turn has come. */
   onTree?: (tree: CopiedTree) => void;
+  /** Called now and then with the number of files that were copied. */
+  onCount?: (count: number) => void;
 }
 
 interface Message {
   index?: number;
+  count?: number;
   failure?: { message: string; code?: string };
 }
 
 /**
- * Copies one tree after the other. What stands at the destination already stays as it is. After
- * this has ended, well or not, nothing is written any more.
+ * Copies one tree after the other, with the dates of its files. What stands at the destination
+ * already stays as it is. After this has ended, well or not, nothing is written any more.
  */
 export async function copyTrees(
   trees: readonly CopiedTree[],
-  { leaveOut = [], followLinks = false, signal, onTree }: CopyTreesOptions = {},
+  { leaveOut = [], followLinks = false, signal, onTree, onCount }: CopyTreesOptions = {},
 ): Promise<void> {
   signal?.throwIfAborted();
   if (trees.length === 0) return;
@@ -46,6 +54,7 @@ export async function copyTrees(
       });
       worker.on('message', (message: Message) => {
         if (message.index !== undefined) onTree?.(trees[message.index]!);
+        if (message.count !== undefined) onCount?.(message.count);
         failure ??= message.failure;
       });
       worker.on('error', reject);

@@ -9,6 +9,7 @@ import {
   realpathSync,
   statSync,
   symlinkSync,
+  utimesSync,
 } from 'node:fs';
 import path from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
@@ -16,16 +17,21 @@ import { parentPort, workerData } from 'node:worker_threads';
 // Runs beside the program: thousands of small files are copied fastest one after the other, and
 // everybody else would have to wait for that. JavaScript, because it need not wait for a compiler.
 
+const TELL_EVERY = 50;
+const MAYBE = { throwIfNoEntry: false };
+
 const { trees, leaveOut, followLinks, isCancelled } = workerData;
 
 /** Real paths of folders to which a link must not lead back. */
 let passed = [];
+let count = 0;
 
 try {
-  for (const [index, { source, destination }] of trees.entries()) {
+  for (const [index, { source, destination, linkText }] of trees.entries()) {
     tell({ index });
     passed = [realpathSync(path.dirname(destination))];
-    copy(source, destination, kindOf(lstatSync(source)), path.basename(source));
+    if (linkText !== undefined) makeLink(linkText, source, destination);
+    else copy(source, destination, kindOf(lstatSync(source)), path.basename(source));
   }
 } catch (error) {
   const { message, code } = error;
@@ -40,46 +46,71 @@ function tell(message) {
 function copy(source, destination, kind, name) {
   if (Atomics.load(isCancelled, 0)) throw new Error('Cancelled');
   if (kind === 'folder') copyFolder(source, destination);
-  else if (kind === 'link') copyLink(source, destination, name);
-  else if (kind === 'file' && !leaveOut.includes(name.toLowerCase())) {
-    keepExisting(() => copyFileSync(source, destination, constants.COPYFILE_EXCL), source);
-  }
+  else if (kind === 'link' && followLinks) copyTarget(source, destination);
+  else if (kind === 'link') makeLink(readlinkSync(source), source, destination);
+  else if (kind === 'file' && !leaveOut.includes(name.toLowerCase())) copyFile(source, destination);
 }
 
 function copyFolder(source, destination) {
-  if (followLinks) {
-    const real = realpathSync(source);
-    if (passed.includes(real)) return;
-    passed.push(real);
-  }
-  mkdirSync(destination, { recursive: true });
+  const real = realpathSync(source);
+  if (passed.includes(real)) return;
+  passed.push(real);
+  const isNew = mkdirSync(destination, { recursive: true }) !== undefined;
   for (const entry of readdirSync(source, { withFileTypes: true })) {
     const { name } = entry;
     copy(source + path.sep + name, destination + path.sep + name, kindOf(entry), name);
   }
-  if (followLinks) passed.pop();
+  // Fails for one that was deleted meanwhile: it has not come as a whole.
+  const status = statSync(source);
+  if (isNew) setDate(destination, status);
+  passed.pop();
 }
 
-function copyLink(source, destination, name) {
-  const target = statSync(source, { throwIfNoEntry: false });
-  // Windows lets users make junctions, which lead to folders, but no other links.
-  const isKept = process.platform !== 'win32' || target?.isDirectory();
-  if (followLinks || !isKept) {
-    if (target) copy(source, destination, kindOf(target), name);
-    return;
-  }
-  keepExisting(() => symlinkSync(readlinkSync(source), destination, 'junction'), source);
-}
-
-function keepExisting(write, source) {
+function copyFile(source, destination) {
   try {
-    write();
+    copyFileSync(source, destination, constants.COPYFILE_EXCL);
+    setDate(destination, statSync(source));
   } catch (error) {
     if (error.code === 'EEXIST') return;
     // A game that runs there renames its files at any time.
     if (error.code === 'ENOENT' && !existsSync(source)) return;
     throw error;
   }
+  countOne();
+}
+
+/** Where there can't be a link, what it leads to takes its place. */
+function makeLink(text, target, destination) {
+  // Windows lets users make junctions, which lead to folders, but no other links.
+  if (process.platform !== 'win32' || statSync(target, MAYBE)?.isDirectory()) {
+    try {
+      symlinkSync(text, destination, 'junction');
+      countOne();
+      return;
+    } catch (error) {
+      if (error.code === 'EEXIST') return;
+      // Every system has its own word for a drive without links. Other troubles meet the copy too.
+    }
+  }
+  copyTarget(target, destination);
+}
+
+/** A link that leads nowhere has nothing to copy. */
+function copyTarget(link, destination) {
+  const target = statSync(link, MAYBE);
+  if (target) copy(link, destination, kindOf(target), path.basename(link));
+}
+
+function setDate(file, { atimeMs, mtimeMs }) {
+  try {
+    utimesSync(file, atimeMs / 1000, mtimeMs / 1000);
+  } catch {
+    // Some drives keep dates of their own; the content is there.
+  }
+}
+
+function countOne() {
+  if (++count % TELL_EVERY === 0) tell({ count });
 }
 
 /** Nothing for pipes and such, which have no content to copy. */

@@ -1,16 +1,7 @@
-import {
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readlinkSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { lstatSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { collectMoveFiles, copyEntries, type MoveFileEntry } from './copy.ts';
 import { ensureFreeSpace, ensureWritableFolder, getDiskSpace } from './disk-space.ts';
 import { folderSize } from './folder-size.ts';
 import { listFilesRecursive, walkDirectory } from './walk.ts';
@@ -58,32 +49,6 @@ test('sizes count each file once, whatever links lead to it', async () => {
   expect(await folderSize(folder)).toBe(20);
   expect(await folderSize(folder, AbortSignal.abort())).toBe(0);
   expect(await folderSize(path.join(folder, 'missing'))).toBe(0);
-});
-
-test('a copy has the same files and links', async () => {
-  const entries: MoveFileEntry[] = [];
-  const copy = path.join(folder, 'copy');
-  await collectMoveFiles(path.join(folder, 'one'), path.join(copy, 'one'), entries);
-  await collectMoveFiles(path.join(folder, 'to-folder'), path.join(copy, 'to-folder'), entries);
-  const counts: number[] = [];
-  await copyEntries(entries, (count) => counts.push(count));
-  expect(counts).toEqual([1, 2, 3]);
-  expect(await listFilesRecursive(copy)).toHaveLength(2);
-  expect(readlinkSync(path.join(copy, 'to-folder'))).toBe('one');
-  expect(entries.reduce((sum, entry) => sum + entry.size, 0)).toBe(10);
-});
-
-test('a copy that fails removes what it wrote', async () => {
-  const copy = path.join(folder, 'copy');
-  const entryOf = (name: string): MoveFileEntry => ({
-    src: path.join(folder, name),
-    dest: path.join(copy, name),
-    size: 5,
-  });
-  await expect(copyEntries(['a.txt', 'missing', 'one/b.txt'].map(entryOf))).rejects.toThrow(
-    'missing',
-  );
-  expect(await listFilesRecursive(copy)).toEqual([]);
 });
 
 test('a volume without the space and a folder that is none are refused', async () => {

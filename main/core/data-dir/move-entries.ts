@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
-import { collectMoveFiles, copyEntries, type MoveFileEntry } from '../../base/files/copy.ts';
+import { copyTrees } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
 import { flushFolder } from '../../base/files/flush.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
@@ -14,7 +14,6 @@ const log = createLogger('DataDir');
 
 /** Copies gather here, beside the places that they take once all have arrived. */
 const ARRIVALS = '.arriving';
-const REPORT_EVERY = 50;
 
 export interface DataMove {
   source: string;
@@ -58,34 +57,29 @@ export async function moveDataDirEntries(move: DataMove): Promise<() => Promise<
 }
 
 async function copyAll(names: string[], move: DataMove, arrivals: string): Promise<void> {
-  const files: MoveFileEntry[] = [];
-  for (const name of names) {
-    await collectMoveFiles(path.join(move.source, name), path.join(arrivals, name), files);
-  }
-  await ensureFreeSpace(
-    move.target,
-    files.reduce((sum, { size }) => sum + size, 0),
-  );
-  await makeFolders(names, move.source, arrivals);
-  await copyEntries(files, (count) => {
-    if (count % REPORT_EVERY !== 0 && count !== files.length) return;
-    move.onProgress(Math.round((count * 100) / files.length));
+  const { source, target, onProgress } = move;
+  const total = { files: 0, bytes: 0 };
+  for (const name of names) await measure(path.join(source, name), total);
+  await ensureFreeSpace(target, total.bytes);
+  await mkdir(arrivals);
+  const trees = names.map((name) => ({
+    source: path.join(source, name),
+    destination: path.join(arrivals, name),
+  }));
+  await copyTrees(trees, {
+    // What a drive without links gets in their place comes on top.
+    onCount: (count) => onProgress(Math.min(100, Math.round((count * 100) / total.files))),
   });
 }
 
-/** The copy of the files alone would lose the empty ones. */
-async function makeFolders(names: string[], source: string, arrivals: string): Promise<void> {
-  await mkdir(arrivals);
-  for (const name of names) {
-    const top = path.join(source, name);
-    if (!(await lstat(top)).isDirectory()) continue;
-    await mkdir(path.join(arrivals, name));
-    for (const entry of await readdir(top, { recursive: true, withFileTypes: true })) {
-      if (!entry.isDirectory()) continue;
-      const inside = path.relative(source, path.join(entry.parentPath, entry.name));
-      await mkdir(path.join(arrivals, inside), { recursive: true });
-    }
+async function measure(entry: string, total: { files: number; bytes: number }): Promise<void> {
+  const status = await lstat(entry);
+  if (status.isDirectory()) {
+    for (const name of await readdir(entry)) await measure(path.join(entry, name), total);
+    return;
   }
+  total.files++;
+  if (status.isFile()) total.bytes += status.size;
 }
 
 /** What stands in the way waits in a folder of its own, and returns when a rename fails. */
