@@ -101,7 +101,10 @@ describe('lists of versions', () => {
     expect((await patient).versions).toHaveLength(5);
     services.mojang.recover();
     services.mojang.trouble('/mc/game/', 'hang');
-    expect(await newCache().getVanillaManifestWithin(10)).toEqual(await patient);
+    const cache = newCache();
+    expect(await cache.getVanillaManifestWithin(10)).toEqual(await patient);
+    // Who has waited in vain isn't kept waiting again.
+    expect(await cache.getVanillaManifestWithin(60_000)).toEqual(await patient);
   });
 
   test.each([

@@ -37,6 +37,8 @@ import {
 const log = createLogger('Version/Cache');
 
 const LIST_LIFETIME_MS = 5 * 60 * 1000;
+/** For so long a list that came late isn't waited for again. */
+const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
 
 /** Where a version description can be had. Every entry of a version list is one. */
@@ -58,11 +60,14 @@ export class VersionCache {
   readonly #parentManifests: Remembered<VersionManifest>;
   readonly #loaderLists: Remembered<ModdedVersionList>;
   readonly #versions: Remembered<VersionJson>;
+  readonly #now: () => number;
+  #isLateUntil = 0;
 
   constructor(options: { versionsDir: string; manifestsDir: string; now?: () => number }) {
     const { versionsDir, manifestsDir, now = Date.now } = options;
     this.#versionsDir = versionsDir;
     this.#manifestsDir = manifestsDir;
+    this.#now = now;
     this.#manifests = new Remembered(LIST_LIFETIME_MS, now);
     this.#parentManifests = new Remembered(LIST_LIFETIME_MS, now);
     this.#loaderLists = new Remembered(LIST_LIFETIME_MS, now);
@@ -81,8 +86,11 @@ export class VersionCache {
   /** The same for somebody who would rather have an older list than wait for long. */
   async getVanillaManifestWithin(patienceMs: number): Promise<VersionManifest> {
     const newest = this.getVanillaManifest();
-    const inTime = await Promise.race([newest, sleep(patienceMs, undefined, { ref: false })]);
-    return inTime ?? (await this.readStoredManifest()) ?? newest;
+    const patience = this.#now() < this.#isLateUntil ? 0 : patienceMs;
+    const inTime = await Promise.race([newest, sleep(patience, undefined, { ref: false })]);
+    if (inTime) return inTime;
+    if (patience > 0) this.#isLateUntil = this.#now() + LATE_LIST_MS;
+    return (await this.readStoredManifest()) ?? newest;
   }
 
   /** The game's own versions as they were last fetched, without asking the network. */

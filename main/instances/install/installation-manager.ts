@@ -5,6 +5,7 @@ import type {
   ModpackInstallRequest,
 } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
@@ -38,12 +39,20 @@ export class InstallationManager {
     this.#contentJobs = new ContentJobs(clock, (id) => queue.whenIdle(id));
   }
 
-  /** A version whose description holds all that it needs, that of a Fabric-like loader too. */
-  installVanilla(target: InstallTarget, version: ResolvedVersion): Promise<InstallResult> {
+  /**
+   * A version whose description holds all that it needs, that of a Fabric-like loader too. One that
+   * must still be found is looked for as the first step.
+   */
+  installVanilla(
+    target: InstallTarget,
+    wanted: ResolvedVersion | (() => Promise<ResolvedVersion>),
+  ): Promise<InstallResult> {
     return this.#install(target, {
       profile: 'vanilla',
       label: 'Vanilla install',
       async steps(run) {
+        const version =
+          typeof wanted === 'function' ? await unlessAborted(wanted(), run.signal) : wanted;
         await installGameFiles(run, version);
         return { minecraftVersion: version.id };
       },

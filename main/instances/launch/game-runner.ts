@@ -1,4 +1,3 @@
-import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type {
   GameSession,
   GameSessionState,
@@ -50,6 +49,7 @@ import { prepareLaunch, runPreLaunchCommand, type PreparedLaunch } from './launc
 import { LauncherWindows } from './launcher-windows.ts';
 import { isLeftRunning, takeOverGame, whenLeftGameEnds } from './left-game.ts';
 import { removeMaliciousMods } from './malicious-mods.ts';
+import { NewVersionCheck } from './new-version-check.ts';
 import { ProcessMonitor } from './process-monitor.ts';
 import type { RunningGame } from './running-game.ts';
 import { RuntimeChecks } from './runtime-checks.ts';
@@ -75,6 +75,7 @@ export class GameRunner {
   readonly #java: JavaRuntimeManager;
   readonly #checks: RuntimeChecks;
   readonly #files: FilesReadyCheck;
+  readonly #newVersions: NewVersionCheck;
   readonly #windows = new LauncherWindows();
   readonly #sessions = new GameSessionLog();
   readonly #notes = new GameNotes(RUNNING_GAMES_FILE);
@@ -90,6 +91,7 @@ export class GameRunner {
     this.#java = java;
     this.#checks = new RuntimeChecks(java, clock);
     this.#files = new FilesReadyCheck(clock);
+    this.#newVersions = new NewVersionCheck(clock);
   }
 
   /** Games that a killed launcher has left behind go on as if nothing had happened. */
@@ -216,17 +218,11 @@ export class GameRunner {
     const incomplete = { installed: false, reason: 'install_incomplete' };
     if (!isInstallComplete(instance)) return incomplete;
     try {
-      const instances = getInstanceManager();
-      const version = await instances.resolveInstanceVersion(instanceId);
-      if (version) {
-        if (!isInstallComplete(instance, version.id)) return incomplete;
-        const { ready, error } = await this.#files.check(version);
-        return { installed: ready, ...(error && { reason: error }) };
-      }
-      // What a built-in instance plays now, only the network may know.
-      const isKnown =
-        !isDefaultInstance(instance) || (await instances.getDefaultInstanceVersionId(instanceId));
-      return { ...(isKnown && { installed: false }), reason: 'Version not resolved' };
+      if (await this.#newVersions.isDue(instance)) return incomplete;
+      const version = await getInstanceManager().resolvePlayedVersion(instanceId);
+      if (!version) return { installed: false, reason: 'Version not resolved' };
+      const { ready, error } = await this.#files.check(version);
+      return { installed: ready, ...(error && { reason: error }) };
     } catch (error) {
       log.warn(`Failed to look for the files of ${instanceId}:`, errorMessage(error));
       return { reason: 'Failed to check installation status' };

@@ -68,7 +68,7 @@ function isBeingInstalled(id: string): boolean {
 /** Undefined when it can't be resolved, which only the log tells. */
 export async function tryToResolve(id: string): Promise<ResolvedVersion | undefined> {
   try {
-    return (await getInstanceManager().resolveInstanceVersion(id)) ?? undefined;
+    return (await getInstanceManager().resolvePlayedVersion(id)) ?? undefined;
   } catch (error) {
     log.warn(`The version of ${id} could not be resolved:`, errorMessage(error));
     return undefined;

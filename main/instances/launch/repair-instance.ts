@@ -1,7 +1,7 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { GameInstallResult } from '../../../bridge/records/game.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
@@ -48,20 +48,15 @@ async function reinstall(
   { force }: { force: boolean },
 ): Promise<InstallResult> {
   const { id } = instance;
-  const reinstalled = await reinstallByKind(instance, { force }, getVersionCache());
+  // A description that a pack or an installer has made is lost with all that they did.
+  const isLost = async () => !isDefaultInstance(instance) && !(await tryToResolve(id));
+  const isForced = force || (await isLost());
+  const reinstalled = await reinstallByKind(instance, { force: isForced }, getVersionCache());
   if (reinstalled) return reinstalled;
-  const version = await resolveOrRepair(id);
-  return getInstallationManager().installVanilla({ instanceId: id, force }, version);
-}
-
-/** As a launch does: an instance whose stored description is lost gets it back first. */
-async function resolveOrRepair(id: string): Promise<ResolvedVersion> {
-  let version = await tryToResolve(id);
-  if (!version && (await getInstanceManager().repairVersionManifest(id)).repaired) {
-    version = await tryToResolve(id);
-  }
-  if (!version) throw new Error('Failed to resolve version');
-  return version;
+  const target = { instanceId: id, force };
+  return getInstallationManager().installVanilla(target, () =>
+    getInstanceManager().findVersionToInstall(id),
+  );
 }
 
 /** The game's files are sound; what else a launch needs may not be. */

@@ -22,7 +22,10 @@ export interface Installer {
   /** Resolves when nothing writes into the instance's folder any more. */
   cancelAndWait(instanceId: string): Promise<void>;
   /** A version whose description holds all that it needs, that of a Fabric-like loader too. */
-  installVanilla(target: InstallTarget, version: ResolvedVersion): Promise<InstallResult>;
+  installVanilla(
+    target: InstallTarget,
+    wanted: ResolvedVersion | (() => Promise<ResolvedVersion>),
+  ): Promise<InstallResult>;
   /** Forge or NeoForge. */
   installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult>;
   installOptifine(target: InstallTarget, optifine: OptifineInstaller): Promise<InstallResult>;

@@ -44,10 +44,15 @@ import {
   getGameVersion,
   getInstanceVersion,
   resolveInstanceVersion,
+  resolvePlayedVersion,
 } from './instance-version.ts';
 import { PlaytimeSessionStore } from './playtime-sessions.ts';
 import { summarizePlaytime } from './playtime-summary.ts';
-import { repairVersionManifest, type VersionRepair } from './repair-version.ts';
+import {
+  findVersionToInstall,
+  repairVersionManifest,
+  type VersionRepair,
+} from './repair-version.ts';
 import { repairStoredRecords } from './stored-records.ts';
 
 /** These belong to the place that a built-in instance has in every library. */
@@ -206,6 +211,14 @@ export class InstanceManager {
 
   resolveInstanceVersion(id: string): Promise<ResolvedVersion | null> {
     return resolveInstanceVersion(id, this.#tools);
+  }
+
+  resolvePlayedVersion(id: string): Promise<ResolvedVersion | null> {
+    return resolvePlayedVersion(id, this.#tools);
+  }
+
+  findVersionToInstall(id: string): Promise<ResolvedVersion> {
+    return findVersionToInstall(id, this.#tools);
   }
 
   getDefaultInstanceVersionId(id: string): Promise<string | null> {

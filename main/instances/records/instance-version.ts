@@ -7,6 +7,7 @@ import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { readVersionJson } from '../../gamefiles/versions/version-folders.ts';
 import { customJavaPath } from './custom-java.ts';
+import { isInstallComplete } from './install-complete.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { javaArchitecture } from './java-architecture.ts';
 
@@ -35,8 +36,7 @@ export async function resolveInstanceVersion(
   if (!record) return null;
   if (isDefaultInstance(record)) {
     try {
-      const { entry } = newestVersion(record, await versions.getVanillaManifestWithin(PATIENCE_MS));
-      return entry ? await resolver.resolve(await versions.getVersionJson(entry), versions) : null;
+      return await resolveBuiltIn(record, tools);
     } catch (error) {
       log.warn(`Failed to resolve the version of ${id}:`, errorMessage(error));
       return null;
@@ -44,6 +44,29 @@ export async function resolveInstanceVersion(
   }
   const version = await getInstanceVersion(id, tools);
   return version && resolver.resolve(version, versions, { gameArch: await gameArchOf(record) });
+}
+
+/** What a launch starts: of a built-in instance the version that it got last, while there is one. */
+export async function resolvePlayedVersion(
+  id: string,
+  tools: InstanceTools,
+): Promise<ResolvedVersion | null> {
+  const record = tools.list.get(id);
+  return record && isDefaultInstance(record) && isInstallComplete(record)
+    ? resolveBuiltIn(record, tools, record.installedVersion)
+    : resolveInstanceVersion(id, tools);
+}
+
+/** Without an id, the newest version. Nothing when the list doesn't have it. */
+export async function resolveBuiltIn(
+  record: InstanceRecord,
+  { versions, resolver }: InstanceTools,
+  versionId?: string,
+): Promise<ResolvedVersion | null> {
+  const manifest = await versions.getVanillaManifestWithin(PATIENCE_MS);
+  const wanted = versionId ?? newestVersion(record, manifest).versionId;
+  const entry = manifest.versions.find(({ id }) => id === wanted);
+  return entry ? resolver.resolve(await versions.getVersionJson(entry), versions) : null;
 }
 
 export async function getDefaultInstanceVersionId(

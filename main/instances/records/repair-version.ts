@@ -1,16 +1,17 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import {
   fabricMetaProfileUrl,
   latestFabricMetaLoader,
 } from '../../gamefiles/versions/fabric-meta.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
-import type { InstanceTools } from './instance-tools.ts';
-import { newestVersion } from './instance-version.ts';
+import { instanceNotFound, type InstanceTools } from './instance-tools.ts';
+import { newestVersion, resolveBuiltIn, resolveInstanceVersion } from './instance-version.ts';
 import { reinstallByKind } from './reinstall.ts';
 
 const log = createLogger('Instances/Version');
@@ -39,12 +40,47 @@ export async function repairVersionManifest(
   }
 }
 
+/**
+ * What an installation installs. A description that is missing or can't be used is fetched first;
+ * one that a pack or a loader's installer makes isn't. Fails with the reason.
+ */
+export async function findVersionToInstall(
+  id: string,
+  tools: InstanceTools,
+): Promise<ResolvedVersion> {
+  const record = tools.list.get(id);
+  if (!record) throw instanceNotFound(id);
+  const resolve = () =>
+    isDefaultInstance(record) ? resolveBuiltIn(record, tools) : resolveInstanceVersion(id, tools);
+  try {
+    const version = await resolve();
+    if (version) return version;
+  } catch (error) {
+    // A service that can't be reached would only be asked in vain once more.
+    if (isFetchFailure(error)) throw error;
+    log.warn(`The version of ${id} could not be resolved:`, errorMessage(error));
+  }
+  tools.versions.clearCache();
+  await fetchDescription(record, tools);
+  const version = await resolve();
+  if (!version) throw new Error('Failed to resolve version');
+  return version;
+}
+
+function isFetchFailure(error: unknown): boolean {
+  const code = error instanceof VersionManagerError && error.code;
+  return code === 'MANIFEST_FETCH_FAILED' || code === 'VERSION_JSON_FETCH_FAILED';
+}
+
 async function repair(record: InstanceRecord, tools: InstanceTools): Promise<void> {
-  const { gameType } = record;
-  if (isDefaultInstance(record)) return fetchNewest(record, tools);
   const reinstalled = await reinstallByKind(record, { force: true }, tools.versions);
   if (reinstalled?.success === false) throw new Error(reinstalled.error);
-  if (reinstalled) return;
+  if (!reinstalled) await fetchDescription(record, tools);
+}
+
+async function fetchDescription(record: InstanceRecord, tools: InstanceTools): Promise<void> {
+  const { gameType } = record;
+  if (isDefaultInstance(record)) return fetchNewest(record, tools);
   if (gameType === 'vanilla') return fetchAgain(record, tools);
   if (isFabricMetaGameType(gameType)) return fetchLoaderProfile(record, tools);
   throw new Error(`unsupported game type: ${gameType}`);

@@ -1,0 +1,55 @@
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { unlessAborted } from '../../base/abort.ts';
+import type { Clock } from '../../base/clock.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+import { fetchWithRetry } from '../../base/network/fetch-with-retry.ts';
+import { Remembered } from '../../base/remembered.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { isInstallComplete } from '../records/install-complete.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+
+const log = createLogger('Game');
+
+/** The player waits for the game, and yesterday's version can be played. */
+const PATIENCE_MS = 3000;
+const FRESH_MS = 30_000;
+
+/** Tells whether a built-in instance should be installed anew, for a version that came out since. */
+export class NewVersionCheck {
+  /** By version, whether its files can be had now. */
+  readonly #answers: Remembered<boolean>;
+
+  constructor(clock: Clock) {
+    this.#answers = new Remembered(FRESH_MS, () => clock.now());
+  }
+
+  async isDue(instance: InstanceRecord): Promise<boolean> {
+    if (!isDefaultInstance(instance)) return false;
+    const newest = await getInstanceManager().getDefaultInstanceVersionId(instance.id);
+    if (newest === null || isInstallComplete(instance, newest)) return false;
+    return this.#answers.get(newest, {}, () => canBeFetched(newest));
+  }
+}
+
+async function canBeFetched(versionId: string): Promise<boolean> {
+  const late = AbortSignal.timeout(PATIENCE_MS);
+  try {
+    await unlessAborted(askForGame(versionId, late), late);
+    return true;
+  } catch (error) {
+    log.info(`${versionId} can't be fetched now:`, errorMessage(error));
+    return false;
+  }
+}
+
+async function askForGame(versionId: string, signal: AbortSignal): Promise<void> {
+  const versions = getVersionCache();
+  const entry = await versions.findVanillaVersion(versionId);
+  const client = entry && (await versions.getVersionJson(entry)).downloads?.client;
+  if (!client) throw new Error('It is listed without files');
+  const firstByte = { range: 'bytes=0-0' };
+  const answer = await fetchWithRetry(client.url, { headers: firstByte, maxAttempts: 1, signal });
+  await answer.discard();
+}

@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { Installations } from '../../../tests/installations.ts';
+import type { Trouble } from '../../../tests/services/server.ts';
+import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
+import { GameRunner } from './game-runner.ts';
+import { installOrRepairInstance } from './repair-instance.ts';
+
+const id = 'latest-release';
+let installations: Installations;
+beforeAll(async () => void (installations = await Installations.start()));
+afterAll(() => installations.services.stop());
+beforeEach(() => installations.reset());
+
+test('a first installation says that the service is out of order, and can be tried again', async () => {
+  const { services, ends } = installations;
+  services.mojang.trouble('/mc/game', { status: 503 });
+  expect(await installOrRepairInstance(id, 'install')).toMatchObject({ surfaced: true });
+  expect(ends).toMatchObject([
+    { installFailure: { reason: 'http', status: 503, retryable: true } },
+  ]);
+});
+
+test.each<[string, Trouble]>([
+  ['are out of order', { status: 503 }],
+  ['are silent', 'hang'],
+])('yesterday’s version is played while the new one’s files %s', async (_, trouble) => {
+  const { services, instances, installer } = installations;
+  const versions = getVersionCache();
+  const entry = (await versions.findVanillaVersion('1.20.1'))!;
+  const older = await getVersionResolver().resolve(await versions.getVersionJson(entry), versions);
+  expect(await installer.installVanilla({ instanceId: id }, older)).toMatchObject({
+    success: true,
+  });
+  const isInstalled = async () => {
+    const runner = new GameRunner({ java: getJavaRuntimeManager() });
+    return (await runner.isInstalled(id)).installed;
+  };
+  expect(await isInstalled()).toBe(false);
+  services.mojang.trouble('/v1/objects/1.20.4', trouble);
+  expect(await isInstalled()).toBe(true);
+  expect(await instances.resolvePlayedVersion(id)).toMatchObject({ id: '1.20.1' });
+});
