@@ -48,14 +48,9 @@ export class DiscoverFilterStore {
     return this.#filters.classicSortBy;
   }
 
-  /** The user's choice. Categories differ from type to type, as they do from source to source. */
+  /** Categories differ from type to type, as they do from source to source. */
   setContentType(activeContentType: ContentType): void {
     this.#change({ activeContentType, activeCategories: [] });
-  }
-
-  /** A link to the page names a type; what is chosen for that type already stays. */
-  showContentType(activeContentType: ContentType): void {
-    if (activeContentType !== this.activeContentType) this.setContentType(activeContentType);
   }
 
   setVersion(activeVersion: string): void {

@@ -62,9 +62,7 @@ test('categories belong to a type and a source', () => {
   const filters = new DiscoverFilterStore();
   filters.setVersion('1.21.4');
   filters.setCategories(['magic']);
-  filters.showContentType('modpack');
-  expect(filters.activeCategories).toEqual(['magic']);
-  filters.showContentType('mod');
+  filters.setContentType('mod');
   expect(filters.activeCategories).toEqual([]);
   filters.setCategories(['food']);
   filters.setSource('curseforge');

@@ -23,8 +23,6 @@ export interface RouteParams {
   source?: ContentPlatform;
   /** Where an installation from a detail page goes to. */
   instanceId?: string;
-  /** Of the discover page. */
-  contentType?: ContentType;
 }
 
 interface Place {
@@ -88,11 +86,6 @@ export class NavigationStore {
       params: { type, slug, ...(source && { source }), ...(instanceId && { instanceId }) },
     });
     trackEvent('screen_view', { screen_name: `detail:${type}` });
-  }
-
-  navigateToDiscover(contentType: ContentType): void {
-    this.#goTo({ page: 'discoverContent', params: { contentType } });
-    trackEvent('screen_view', { screen_name: 'discoverContent', content_type: contentType });
   }
 
   /** Back to the instance that the user came from, without a step that would lead away again. */

@@ -1,7 +1,6 @@
 import { flushSync, mount, unmount } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
-import { discoverFilterStore } from '../../base/features/discover-filter-store.svelte.ts';
 import { LAYER_HEIGHTS, openLayer } from '../../base/controls/layers.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
@@ -93,14 +92,4 @@ test('on a Mac, the keys of the history move by a word within a text', async () 
   fakeApi.setPlatform('linux');
   expect([press(), navigationStore.page]).toEqual([false, 'dashboard']);
   field.remove();
-});
-
-test('a link to the discover page chooses its type once', async () => {
-  await start({});
-  navigationStore.navigateToDiscover('shader');
-  flushSync();
-  expect(discoverFilterStore.activeContentType).toBe('shader');
-  discoverFilterStore.setContentType('mod');
-  flushSync();
-  expect(discoverFilterStore.activeContentType).toBe('mod');
 });
