@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { until } from '../../../tests/until.ts';
 import Checkbox from './Checkbox.svelte';
 import ConfirmDialog from './ConfirmDialog.svelte';
+import { ignoreHeldPress } from './first-press.ts';
 import { pageEntries } from './page-entries.ts';
 import SearchBar from './SearchBar.svelte';
 
@@ -48,6 +49,25 @@ test('Enter confirms from the text, but a focused button keeps it', () => {
   expect(onConfirm).not.toHaveBeenCalled();
   press(document.querySelector('h2')!, 'Enter');
   expect(onConfirm).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['button', 'Enter', false],
+  ['button', ' ', false],
+  ['button', 'ArrowDown', true],
+  ['input', 'Enter', false],
+  ['input', ' ', true],
+  ['textarea', 'Enter', true],
+])('in a %s, holding "%s" goes on: %s', (tag, key, expected) => {
+  const element = document.body.appendChild(document.createElement(tag));
+  const onKey = vi.fn();
+  element.addEventListener('keydown', onKey);
+  window.addEventListener('keydown', ignoreHeldPress, true);
+  expect(press(element, key)).toBe(true);
+  expect(press(element, key, { repeat: true })).toBe(expected);
+  expect(onKey).toHaveBeenCalledTimes(expected ? 2 : 1);
+  window.removeEventListener('keydown', ignoreHeldPress, true);
+  element.remove();
 });
 
 test('a search is reported once after typing, and clearing wins over what was typed', () => {

@@ -7,3 +7,14 @@ export function firstPress(act: () => void): (event: MouseEvent) => void {
     if (detail < 2) act();
   };
 }
+
+/**
+ * For `onkeydowncapture` of a window: a key that is held presses again and again, also what has come
+ * under it meanwhile. It goes on only where it writes.
+ */
+export function ignoreHeldPress(event: KeyboardEvent): void {
+  const writesIn = { Enter: 'textarea', ' ': 'input, textarea' }[event.key];
+  if (!event.repeat || !writesIn || (event.target as Element).matches(writesIn)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}

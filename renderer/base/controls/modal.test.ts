@@ -1,5 +1,5 @@
 import { flushSync, mount, tick, unmount } from 'svelte';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import ModalTestPage from '../testing/ModalTestPage.svelte';
 
 let page: ReturnType<typeof mount<Record<string, unknown>, { show(...dialogs: string[]): void }>>;
@@ -63,6 +63,31 @@ test('the keyboard stays inside the dialog, and returns to the opener', async ()
   expect(focused()).toBe('lower-first');
   await show();
   expect(focused()).toBe('opener');
+});
+
+test('a dialog that is opened again while it closes has the keyboard again', async () => {
+  document.getElementById('opener')!.focus();
+  await show('lower');
+  const animate = vi.spyOn(Element.prototype, 'animate').mockImplementation((_frames, options) => {
+    const animation = { cancel() {}, currentTime: 0, onfinish: () => {} };
+    // The pause before a motion ends at once, the motion itself never.
+    const { duration } = options as KeyframeAnimationOptions;
+    if (!duration) queueMicrotask(() => animation.onfinish());
+    return animation as unknown as Animation;
+  });
+  await show();
+  expect(focused()).toBe('opener');
+  await show('lower');
+  animate.mockRestore();
+  expect(focused()).toBe('lower-first');
+  press('Escape');
+  expect(closed).toEqual(['lower']);
+});
+
+test('a dialog that comes unasked puts the keyboard at none of its controls', async () => {
+  document.getElementById('opener')!.focus();
+  await show('unasked');
+  expect(document.activeElement?.role).toBe('dialog');
 });
 
 test('only a press that begins and ends on the backdrop closes', async () => {

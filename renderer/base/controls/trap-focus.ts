@@ -40,7 +40,9 @@ export function trapFocus(dialog: HTMLElement): () => void {
   // The content is there only once the current update has ended.
   queueMicrotask(() => {
     if (!dialog.isConnected) return;
-    const marked = dialog.querySelector<HTMLElement>('[data-autofocus]');
+    const marked = dialog.matches('[data-autofocus]')
+      ? dialog
+      : dialog.querySelector<HTMLElement>('[data-autofocus]');
     const openedByItself = before === document.body || before?.role === 'dialog';
     const first = openedByItself ? dialog : focusable()[0];
     (marked ?? first ?? dialog).focus({ preventScroll: true });

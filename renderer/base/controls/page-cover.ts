@@ -1,0 +1,39 @@
+import type { Attachment } from 'svelte/attachments';
+import { openLayer, type Layer } from './layers.ts';
+import { trapFocus } from './trap-focus.ts';
+
+/**
+ * Makes the element that it is attached to the topmost thing: it has the keyboard, and what lies
+ * below can't be reached. One that closes with a motion leaves when that begins, and enters again
+ * if it is opened before the end.
+ */
+export class PageCover {
+  readonly #layer: () => Omit<Layer, 'element'>;
+  #element: HTMLElement | undefined;
+  #release: (() => void) | undefined;
+
+  constructor(layer: () => Omit<Layer, 'element'>) {
+    this.#layer = layer;
+  }
+
+  readonly attach: Attachment<HTMLElement> = (element) => {
+    this.#element = element;
+    this.enter();
+    return this.leave;
+  };
+
+  readonly enter = (): void => {
+    if (this.#release || !this.#element) return;
+    const releaseFocus = trapFocus(this.#element);
+    const closeLayer = openLayer({ element: this.#element, ...this.#layer() });
+    this.#release = () => {
+      closeLayer();
+      releaseFocus();
+    };
+  };
+
+  readonly leave = (): void => {
+    this.#release?.();
+    this.#release = undefined;
+  };
+}
