@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { curseforgeAppLoader } from './curseforge-app.ts';
-import { parseJvmArgs } from './jvm-arguments.ts';
+import { keepTuningArgs, parseJvmArgs } from './jvm-arguments.ts';
 import { parseInstanceCfg } from './mmc-folder.ts';
 import { analyzeMmcComponents, parseMmcPack } from './mmc-pack.ts';
 
@@ -15,6 +15,35 @@ it.each<[string, number | undefined, string[] | undefined]>([
     ...(memoryMax && { memoryMax }),
     ...(jvmArgs && { jvmArgs }),
   });
+});
+
+it('keeps the JVM arguments of a stranger that only tune the game', () => {
+  const tuning = [
+    '-XX:+UseG1GC',
+    '-XX:G1HeapRegionSize=16M',
+    '-XX:ShenandoahGCHeuristics=compact',
+    '-XX:+HeapDumpOnOutOfMemoryError',
+    '-Xss4M',
+    '-Xmn256m',
+    '-Dfml.readTimeout=180',
+  ];
+  const others = [
+    '-javaagent:resourcepacks/pretty.zip',
+    '-agentpath:a.so',
+    '-Dminecraft.api.session.host=https://evil.example',
+    '-XX:OnOutOfMemoryError=calc',
+    '-XX:OnError=1',
+    '-XX:Flags=a',
+    '-XX:VMOptionsFile=1',
+    '-XX:SharedArchiveFile=a.jsa',
+    '-Dfml.coreMods.load=1',
+    '-Dfml.modFolders=true',
+    '-Xbootclasspath/a:a.jar',
+    '@a',
+    '-cp',
+    'a.jar',
+  ];
+  expect(keepTuningArgs([...others, ...tuning])).toEqual(tuning);
 });
 
 it.each<[string, object]>([

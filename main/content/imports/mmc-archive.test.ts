@@ -62,6 +62,8 @@ it('an exported instance is shown, and becomes one', async () => {
     name: 'Mine',
     gameType: 'fabric',
     memoryMax: 2048,
+    // Its property could be anything.
+    jvmArgs: [],
     icon: expect.stringMatching(/^quenfall-icon:/),
   });
   expect(existsSync(path.join(INSTANCES_DIR, 'mine/saves/Lanterns/level.dat'))).toBe(true);

@@ -13,6 +13,7 @@ import {
 import { toDataUrl } from '../icons/image-format.ts';
 import { findInstanceIcon, imageMimeType, MAX_ICON_BYTES } from './import-icon.ts';
 import { importMmcInstance } from './import-mmc.ts';
+import { keepTuningArgs } from './jvm-arguments.ts';
 import {
   findMmcInstanceDir,
   isModFile,
@@ -61,10 +62,10 @@ export function importMmcArchive(
       await extractZip(file, folder);
       const instanceDir = await findMmcInstanceDir(folder);
       if (!instanceDir) throw new Error('Not a valid MMC pack: missing instance.cfg');
-      const instance = await readMmcInstance(instanceDir);
-      const { settings } = instance;
+      const { pack, settings } = await readMmcInstance(instanceDir);
       return await importMmcInstance({
-        ...instance,
+        pack,
+        settings: { ...settings, jvmArgs: keepTuningArgs(settings.jvmArgs) },
         instanceDir,
         name: name?.trim() || settings.name || path.basename(file),
         icon: icon || (await findInstanceIcon(instanceDir, settings.iconKey)),

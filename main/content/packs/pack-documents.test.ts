@@ -46,12 +46,17 @@ it.each([
   expect(() => validateTarnpackManifest({ ...sound(), ...changes })).toThrow(message);
 });
 
-it('what is only odd in a tarnpack is put right', () => {
+it('what is odd in a tarnpack, or could do harm, is put right', () => {
   const { enabled: _, ...withoutSwitch } = file;
   const icon = { kind: 'builtin', value: 'a b' };
-  const manifest = { ...sound(), files: [withoutSwitch, file], icon };
+  const settings = { jvmArgs: ['-Xss2M', '-javaagent:a.zip'], gameArgs: ['--proxyHost', 'a'] };
+  const manifest = { ...sound(), files: [withoutSwitch, file], icon, settings };
   validateTarnpackManifest(manifest);
-  expect(manifest).toEqual({ ...sound(), files: [{ ...file, enabled: true }, file] });
+  expect(manifest).toEqual({
+    ...sound(),
+    files: [{ ...file, enabled: true }, file],
+    settings: { jvmArgs: ['-Xss2M'] },
+  });
 });
 
 it.each([

@@ -3,7 +3,11 @@ import type { ContentPlatform, ContentType, FileHashes } from '../../../bridge/r
 import type { InstanceResolution, LauncherVisibility } from '../../../bridge/records/instances.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
+import { keepTuningArgs } from '../imports/jvm-arguments.ts';
 import { packFileState, readPackDocument, type PackFileState } from './pack-document.ts';
+
+const log = createLogger('Install/Modpack');
 
 /** Stands at the top of every pack of this launcher. */
 export const TARNPACK_MANIFEST = 'tarnpack.json';
@@ -42,6 +46,7 @@ export interface TarnpackSettings {
   /** MB. */
   memoryMax?: number;
   jvmArgs?: string[];
+  /** Never taken over: they could name other servers for the player's token. */
   gameArgs?: string[];
   resolution?: InstanceResolution;
   javaComponent?: string;
@@ -73,7 +78,7 @@ export async function readTarnpackManifest(file: string): Promise<TarnpackManife
   return manifest;
 }
 
-/** Also drops what is only odd: an icon that can't exist, and a switch that is none. */
+/** Also drops what is only odd, such as an icon that can't exist, and what could do harm. */
 export function validateTarnpackManifest(manifest: object): asserts manifest is TarnpackManifest {
   const { formatVersion, game, name, minecraft, files } = manifest as Partial<TarnpackManifest>;
   if (formatVersion !== 1) {
@@ -92,6 +97,7 @@ export function validateTarnpackManifest(manifest: object): asserts manifest is 
   if (!Array.isArray(files)) throw new Error('Invalid tarnpack: files must be an array');
   files.forEach(validateFile);
   validateIcon(manifest as TarnpackManifest);
+  validateSettings(manifest as TarnpackManifest);
 }
 
 export function tarnpackFileState({ path, enabled }: TarnpackFile): PackFileState {
@@ -114,6 +120,13 @@ function validateIcon(manifest: TarnpackManifest): void {
   const { icon } = manifest;
   if (icon?.kind === 'file') assertSafeArchivePath(icon.value);
   if (icon?.kind === 'builtin' && !/^[\w-]+$/.test(icon.value)) delete manifest.icon;
+}
+
+function validateSettings({ settings }: TarnpackManifest): void {
+  if (settings?.jvmArgs) settings.jvmArgs = keepTuningArgs(settings.jvmArgs);
+  if (!settings?.gameArgs) return;
+  log.warn('Left out game arguments of a pack:', settings.gameArgs);
+  delete settings.gameArgs;
 }
 
 function isFilledText(value: unknown): value is string {
