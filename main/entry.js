@@ -1,22 +1,12 @@
-import { enableCompileCache, registerHooks } from 'node:module';
+import { enableCompileCache } from 'node:module';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { USER_DATA_DIR } from './core/user-data-dir.js';
-import { goOnWithoutConsole, WITHOUT_CONSOLE } from './platform/win32/without-console.js';
+import { goOnWithoutConsole, WITHOUT_CONSOLE } from './platform/win32/without-console.ts';
 
-// Sources are kept between starts as they were read and compiled. This file, and what it reads before
-// this line, is plain JavaScript: for a single module in TypeScript the runtime would load its
-// compiler, which takes longer than all the rest up to the window.
+// What the runtime compiles is kept between starts, from here on.
 enableCompileCache(path.join(USER_DATA_DIR, 'compile-cache'));
-
-// The program's own imports say exactly where a file lies. The runtime would look after each of them
-// all the same, which is a quarter of the time that loading takes.
-registerHooks({
-  resolve: (name, context, next) =>
-    name.startsWith('.') && name.endsWith('.ts')
-      ? { url: new URL(name, context.parentURL).href, shortCircuit: true }
-      : next(name, context),
-});
+process.setSourceMapsEnabled(true);
 
 const args = process.argv.slice(2);
 if (args.includes(WITHOUT_CONSOLE)) goOnWithoutConsole(args);

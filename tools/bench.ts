@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { buildPages } from './prepare.mjs';
+import { build } from './prepare.mjs';
 
 /**
  * Measures parts of the program against a plain baseline: those that are named, or all.
@@ -20,7 +20,7 @@ if (unknown.length > 0) {
   process.exit(1);
 }
 
-buildPages();
+build();
 for (const name of names) {
   // In a process of its own: none finds what another has loaded or left behind, and the program's
   // modules learn from the environment that they must not write into the player's own folder.

@@ -27,7 +27,7 @@ console.log(`The demo keeps its files in ${home}. Any offline name signs in.`);
 
 const program = spawn(
   process.execPath,
-  [path.join(root, 'main/entry.js'), ...process.argv.slice(2)],
+  [path.join(root, 'dist/main/entry.js'), ...process.argv.slice(2)],
   {
     stdio: 'inherit',
     env: { ...process.env, ...services.environment(home), TARNWICK_HOME: home },

@@ -1,7 +1,7 @@
 import path from 'node:path';
-import { become, buildPages, nodeFile, prepare, root } from './prepare.mjs';
+import { become, build, nodeFile, prepare, root } from './prepare.mjs';
 
 await prepare();
-buildPages();
+build();
 
 become(nodeFile(), [path.join(root, 'tools/package/package.ts')]);

@@ -1,7 +1,7 @@
 // Runs on the Node.js of the machine, which may be older than the one the program needs:
 // plain JavaScript, no packages.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { bringPackagesUpToDate } from './packages.mjs';
@@ -69,23 +69,49 @@ export function passSignals(child) {
   }
 }
 
-/** The pages are built anew only when a source is newer than the last build. */
-export function buildPages() {
-  const built = path.join(root, 'dist/renderer/main.html');
-  const sources = ['renderer', 'bridge', 'resources', 'vite.config.ts', 'package-lock.json'];
-  if (
+/** What a start runs, each with what it is made of. */
+const PARTS = [
+  {
+    folder: 'dist/renderer',
+    first: 'main.html',
+    config: 'vite.config.ts',
+    sources: ['renderer', 'bridge', 'resources'],
+  },
+  {
+    folder: 'dist/main',
+    first: 'entry.js',
+    config: 'vite.main.config.ts',
+    sources: ['main', 'bridge'],
+  },
+];
+
+/** Builds what is older than its sources. */
+export function build() {
+  for (const part of PARTS) if (!isUpToDate(part)) buildPart(part);
+}
+
+function isUpToDate({ folder, first, config, sources }) {
+  const built = path.join(root, folder, first);
+  return (
     existsSync(built) &&
-    sources.every((source) => newest(path.join(root, source)) < statSync(built).mtimeMs)
-  ) {
-    return;
+    [...sources, config, 'package-lock.json'].every(
+      (source) => newest(path.join(root, source)) < statSync(built).mtimeMs,
+    )
+  );
+}
+
+/** Takes its place as a whole: another start may be building the same, or reading it. */
+function buildPart({ folder, config }) {
+  const place = path.join(root, folder);
+  const [incoming, outgoing] = ['new', 'old'].map((word) => `${place}.${word}-${process.pid}`);
+  const vite = path.join(root, 'node_modules/vite/bin/vite.js');
+  const options = ['--config', config, '--outDir', incoming, '--logLevel', 'warn'];
+  if (run(nodeFile(), [vite, 'build', ...options]) !== 0) {
+    fail(`The program could not be built: ${folder}`);
   }
-  const code = run(nodeFile(), [
-    path.join(root, 'node_modules/vite/bin/vite.js'),
-    'build',
-    '--logLevel',
-    'warn',
-  ]);
-  if (code !== 0) fail('The pages could not be built.');
+  if (existsSync(place)) renameSync(place, outgoing);
+  renameSync(incoming, place);
+  rmSync(outgoing, { recursive: true, force: true });
 }
 
 function isNewEnough(version) {

@@ -1,14 +1,14 @@
 import path from 'node:path';
-import { become, buildPages, nodeFile, prepare, root } from './prepare.mjs';
+import { become, build, nodeFile, prepare, root } from './prepare.mjs';
 
 await prepare();
-buildPages();
+build();
 
 const args = process.argv.slice(2);
 const isDemo = args[0] === '--demo';
 become(nodeFile(), [
   // The runtime's own notices are no business of a player.
   '--disable-warning=ExperimentalWarning',
-  path.join(root, isDemo ? 'tools/demo.ts' : 'main/entry.js'),
+  path.join(root, isDemo ? 'tools/demo.ts' : 'dist/main/entry.js'),
   ...(isDemo ? args.slice(1) : args),
 ]);

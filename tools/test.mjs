@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { buildPages, fail, missingBrowser, nodeFile, prepare, root, run } from './prepare.mjs';
+import { build, fail, missingBrowser, nodeFile, prepare, root, run } from './prepare.mjs';
 
 const bin = (file) => path.join(root, 'node_modules', file);
 
@@ -25,7 +25,7 @@ const checks = [
 await prepare();
 const missing = missingBrowser();
 if (missing) fail(missing);
-buildPages();
+build();
 
 let failed = 0;
 for (const [name, args] of checks) {

@@ -8,7 +8,7 @@ import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
 import { startAfterEnd } from './relaunch.ts';
 import type { SingleCopy } from './single-copy.ts';
 import type { ProgramIdentity } from './win32/taskbar.ts';
-import { WITHOUT_CONSOLE } from './win32/without-console.js';
+import { WITHOUT_CONSOLE } from './win32/without-console.ts';
 
 const log = createLogger('App');
 

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import path from 'node:path';
+import { ownProgramFile } from '../base/own-programs.ts';
 import { platformInfo } from '../base/platform-info.ts';
 
 const TITLE = 'Tarnwick';
@@ -18,8 +18,7 @@ export function tellFailure(message: string): void {
 function messagePrograms(message: string): string[][] {
   switch (platformInfo.platform) {
     case 'win32': {
-      const script = path.join(import.meta.dirname, 'win32', 'message-process.ts');
-      return [[process.execPath, script, TITLE, message]];
+      return [[process.execPath, ownProgramFile('message-process'), TITLE, message]];
     }
     case 'darwin': {
       const script =

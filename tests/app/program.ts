@@ -17,8 +17,8 @@ export interface ProgramOptions {
   /** A folder that an earlier start has used. */
   home?: string;
   env?: Record<string, string>;
-  /** A packaged program, in place of the sources. */
-  executable?: string;
+  /** A packaged or built program, in place of the sources. */
+  command?: [file: string, ...args: string[]];
 }
 
 /** The real program in a folder of its own, headless, with a way to look into its windows. */
@@ -35,8 +35,8 @@ export class Program {
     this.services = services;
     this.home = options.home ?? mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
     this.#port = port;
-    const [file, ...start] = options.executable ? [options.executable] : [process.execPath, ENTRY];
-    this.process = spawn(file!, [...start, ...(options.args ?? [])], {
+    const [file, ...start] = options.command ?? [process.execPath, ENTRY];
+    this.process = spawn(file, [...start, ...(options.args ?? [])], {
       env: {
         ...process.env,
         TARNWICK_HOME: this.home,

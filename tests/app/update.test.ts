@@ -46,8 +46,8 @@ afterAll(async () => {
 });
 
 async function start(home?: string): Promise<void> {
-  const executable = path.join(installed, 'tarnwick');
-  program = await Program.start(services, { executable, ...(home && { home }) });
+  const command: [string] = [path.join(installed, 'tarnwick')];
+  program = await Program.start(services, { command, ...(home && { home }) });
 }
 
 const versions = () => readdirSync(path.join(installed, 'versions')).sort();

@@ -12,6 +12,12 @@ const ROUNDS = 9;
 /** By then, what the start has set going is done. */
 const IDLE_AFTER_MS = 10_000;
 
+/** As `npm start` runs it. */
+const BUILT: [string, string] = [
+  process.execPath,
+  path.join(import.meta.dirname, '../../dist/main/entry.js'),
+];
+
 const EMPTY_PAGE = 'data:text/html,<title>Empty</title>.';
 
 /** Answers when the page first showed something, in milliseconds since 1970. */
@@ -50,7 +56,7 @@ export async function run(): Promise<void> {
 
 async function startProgram(services: Services, home: string): Promise<number> {
   const started = Date.now();
-  const program = await Program.start(services, { home });
+  const program = await Program.start(services, { home, command: BUILT });
   const page = await program.window();
   const painted = (await page.evaluate(FIRST_PAINT)) as number;
   await program.quit();
@@ -97,7 +103,7 @@ async function startBrowser(profileDir: string): Promise<number> {
 /** Of the back end; the browser has processes of its own. */
 async function tellMemory(services: Services, home: string): Promise<void> {
   if (process.platform === 'win32') return;
-  const program = await Program.start(services, { home });
+  const program = await Program.start(services, { home, command: BUILT });
   await program.window();
   await sleep(IDLE_AFTER_MS);
   const kilobytes = execFileSync('ps', ['-o', 'rss=', '-p', String(program.process.pid)]);

@@ -1,6 +1,5 @@
 import { Worker } from 'node:worker_threads';
-
-const WORKER = new URL('./copy-worker.js', import.meta.url);
+import { ownProgramFile } from '../own-programs.ts';
 
 /** A file, or a folder with all that it holds. */
 export interface CopiedTree {
@@ -49,7 +48,7 @@ export async function copyTrees(
   let failure: Message['failure'];
   try {
     await new Promise<void>((resolve, reject) => {
-      const worker = new Worker(WORKER, {
+      const worker = new Worker(ownProgramFile('copy-worker'), {
         workerData: { trees, leaveOut, followLinks, isCancelled },
       });
       worker.on('message', (message: Message) => {

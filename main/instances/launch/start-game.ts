@@ -1,10 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import path from 'node:path';
 import { createLogger } from '../../base/log.ts';
+import { ownProgramFile } from '../../base/own-programs.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 import { withoutToken } from '../sharing/redaction.ts';
 import type { LaunchCommand } from './command.ts';
-import { HANDED_COMMAND } from './handed-command.js';
 import { quoteForShell, shellInvocation, type Invocation } from './shell.ts';
 
 const log = createLogger('Game/Launch');
@@ -13,7 +12,7 @@ const COMMAND_MARK = '%command%';
 
 /** cmd.exe takes 8191 characters, and the class path of a game alone is often longer. */
 const MAX_CMD_LINE = 8000;
-const HANDED_COMMAND_FILE = path.join(import.meta.dirname, 'handed-command.js');
+const HANDED_COMMAND = 'TARNWICK_COMMAND';
 
 export interface StartOptions {
   instanceName: string;
@@ -84,7 +83,7 @@ export function wrapInShell(
   const line = lineWith(command);
   if (system !== 'win32' || line.length <= MAX_CMD_LINE) return shellInvocation(line, system);
   const { options, ...shell } = shellInvocation(
-    lineWith([process.execPath, HANDED_COMMAND_FILE]),
+    lineWith([process.execPath, ownProgramFile('handed-command'), HANDED_COMMAND]),
     system,
   );
   const handed = command.map((part) => part.replace(/[\r\n]+/g, ' ')).join('\n');

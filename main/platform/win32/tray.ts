@@ -1,6 +1,6 @@
-import path from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { createLogger } from '../../base/log.ts';
+import { ownProgramFile } from '../../base/own-programs.ts';
 import type { Notice, Shell, Tray } from '../platform.ts';
 import { notifyIcon, postMessage } from './notify-icon.ts';
 import {
@@ -12,8 +12,6 @@ import {
 } from './tray-thread.ts';
 
 const log = createLogger('Windows/Tray');
-
-const THREAD = path.join(import.meta.dirname, 'tray-thread.ts');
 
 const QUIT = 0x12;
 
@@ -47,7 +45,7 @@ export class WindowsTray implements Tray {
     const { iconFile, tooltip, menu } = options;
     const labels = menu.map((item) => (item === 'separator' ? undefined : item.label));
     const workerData: TrayThreadOptions = { iconFile, tooltip, labels };
-    this.#thread = new Worker(THREAD, { workerData });
+    this.#thread = new Worker(ownProgramFile('tray-thread'), { workerData });
     this.#thread.unref();
     this.#thread.on('message', (event: TrayEvent) => {
       this.#hear(event);

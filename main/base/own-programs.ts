@@ -1,0 +1,19 @@
+import path from 'node:path';
+
+/** What runs in a process or a thread of its own, each with its source below `main/`. */
+export const OWN_PROGRAMS = {
+  'copy-worker': 'base/files/copy-worker.js',
+  'file-dialog-process': 'platform/win32/file-dialog-process.ts',
+  'handed-command': 'instances/launch/handed-command.ts',
+  'message-process': 'platform/win32/message-process.ts',
+  'tray-thread': 'platform/win32/tray-thread.ts',
+} as const;
+
+const isBuilt = import.meta.filename.endsWith('.js');
+
+/** Once built, they lie beside the program's other files. */
+export function ownProgramFile(name: keyof typeof OWN_PROGRAMS): string {
+  return isBuilt
+    ? path.join(import.meta.dirname, `${name}.js`)
+    : path.join(import.meta.dirname, '..', OWN_PROGRAMS[name]);
+}

@@ -1,0 +1,14 @@
+import { spawn } from 'node:child_process';
+
+// A shell whose lines are too short for a command runs this file in its place. The variable that the
+// argument names holds the program and its arguments, one a line.
+
+const variable = process.argv[2]!;
+const { [variable]: command = '', ...env } = process.env;
+const [program = '', ...args] = command.split('\n');
+const child = spawn(program, args, { env, stdio: 'inherit' });
+child.on('error', (error) => {
+  console.error(error.message);
+  process.exitCode = 1;
+});
+child.on('exit', (code) => (process.exitCode = code ?? 1));
