@@ -6,6 +6,7 @@ const PATIENCE_MS = 30_000;
 
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     projects: [
       {
         test: {
@@ -13,6 +14,7 @@ export default defineConfig({
           include: ['{bridge,main,tests/services,tools}/**/*.test.ts'],
           setupFiles: ['tests/unit-setup.ts'],
           testTimeout: PATIENCE_MS,
+          hookTimeout: PATIENCE_MS,
         },
       },
       {
@@ -24,6 +26,7 @@ export default defineConfig({
           environment: 'jsdom',
           setupFiles: ['renderer/base/testing/setup.ts'],
           testTimeout: PATIENCE_MS,
+          hookTimeout: PATIENCE_MS,
         },
       },
       {

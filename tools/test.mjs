@@ -1,9 +1,14 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import path from 'node:path';
 import { build, fail, missingBrowser, nodeFile, prepare, root, run } from './prepare.mjs';
 
 const bin = (file) => path.join(root, 'node_modules', file);
 
-const checks = [
+const vitest = bin('vitest/vitest.mjs');
+
+/** What needs no program to run. */
+const staticChecks = [
   ['Format', [bin('prettier/bin/prettier.cjs'), '--check', '--log-level', 'warn', '.']],
   ['Lint', [bin('oxlint/bin/oxlint'), '--deny-warnings']],
   ['Types', [bin('typescript/bin/tsc'), '-p', '.']],
@@ -18,22 +23,46 @@ const checks = [
       'human',
     ],
   ],
-  ['Unit tests', [bin('vitest/vitest.mjs'), 'run', '--project', 'unit', '--project', 'pages']],
-  ['Tests of the whole program', [bin('vitest/vitest.mjs'), 'run', '--project', 'app']],
 ];
+const unitTests = ['Unit tests', [vitest, 'run', '--project', 'unit', '--project', 'pages']];
+/** They start whole programs, and would wait for everything else on a small machine. */
+const programTests = ['Tests of the whole program', [vitest, 'run', '--project', 'app']];
 
+const isQuick = process.argv.includes('--static');
 await prepare();
-const missing = missingBrowser();
-if (missing) fail(missing);
-build();
-
-let failed = 0;
-for (const [name, args] of checks) {
-  console.log(`\n${name}`);
-  if (run(nodeFile(), args) !== 0) {
-    failed++;
-    console.error(`${name}: failed`);
-  }
+if (!isQuick) {
+  const missing = missingBrowser();
+  if (missing) fail(missing);
+  build();
 }
-console.log(`\nchecks: ${checks.length - failed} passed, ${failed} failed`);
-process.exit(failed === 0 ? 0 : 1);
+
+const passed = await Promise.all([...staticChecks, ...(isQuick ? [] : [unitTests])].map(runAside));
+if (!isQuick) {
+  const [name, args] = programTests;
+  console.log(`\n${name}`);
+  passed.push(tell(name, run(nodeFile(), args)));
+}
+const failures = passed.filter((isPassed) => !isPassed).length;
+console.log(`\nchecks: ${passed.length - failures} passed, ${failures} failed`);
+process.exit(failures === 0 ? 0 : 1);
+
+/** Prints what a check has to say in one piece, once it has ended. */
+async function runAside([name, args]) {
+  const child = spawn(nodeFile(), args, {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: '1' }) },
+  });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => (output += text));
+  }
+  const [code] = await once(child, 'close');
+  console.log(`\n${name}\n${output}`.trimEnd());
+  return tell(name, code);
+}
+
+function tell(name, code) {
+  if (code !== 0) console.error(`${name}: failed`);
+  return code === 0;
+}

@@ -16,8 +16,7 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { openPage } from '../../../tests/page.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
 import { until } from '../../../tests/until.ts';
-// These hand their factories to the registry.
-import '../../accounts/signin/account-manager.ts';
+// It hands its factory to the registry.
 import '../../core/updater/update-manager.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
 import { markedWhile } from '../../content/imports/broken-off-copy.ts';
@@ -39,11 +38,13 @@ import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
-import { getInstanceManager, registerInstanceManager } from '../records/instance-manager.ts';
-import { createInstanceManager } from '../records/instance-manager.ts';
+import {
+  createInstanceManager,
+  getInstanceManager,
+  registerInstanceManager,
+} from '../records/instance-manager.ts';
 import { autoLaunchInstance } from './auto-launch.ts';
-import { registerGameRunner } from './game-runner.ts';
-import { GameRunner } from './game-runner.ts';
+import { GameRunner, registerGameRunner } from './game-runner.ts';
 import { registerGameRequests } from './requests.ts';
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });

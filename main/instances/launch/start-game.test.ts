@@ -92,8 +92,8 @@ describe('cmd.exe', () => {
       'start /wait %command%',
       'win32',
     );
-    const [, runtime, file] = /^"start \/wait "(.*)" "(.*)""$/.exec(args.at(-1)!)!;
-    const run = spawn(runtime!, [file!], { env: options!.env });
+    const [, runtime, ...handed] = /^"start \/wait "(.*)" "(.*)" "(.*)""$/.exec(args.at(-1)!)!;
+    const run = spawn(runtime!, handed, { env: options!.env });
     const expected = long.map((part) => part.replace('\n', ' '));
     expect(JSON.parse(await text(run.stdout))).toEqual([null, ...expected]);
   });

@@ -27,11 +27,17 @@ import { replaceEndpoints } from '../../core/endpoints.ts';
 import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-import { registerInstallationManager } from '../install/installation-manager.ts';
-import type { InstallationManager } from '../install/installation-manager.ts';
+import {
+  type InstallationManager,
+  registerInstallationManager,
+} from '../install/installation-manager.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
-import { getInstanceManager, registerInstanceManager } from './instance-manager.ts';
-import { createInstanceManager, type InstanceManager } from './instance-manager.ts';
+import {
+  createInstanceManager,
+  getInstanceManager,
+  type InstanceManager,
+  registerInstanceManager,
+} from './instance-manager.ts';
 import { registerRecordRequests } from './requests.ts';
 
 let services: Services;

@@ -9,11 +9,16 @@ import { DATA_DIR, INSTANCES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-import { registerInstallationManager } from '../install/installation-manager.ts';
-import type { InstallationManager } from '../install/installation-manager.ts';
+import {
+  type InstallationManager,
+  registerInstallationManager,
+} from '../install/installation-manager.ts';
 import { findInstalledLoader } from './import-instance.ts';
-import { registerInstanceManager } from './instance-manager.ts';
-import { createInstanceManager, type InstanceManager } from './instance-manager.ts';
+import {
+  createInstanceManager,
+  type InstanceManager,
+  registerInstanceManager,
+} from './instance-manager.ts';
 import { machOArchitecture } from './java-architecture.ts';
 
 let services: Services;

@@ -10,8 +10,11 @@ import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { isVersionManaged, markVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-import { getInstanceManager, registerInstanceManager } from './instance-manager.ts';
-import { createInstanceManager } from './instance-manager.ts';
+import {
+  createInstanceManager,
+  getInstanceManager,
+  registerInstanceManager,
+} from './instance-manager.ts';
 
 let services: Services;
 beforeAll(async () => {

@@ -17,8 +17,11 @@ import { RecordingPlatform } from '../../platform/recording.ts';
 // Hands its factory to the registry.
 import '../install/installation-manager.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
-import { createInstanceManager, getInstanceManager } from '../records/instance-manager.ts';
-import { registerInstanceManager } from '../records/instance-manager.ts';
+import {
+  createInstanceManager,
+  getInstanceManager,
+  registerInstanceManager,
+} from '../records/instance-manager.ts';
 import { registerStorageRequests } from './requests.ts';
 import { SizeComputation } from './size-computation.ts';
 
