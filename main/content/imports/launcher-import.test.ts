@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -15,10 +15,11 @@ import {
 } from '../../../tests/other-launchers.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
-import { INSTANCES_DIR } from '../../core/paths.ts';
+import { INSTANCES_DIR, LIBRARIES_DIR } from '../../core/paths.ts';
 import { isWorkGoingOn } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
-import { isVersionManaged } from '../../gamefiles/versions/version-folders.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
+import { clientJarPath, isVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import { loadContentManifest } from '../manager/content-manifest.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 import { getRunningImports } from './running-imports.ts';
@@ -140,6 +141,39 @@ describe('the official launcher', () => {
     ]);
     expect(progress.every(({ total, source }) => total === 3 && source === 'official')).toBe(true);
   });
+});
+
+it('what another launcher has changed in the game or a loader stays with its own instances', async () => {
+  await writeOfficialLauncher(root, installations.services);
+  const version = (id: string) => `versions/${id}/${id}`;
+  const [game, fabric] = ['1.20.4', 'fabric-loader-0.15.3-1.20.4'];
+  const library = mavenPath('net.fabricmc:fabric-loader:0.15.3');
+  const changed = (id: string) => ({
+    ...JSON.parse(readFileSync(path.join(root, `${version(id)}.json`), 'utf8')),
+    mainClass: 'changed.Main',
+  });
+  writeFiles(root, {
+    [`${version(game!)}.json`]: changed(game!),
+    [`${version(game!)}.jar`]: 'changed',
+    [`${version(fabric!)}.json`]: changed(fabric!),
+    [`libraries/${library}`]: 'changed',
+  });
+  await run('official', 'home', 'plain');
+  const mainClassOf = async (id: string) =>
+    (await installations.instances.resolveInstanceVersion(id))!.mainClass;
+  expect(await mainClassOf('lantern-home')).toBe('changed.Main');
+  expect(await mainClassOf('plain')).toMatch(/^net\./);
+  await installations.ended('lantern-home');
+  await installations.ended('plain');
+  expect(installations.isComplete('lantern-home')).toBe(true);
+
+  const wanted = { gameType: 'fabric', mcVersion: game!, loaderVersion: '0.15.3' } as const;
+  const clean = await installations.create('Clean', await buildImportVersionEntry(wanted));
+  expect(await mainClassOf(clean)).toMatch(/^net\./);
+  await installations.ended(clean);
+  for (const file of [path.join(LIBRARIES_DIR, library), clientJarPath(game!)]) {
+    expect(readFileSync(file, 'utf8')).not.toBe('changed');
+  }
 });
 
 it('brings instances of Prism Launcher, whose mods are known then', async () => {

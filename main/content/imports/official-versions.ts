@@ -1,5 +1,5 @@
-import { constants } from 'node:fs';
-import { copyFile, mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { constants, existsSync } from 'node:fs';
+import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
@@ -13,6 +13,8 @@ import { createLogger } from '../../base/log.ts';
 import { ASSETS_DIR } from '../../core/paths.ts';
 import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
+import { placeOf } from '../../gamefiles/libraries/resolve-libraries.ts';
+import { withOwnPlaces } from '../../gamefiles/versions/brought-versions.ts';
 import {
   findAssetIndexInChain,
   findVersionJsonPath,
@@ -22,10 +24,12 @@ import {
   clientJarPath,
   followVersionChain,
   hasLocalVersion,
+  isVersionManaged,
   readVersionFile,
   unmarkVersionManaged,
   versionJsonPath,
 } from '../../gamefiles/versions/version-folders.ts';
+import { readVanillaVersion } from './mmc-patches.ts';
 import { localVersionGameType } from './official-profiles.ts';
 
 const log = createLogger('Instance/Import');
@@ -35,13 +39,16 @@ const COPIES_AT_ONCE = 8;
 interface FileCopy {
   source: string;
   target: string;
+  /** What the file must have to be copied. */
+  sha1?: string | undefined;
   /** For the log. */
   name: string;
 }
 
 /**
  * Takes a version over from the official launcher, with those that it extends and what they need.
- * A custom client stays the player's own version, as it was there.
+ * A custom client stays the player's own version, as it was there. Of what the game or a loader
+ * publishes, only files that are what they should be are taken.
  */
 export async function copyProfileVersionChain(
   root: string,
@@ -50,11 +57,20 @@ export async function copyProfileVersionChain(
 ): Promise<void> {
   const chain = followVersionChain(versionId, async (id) => {
     const file = await findVersionJsonPath(root, id);
-    const version = file && (await readVersionFile(file));
-    if (!version) return undefined;
-    await getVersionCache().save({ ...version, id });
-    if (isCustom && id === versionId) unmarkVersionManaged(id);
-    await copyClientJar(file.replace(/\.json$/, '.jar'), id);
+    const theirs = file && (await readVersionFile(file));
+    if (!theirs) return undefined;
+    const published = await findPublished(id);
+    const version = published ?? ({ ...theirs, id, broughtBy: 'launcher' } as const);
+    if (!published) {
+      await getVersionCache().save(version);
+      if (isCustom && id === versionId) unmarkVersionManaged(id);
+    }
+    const { jar = id } = theirs;
+    const isBeside = jar === id;
+    await copyClientJar(
+      isBeside ? file.replace(/\.json$/, '.jar') : clientJarPath(jar, path.join(root, 'versions')),
+      version,
+    );
     return version;
   });
   const libraries: FileCopy[] = [];
@@ -77,7 +93,8 @@ export async function copyProfileAssets(root: string, versionId: string): Promis
   );
   const objects = hashesIn(text).map((hash) => {
     const object = path.join('objects', hash.slice(0, 2), hash);
-    return { source: path.join(assets, object), target: path.join(ASSETS_DIR, object), name: hash };
+    const [source, target] = [assets, ASSETS_DIR].map((each) => path.join(each, object));
+    return { source: source!, target: target!, name: hash, sha1: hash.toLowerCase() };
   });
   await addMissingFiles(objects, 'asset');
 }
@@ -103,24 +120,41 @@ export async function importLocalCustomVersions(
   }
 }
 
+/** The game's own description of a version, or a loader's that was fetched before. */
+async function findPublished(id: string): Promise<VersionJson | undefined> {
+  const vanilla = await readVanillaVersion(id);
+  if (vanilla || !isVersionManaged(id)) return vanilla;
+  const stored = await getVersionCache().readStoredVersion(id);
+  return stored?.broughtBy ? undefined : stored;
+}
+
 /** One that is the same stays: a game may have it open. */
-async function copyClientJar(source: string, id: string): Promise<void> {
-  const target = clientJarPath(id);
+async function copyClientJar(source: string, version: VersionJson): Promise<void> {
+  const { id, broughtBy, downloads } = version;
+  const jar = broughtBy ? withOwnPlaces(version).jar : id;
+  // It runs that of the version that it extends.
+  if (!jar) return;
+  const target = clientJarPath(jar);
   const [theirs, ours] = await Promise.all(
-    [source, target].map((file) => stat(file).catch(() => undefined)),
+    [source, target].map((file) => sha1File(file).catch(() => undefined)),
   );
-  if (!theirs) return;
-  if (ours?.size === theirs.size && (await sha1File(source)) === (await sha1File(target))) return;
+  if (!theirs || theirs === ours) return;
+  if (!broughtBy && theirs !== downloads?.client?.sha1) return;
+  await mkdir(path.dirname(target), { recursive: true });
   await replaceFile(target, (temporary) => copyFile(source, temporary));
 }
 
 /** Their paths come from the description. */
-function librariesOf({ libraries = [] }: VersionJson, root: string): FileCopy[] {
-  return libraries.map(({ name, downloads }) => {
-    const relative = downloads?.artifact?.path ?? mavenPath(name);
+function librariesOf(version: VersionJson, root: string): FileCopy[] {
+  const { broughtBy, libraries = [] } = withOwnPlaces(version);
+  const copies = libraries.map((library) => {
+    const { artifact } = library.downloads ?? {};
+    const relative = artifact?.path ?? mavenPath(library.name);
     const source = safeJoinInside(path.join(root, 'libraries'), relative);
-    return { source, target: libraryFile(relative), name: relative };
+    const target = libraryFile(placeOf(library, relative));
+    return { source, target, name: relative, sha1: artifact?.sha1 };
   });
+  return broughtBy ? copies : copies.filter(({ sha1 }) => sha1);
 }
 
 function hashesIn(index: string): string[] {
@@ -138,8 +172,9 @@ function hashesIn(index: string): string[] {
 async function addMissingFiles(files: readonly FileCopy[], kind: string): Promise<void> {
   const limit = createLimiter(COPIES_AT_ONCE);
   const createFolder = createFolderOnce();
-  const add = async ({ source, target, name }: FileCopy): Promise<void> => {
+  const add = async ({ source, target, name, sha1 }: FileCopy): Promise<void> => {
     try {
+      if (existsSync(target) || (sha1 && (await sha1File(source)) !== sha1)) return;
       await createFolder(path.dirname(target));
       await copyFile(source, target, constants.COPYFILE_EXCL);
     } catch (error) {

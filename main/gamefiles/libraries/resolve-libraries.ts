@@ -139,7 +139,8 @@ function resolveNative(library: LibraryEntry, classifier: string): ResolvedNativ
   };
 }
 
-function placeOf({ folder }: LibraryEntry, path: string): string {
+/** Where a file of the library lies below the libraries folder. */
+export function placeOf({ folder }: LibraryEntry, path: string): string {
   return folder === undefined ? path : `${folder}/${path}`;
 }
 
