@@ -1,4 +1,5 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { readdirSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { FSWatcher } from 'chokidar';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -47,7 +48,11 @@ export class InstanceDirectoryWatcher {
     const { id } = instance;
     if (this.#watches.has(id)) return;
     const folder = this.#options.resolveDir(instance);
-    const watch: Watch = { instance, folder, ignored: new Set(), lastReportAt: -Infinity };
+    // At once: a game that ends while this waits would show an old report as its own.
+    const ignored = this.#options.snapshotExisting
+      ? this.#matchingNames(folder)
+      : new Set<string>();
+    const watch: Watch = { instance, folder, ignored, lastReportAt: -Infinity };
     this.#watches.set(id, watch);
     try {
       await mkdir(folder, { recursive: true });
@@ -56,7 +61,6 @@ export class InstanceDirectoryWatcher {
       if (this.#watches.get(id) === watch) this.#watches.delete(id);
       return;
     }
-    if (this.#options.snapshotExisting) watch.ignored = await this.#matchingNames(folder);
     await this.#follow(watch);
   }
 
@@ -82,7 +86,7 @@ export class InstanceDirectoryWatcher {
   async lookAgain(instanceId: string): Promise<void> {
     const watch = this.#watches.get(instanceId);
     if (!watch) return;
-    for (const name of await this.#matchingNames(watch.folder)) {
+    for (const name of this.#matchingNames(watch.folder)) {
       await this.#report(watch, path.join(watch.folder, name));
     }
   }
@@ -91,9 +95,9 @@ export class InstanceDirectoryWatcher {
     await Promise.all([...this.#watches.keys()].map((id) => this.unwatch(id)));
   }
 
-  async #matchingNames(folder: string): Promise<Set<string>> {
+  #matchingNames(folder: string): Set<string> {
     try {
-      const names = await readdir(folder);
+      const names = readdirSync(folder);
       return new Set(names.filter((name) => this.#options.fileFilter.test(name)));
     } catch {
       // A folder that can't be listed has nothing to leave out.

@@ -71,18 +71,37 @@ it('reports new files, one at a time and none that was there before', async () =
 });
 
 it('leaves no watch behind when the game ends at once', async () => {
+  const seen: string[] = [];
   const watcher = new InstanceDirectoryWatcher({
     scope: 'Test',
     resolveDir: () => path.join(directory, 'new'),
     fileFilter: /./,
     settleMs: 50,
-    onFile: () => expect.unreachable(),
+    onFile: (_instance, file) => seen.push(file),
   });
   const starting = watcher.watch(instance);
   await watcher.unwatch('one');
   await starting;
   write('new/file');
   await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(seen).toEqual([]);
+});
+
+it('reports nothing old when the game ends at once', async () => {
+  const seen: string[] = [];
+  write('reports/old.txt');
+  const watcher = new InstanceDirectoryWatcher({
+    scope: 'Test',
+    resolveDir: () => path.join(directory, 'reports'),
+    fileFilter: /./,
+    snapshotExisting: true,
+    onFile: (_instance, file) => seen.push(file),
+  });
+  const starting = watcher.watch(instance);
+  await watcher.lookAgain('one');
+  await watcher.unwatch('one');
+  await starting;
+  expect(seen).toEqual([]);
 });
 
 it('announces a new screenshot', async () => {
