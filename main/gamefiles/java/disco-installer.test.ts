@@ -35,7 +35,7 @@ function install(entries: Entries, os: 'linux' | 'osx' = 'linux') {
     checksumSource: 'vendor',
   };
   const folders = new RuntimeFolders(root, { os, arch: 'x64', version: '' });
-  return new DiscoInstaller(folders).install(GAMMA, pkg, () => {});
+  return new DiscoInstaller(folders).install(GAMMA, pkg);
 }
 
 test.each<[string, Entries, string | RegExp]>([

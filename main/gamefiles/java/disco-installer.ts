@@ -25,6 +25,12 @@ const MAX_HOME_DEPTH = 4;
 /** Of the tar reader: a link or a device that it adapts or leaves out. */
 const HARMLESS_WARNINGS: ReadonlySet<string> = new Set(['TAR_ENTRY_INFO', 'TAR_ENTRY_UNSUPPORTED']);
 
+export interface DiscoInstallOptions {
+  onProgress?: (progress: DownloadJobProgress) => void;
+  /** Asked when all is ready, just before the runtime that is there has to go. */
+  mayReplace?: () => boolean;
+}
+
 /** Puts a Temurin or Zulu build in a component's place. */
 export class DiscoInstaller {
   readonly #folders: RuntimeFolders;
@@ -41,7 +47,7 @@ export class DiscoInstaller {
   async install(
     component: string,
     pkg: DiscoPackage,
-    onProgress: (progress: DownloadJobProgress) => void,
+    { onProgress, mayReplace = () => true }: DiscoInstallOptions = {},
   ): Promise<JavaInstallResult> {
     const staging = path.join(this.#staging, component);
     await this.#cleaned;
@@ -57,9 +63,11 @@ export class DiscoInstaller {
       // While the old runtime is still there: this reads all files, and needs room on the disk.
       const manifest = path.join(staging, 'manifest');
       await writeManifestFromDisk(manifest, runtime);
+      if (!mayReplace()) throw new Error('The runtime that is there is in use');
       await this.#swapIntoPlace(component, runtime);
       await renameFile(manifest, this.#folders.integrityManifest(component));
       await this.#noteOrigin(component, pkg);
+      await removeLeftover(this.#folders.replaced(component));
       const { provider, javaVersion, packageType } = pkg;
       log.info(`Installed ${provider} ${javaVersion} (${packageType}) as ${component}`);
       return { success: true };
@@ -103,10 +111,10 @@ export class DiscoInstaller {
   /** Whatever fails, the runtime that was there stays. */
   async #swapIntoPlace(component: string, runtime: string): Promise<void> {
     const target = this.#folders.component(component);
-    const old = `${target}.old`;
+    const old = this.#folders.replaced(component);
     await mkdir(path.dirname(target), { recursive: true });
-    await removeAll(old);
     const wasThere = existsSync(target);
+    if (wasThere) await removeAll(old);
     if (wasThere) await renameFile(target, old);
     try {
       await renameFile(runtime, target);
@@ -114,7 +122,6 @@ export class DiscoInstaller {
       if (wasThere) await renameFile(old, target);
       throw error;
     }
-    await removeLeftover(old);
   }
 
   async #noteOrigin(component: string, pkg: DiscoPackage): Promise<void> {
@@ -145,7 +152,7 @@ async function removeLeftover(folder: string): Promise<void> {
 async function download(
   pkg: DiscoPackage,
   archive: string,
-  onProgress: (progress: DownloadJobProgress) => void,
+  onProgress: DiscoInstallOptions['onProgress'],
 ): Promise<DownloadFailureReport | undefined> {
   const job = new DownloadJob();
   job.setPhase('java');
@@ -156,7 +163,9 @@ async function download(
       filename: pkg.filename,
     }),
   ]);
-  const { success, failed, reasons, failedFiles } = await job.downloadAll({ onProgress });
+  const { success, failed, reasons, failedFiles } = await job.downloadAll(
+    onProgress && { onProgress },
+  );
   return success ? undefined : { scope: 'java', failed, reasons, files: failedFiles };
 }
 

@@ -1,8 +1,12 @@
-import { chmodSync, existsSync, readFileSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, renameSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { componentOf, isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
 import { runsIntelPrograms, type Platform } from '../libraries/platform.ts';
 import { isComponentName, JAVA_WRAPPER_COMPONENT } from './components.ts';
+
+const log = createLogger('Java');
 
 const PLATFORM_KEYS: Record<string, string> = {
   'linux x64': 'linux',
@@ -23,6 +27,8 @@ export function runtimePlatformKey({ os, arch }: Platform): string {
 export class RuntimeFolders {
   readonly root: string;
   readonly platform: Platform;
+  /** Components that this program has looked at, and may be changing. */
+  readonly #seen = new Set<string>();
 
   constructor(root: string, platform: Platform) {
     this.root = root;
@@ -52,6 +58,11 @@ export class RuntimeFolders {
   /** The runtime's own files. */
   component(component: string): string {
     return path.join(this.#beside(component), componentOf(component));
+  }
+
+  /** Where they lie while a newer build takes their place. */
+  replaced(component: string): string {
+    return `${this.component(component)}.old`;
   }
 
   integrityManifest(component: string): string {
@@ -87,6 +98,8 @@ export class RuntimeFolders {
   }
 
   isInstalled(component: string): boolean {
+    if (!this.#seen.has(component)) this.#putBack(component);
+    this.#seen.add(component);
     return existsSync(this.executable(component));
   }
 
@@ -103,6 +116,17 @@ export class RuntimeFolders {
     } catch {
       // Nothing was noted: the runtime isn't there, or came from elsewhere.
       return null;
+    }
+  }
+
+  /** A launcher that was killed while it replaced the runtime has left the old one aside. */
+  #putBack(component: string): void {
+    const [folder, replaced] = [this.component(component), this.replaced(component)];
+    if (existsSync(folder) || !existsSync(replaced)) return;
+    try {
+      renameSync(replaced, folder);
+    } catch (error) {
+      log.warn(`The Java runtime in ${replaced} could not be put back:`, errorMessage(error));
     }
   }
 

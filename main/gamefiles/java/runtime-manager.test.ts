@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -96,6 +97,12 @@ describe('where a runtime comes from', () => {
     });
   });
 
+  test('where the host of the archives is blocked, the game vendor helps out', async () => {
+    services.foojay.trouble('/archives', REFUSED);
+    expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
+    expect(providerOf(GAMMA)).toBe('mojang');
+  });
+
   test('without a network it says so, and does not ask again and again', async () => {
     services.mojang.trouble('/java', { status: 503 });
     services.foojay.trouble('/', { status: 503 });
@@ -118,7 +125,7 @@ describe('where a runtime comes from', () => {
     const asked = () => services.foojay.requestsTo('/disco').length;
     const before = asked();
     java = newManager();
-    expect(await java.hasUpdate(GAMMA)).toBe(false);
+    expect(await java.getInstallSource(GAMMA)).toBe('disco');
     expect(asked()).toBe(before);
     now += 25 * HOUR;
     services.foojay.trouble('/disco', REFUSED);
@@ -174,32 +181,35 @@ describe('a runtime that is installed', () => {
     expect(readFileSync(inRuntime('release'))).toEqual(content);
   });
 
-  test('is replaced when a newer build is published, but not under a game that runs', async () => {
+  test('is replaced by a newer build when nobody waits for it or uses it', async () => {
     await java.downloadComponent(GAMMA);
     const record = path.join(runtimeDir, GAMMA, 'linux', 'provider.json');
     const metadata = JSON.parse(readFileSync(record, 'utf8')) as object;
     writeFileSync(record, JSON.stringify({ ...metadata, javaVersion: '17.0.1' }));
-    const whilePlaying = new JavaRuntimeManager({
-      runtimeDir,
-      platform: LINUX,
-      isGameRunning: () => true,
-    });
-    expect(await whilePlaying.verifyAndRepair(GAMMA)).not.toHaveProperty('updated');
-    expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ updated: true, success: true });
-    expect(java.getInstalledProviderMetadata(GAMMA)?.javaVersion).toBe('17.0.10+7');
+    const versionAfterGame = async () => {
+      services.foojay.requests.length = 0;
+      await java.verifyAndRepair(GAMMA);
+      expect(services.foojay.requests).toEqual([]);
+      await java.installUpdates();
+      return java.getInstalledProviderMetadata(GAMMA)?.javaVersion;
+    };
+    // The next game may start while the update is looked for, or only when it was downloaded.
+    const answers = [true];
+    const isInUse = () => answers.shift() ?? false;
+    java = new JavaRuntimeManager({ runtimeDir, platform: LINUX, isInUse });
+    expect(await versionAfterGame()).toBe('17.0.1');
+    answers.push(false, true);
+    expect(await versionAfterGame()).toBe('17.0.1');
+    expect(await versionAfterGame()).toBe('17.0.10+7');
+    expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: true });
   });
 
-  test('does not wait long for a catalogue that is silent', async () => {
+  test('is put back when a killed launcher was just replacing it', async () => {
     await java.downloadComponent(GAMMA);
-    now += 25 * HOUR;
-    services.foojay.trouble('/disco', 'hang');
-    java = new JavaRuntimeManager({
-      runtimeDir,
-      platform: LINUX,
-      now: () => now,
-      updatePatienceMs: 10,
-    });
-    expect(await java.verifyAndRepair(GAMMA)).toMatchObject({ success: true, corrupted: false });
+    renameSync(inRuntime(), `${inRuntime()}.old`);
+    java = newManager();
+    expect(java.isInstalled(GAMMA)).toBe(true);
+    expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: true });
   });
 
   test('stays when the new one breaks off', async () => {

@@ -15,7 +15,7 @@ import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { RUNTIME_DIR } from '../../core/paths.ts';
-import { getGames } from '../../core/registry.ts';
+import { isWorkGoingOn } from '../../core/registry.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import type { DownloadTask } from '../downloads/task.ts';
 import { hostPlatform, type Platform } from '../libraries/platform.ts';
@@ -28,7 +28,7 @@ import { MojangInstaller } from './mojang-installer.ts';
 import { MojangRuntimes } from './mojang-runtimes.ts';
 import { readProviderMetadata, type JavaProviderMetadata } from './provider-metadata.ts';
 import { RuntimeFolders } from './runtime-folders.ts';
-import { RuntimeSources } from './runtime-sources.ts';
+import { RuntimeSources, type RuntimeSource } from './runtime-sources.ts';
 
 const log = createLogger('Java');
 
@@ -37,8 +37,6 @@ export interface JavaRepairResult {
   corrupted: boolean;
   repaired: boolean;
   success: boolean;
-  /** A newer build was installed. */
-  updated?: boolean;
   error?: string;
 }
 
@@ -50,23 +48,22 @@ export class JavaRuntimeManager {
   readonly #sources: RuntimeSources;
   readonly #discoInstaller: DiscoInstaller;
   readonly #checks: IntegrityChecks;
-  readonly #updatePatienceMs: number;
-  readonly #isGameRunning: () => boolean;
+  readonly #isInUse: () => boolean;
   readonly #installOnce = singleFlight<JavaInstallResult>();
   /** By component: whoever changes its files does so alone. */
   readonly #changes = new Map<string, Limiter>();
+  /** Those that somebody wanted to run since newer builds were looked for. */
+  readonly #used = new Set<string>();
 
   constructor(options: {
     runtimeDir: string;
     platform: Platform;
     now?: () => number;
-    /** A game waits to be launched while the catalogue is asked for a newer build. */
-    updatePatienceMs?: number;
-    isGameRunning?: () => boolean;
+    /** Whether games or installers run, which may still need a file of their runtime. */
+    isInUse?: () => boolean;
   }) {
     const { runtimeDir, platform, now = Date.now } = options;
-    this.#updatePatienceMs = options.updatePatienceMs ?? 2000;
-    this.#isGameRunning = options.isGameRunning ?? (() => false);
+    this.#isInUse = options.isInUse ?? (() => false);
     this.#folders = new RuntimeFolders(runtimeDir, platform);
     this.#mojang = new MojangRuntimes({ folders: this.#folders, now });
     this.#mojangInstaller = new MojangInstaller(this.#folders, this.#mojang);
@@ -216,30 +213,30 @@ export class JavaRuntimeManager {
     return this.#checks.verify(component, { useCache });
   }
 
-  hasUpdate(component: string): Promise<boolean> {
-    return this.#sources.hasUpdate(component, this.#updatePatienceMs);
+  /**
+   * For the time after a game: nobody has to wait while newer builds of the runtimes that were used
+   * are installed.
+   */
+  async installUpdates(): Promise<void> {
+    const used = [...this.#used];
+    this.#used.clear();
+    for (const component of used) {
+      try {
+        await this.#alone(component, () => this.#update(component));
+      } catch (error) {
+        log.warn(`Java runtime "${component}" could not be updated:`, errorMessage(error));
+      }
+    }
   }
 
-  /**
-   * Before every launch: a newer build is installed, and damaged files are replaced. Without the
-   * cache every file is read.
-   */
+  /** Before every launch: damaged files are replaced. Without the cache every file is read. */
   async verifyAndRepair(
     component: string,
     onCorrupted?: (damage: JavaVerifyResult) => void,
     { useCache = true }: { useCache?: boolean } = {},
   ): Promise<JavaRepairResult> {
     const sound = { skipped: false, corrupted: false, repaired: false, success: true };
-    // A game that runs may still need a file of the build that would go.
-    const mayUpdate = this.isInstalled(component) && !this.#isGameRunning();
-    if (mayUpdate && (await this.hasUpdate(component))) {
-      const update = await this.downloadComponent(component);
-      if (update.success) return { ...sound, updated: true };
-      log.warn(
-        `Java runtime "${component}" update failed, launching current version:`,
-        update.error,
-      );
-    }
+    this.#used.add(component);
     if (!(await this.#checks.ensureManifest(component))) return { ...sound, skipped: true };
     this.#folders.restoreExecutableBit(component);
     const damage = await this.#checks.verify(component, { useCache });
@@ -260,18 +257,35 @@ export class JavaRuntimeManager {
     this.#assertName(component);
     const source = await this.#sources.choose(component);
     if (!source) return { success: false, error: this.whyNotAvailable(component).message };
-    const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
-    let result: JavaInstallResult;
-    if (source.provider === 'disco') {
-      result = await this.#discoInstaller.install(component, source.pkg, onProgress);
-    } else {
-      const manifest = await this.fetchManifest(component);
-      result = await this.#mojangInstaller.install(component, manifest, onProgress);
+    let result = await this.#installFrom(source, component);
+    const isLost = !result.success && source.provider === 'disco' && !this.isInstalled(component);
+    if (isLost && (await this.#mojang.isAvailable(component))) {
+      log.warn(`${source.pkg.filename} can't be had, installing the game vendor's runtime instead`);
+      result = await this.#installFrom({ provider: 'mojang' }, component);
     }
     if (!result.success) return reportFailure(component, result);
     broadcastToWindows('java:install-complete', { component });
     broadcastToWindows('download:complete', { instanceId: component });
     return result;
+  }
+
+  async #installFrom(source: RuntimeSource, component: string): Promise<JavaInstallResult> {
+    const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
+    if (source.provider === 'disco') {
+      return this.#discoInstaller.install(component, source.pkg, { onProgress });
+    }
+    const manifest = await this.fetchManifest(component);
+    return this.#mojangInstaller.install(component, manifest, onProgress);
+  }
+
+  async #update(component: string): Promise<void> {
+    const pkg = this.isInstalled(component) && (await this.#sources.findUpdate(component));
+    if (!pkg || this.#isInUse()) return;
+    const result = await this.#discoInstaller.install(component, pkg, {
+      mayReplace: () => !this.#isInUse(),
+    });
+    if (!result.success) throw new Error(result.error);
+    broadcastToWindows('java:install-complete', { component });
   }
 
   #alone<T>(component: string, change: () => Promise<T>): Promise<T> {
@@ -300,7 +314,7 @@ export const getJavaRuntimeManager = service(
     new JavaRuntimeManager({
       runtimeDir: RUNTIME_DIR,
       platform: hostPlatform(),
-      isGameRunning: () => getGames().getRunningCount() > 0,
+      isInUse: isWorkGoingOn,
     }),
 );
 

@@ -1,6 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { JavaSource, ThirdPartyJavaProvider } from '../../../bridge/records/java.ts';
-import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -75,23 +73,17 @@ export class RuntimeSources {
     return new Error(`Java component ${component} is not available for ${machine}`);
   }
 
-  /** Whether there is a newer build of a third-party runtime, as far as that is known in time. */
-  async hasUpdate(component: string, patienceMs: number): Promise<boolean> {
+  /** A newer build of a third-party runtime. */
+  async findUpdate(component: string): Promise<DiscoPackage | null> {
     const installed = readProviderMetadata(this.#folders.providerFile(component));
-    if (!installed) return false;
+    if (!installed) return null;
     const { provider, javaVersion } = installed;
-    const newest = await Promise.race([
-      this.#pickPackage(component, installed).catch((error: unknown) => {
-        log.warn(`No updates known for Java runtime "${component}":`, errorMessage(error));
-        return null;
-      }),
-      sleep(patienceMs, null, { ref: false }),
-    ]);
-    if (!newest || compareJavaVersions(newest.javaVersion, javaVersion) <= 0) return false;
+    const newest = await this.#pickPackage(component, installed);
+    if (!newest || compareJavaVersions(newest.javaVersion, javaVersion) <= 0) return null;
     log.info(
       `Java runtime "${component}" has an update: ${javaVersion} -> ${newest.javaVersion} (${provider})`,
     );
-    return true;
+    return newest;
   }
 
   async #askMojang(component: string): Promise<RuntimeSource | null> {

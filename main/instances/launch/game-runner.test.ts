@@ -71,6 +71,9 @@ let api: Api;
 let changes: GameStateChanged[];
 let runner: GameRunner;
 
+const javaWith = (parts: Partial<JavaRuntimeManager>) =>
+  ({ installUpdates: async () => {}, ...parts }) as JavaRuntimeManager;
+
 beforeEach(async () => {
   rmSync(DATA_DIR, { recursive: true, force: true });
   for (const [name, content] of Object.entries(javaHome('17'))) {
@@ -102,7 +105,7 @@ beforeEach(async () => {
   platform.windows.list()[0]!.show();
   registerInstanceManager(createInstanceManager);
   // The instance has a Java of its own.
-  runner = new GameRunner({ java: {} as JavaRuntimeManager });
+  runner = new GameRunner({ java: javaWith({}) });
   registerGameRunner(() => runner);
   await getInstanceManager().initialize();
   getAccountManager().loginOffline('Tester');
@@ -365,7 +368,7 @@ describe('stopping', () => {
       isInstalled: () => false,
       downloadComponent: () => new Promise(() => {}),
     };
-    runner = new GameRunner({ java: slowJava as JavaRuntimeManager });
+    runner = new GameRunner({ java: javaWith(slowJava) });
     registerGameRunner(() => runner);
     registerGameRequests();
     update({ javaPath: undefined });

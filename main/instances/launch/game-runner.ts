@@ -426,7 +426,9 @@ export class GameRunner {
     log.info(`${instance.name} exited with code ${exitCode}`);
     if (this.#games.size > 0) return;
     void lookForUpdate();
-    if (this.#launches.size === 0 && this.#windows.quitsWithLastGame) getPlatform().app.quit();
+    await this.#java.installUpdates();
+    if (this.isAnyLaunchingOrRunning()) return;
+    if (this.#windows.quitsWithLastGame) getPlatform().app.quit();
   }
 
   #setState(instanceId: string, state: GameSessionState): void {

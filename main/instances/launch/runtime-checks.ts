@@ -43,7 +43,6 @@ export class RuntimeChecks {
       });
       if (!result.success) return result;
       this.#passedAt.set(component, this.#clock.now());
-      if (result.updated) log.info(`Java runtime "${component}" was updated`);
       if (result.repaired) log.info(`Java runtime "${component}" was repaired`);
     } catch (error) {
       log.warn(`Java runtime "${component}" could not be checked:`, errorMessage(error));
