@@ -12,11 +12,6 @@ export function toContentSelector({ projectId, source, filePath }: ContentItem):
   return { projectId, source, filePath };
 }
 
-/** Where an item lies while it is switched on or off. */
-export function pathWhen(enabled: boolean, filePath: string): string {
-  return filePath.replace(/\.disabled$/, '') + (enabled ? '' : '.disabled');
-}
-
 /** The items in use that can't do without these, each project once. */
 export function requiredDependents(
   targets: readonly ContentItem[],

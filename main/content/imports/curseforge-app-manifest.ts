@@ -2,11 +2,8 @@ import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentItem, DependencyType, ReleaseType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import {
-  contentTypeFromPath,
-  DISABLED_SUFFIX,
-  nameFromFilename,
-} from '../manager/content-folders.ts';
+import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
+import { contentTypeFromPath, nameFromFilename } from '../manager/content-folders.ts';
 import { emptyContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
 import { getModrinthClient } from '../platforms/modrinth-client.ts';
@@ -73,7 +70,7 @@ function findFile(
   files: ReadonlyMap<string, string>,
 ): string | undefined {
   const names = [fileNameOnDisk, fileName].flatMap((name) => name?.toLowerCase() || []);
-  const wanted = names.flatMap((name) => [name, name + DISABLED_SUFFIX]);
+  const wanted = names.flatMap((name) => [name, pathWhen(false, name)]);
   return wanted.map((name) => files.get(name)).find((file) => file !== undefined);
 }
 
@@ -97,7 +94,7 @@ function itemOf(
     fileHash: { ...(sha1 && { sha1 }), ...(md5 && { md5 }) },
     ...(file.fileFingerprint != null && { fingerprint: file.fileFingerprint }),
     size: file.fileLength ?? 0,
-    enabled: !filename.toLowerCase().endsWith(DISABLED_SUFFIX),
+    enabled: !isSwitchedOff(filename),
     origin: 'modpack',
     installedAt: now,
     updatedAt: now,

@@ -40,7 +40,7 @@ export async function identifyCopiedContent(
   { launcher, log }: { launcher: string; log: Logger },
 ): Promise<void> {
   try {
-    await getContentManager().reconcileImported(id);
+    await getContentManager().reconcileInstalling(id);
   } catch (error) {
     log.warn(`Content reconcile after ${launcher} import failed for ${id}:`, error);
   }

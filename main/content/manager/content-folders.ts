@@ -2,11 +2,9 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { findFreeName } from '../../base/files/free-name.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
-
-/** What a switched-off file has behind its name. */
-export const DISABLED_SUFFIX = '.disabled';
 
 const FOLDERS: Partial<Record<ContentType, string>> = {
   mod: 'mods',
@@ -41,7 +39,7 @@ export function contentFolderForFile(type: ContentType | undefined, filename: st
 
 /** How a file is called for which nobody knows a name. */
 export function nameFromFilename(filename: string): string {
-  return filename.replace(/\.(?:jar|zip)(?:\.disabled)?$/i, '');
+  return pathWhen(true, filename).replace(/\.(?:jar|zip)$/i, '');
 }
 
 /** Where an item lies: mods may have been sorted into folders of their own. */
@@ -63,6 +61,12 @@ export function isPresent(instance: Place, item: Pick<ContentItem, 'filePath'>):
   return file !== undefined && existsSync(file);
 }
 
+/** A content folder that is missing as a whole was only put aside, with all that is in it. */
+export function isGone(instance: Place, item: Pick<ContentItem, 'filePath'>): boolean {
+  const [folder = ''] = item.filePath.split('/');
+  return !isPresent(instance, item) && existsSync(path.join(instance.directory, folder));
+}
+
 type Place = Pick<InstanceRecord, 'directory'>;
 
 function locate(
@@ -81,8 +85,6 @@ export function freeCopyName(folder: string, filename: string): string {
 }
 
 function splitExtension(filename: string): [base: string, extension: string] {
-  const suffix = filename.endsWith(DISABLED_SUFFIX) ? DISABLED_SUFFIX : '';
-  const name = filename.slice(0, filename.length - suffix.length);
-  const { name: base, ext } = path.parse(name);
-  return [base, ext + suffix];
+  const { name: base } = path.parse(pathWhen(true, filename));
+  return [base, filename.slice(base.length)];
 }

@@ -4,7 +4,9 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -23,6 +25,7 @@ import { gamesThatRun } from '../../../tests/games.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { until } from '../../../tests/until.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import {
   provideGames,
@@ -370,7 +373,7 @@ test('an instance that is deleted meanwhile gets no manifest again', async () =>
   services.modrinth.trouble('/data', { until: deleted.promise });
   services.modrinth.requests.length = 0;
   const installing = content.mods.install('quilt', version, project);
-  await until(() => services.modrinth.requestsTo('/data').length > 0);
+  await until(() => expect(services.modrinth.requestsTo('/data')).not.toEqual([]));
   delete instances.quilt;
   deleted.resolve();
   expect(await installing).toEqual({ success: false, error: 'Instance not found' });
@@ -582,7 +585,7 @@ describe('files that the player put there', () => {
     rmSync(path.join(root, 'fabric', 'mods/own.jar.disabled'));
     installing = ['fabric'];
     expect(await content.manifest.refresh('fabric')).toMatchObject({ upgraded: 0, removed: 0 });
-    expect(await getContentManager().reconcileImported('fabric')).toMatchObject({
+    expect(await getContentManager().reconcileInstalling('fabric')).toMatchObject({
       upgraded: 2,
       removed: 1,
       manifest: {
@@ -610,6 +613,75 @@ describe('files that the player put there', () => {
       `mods/a/b/c/${filename}`,
     ]);
   });
+});
+
+describe('what a modpack has brought stays its own', () => {
+  const jar = 'mods/flint-api-0.96.4.jar';
+  const placeOf = (filePath: string): string => path.join(root, 'fabric', filePath);
+
+  beforeEach(async () => {
+    const item = await given('fabric', 'flint-api', '0.96.4');
+    saveContentManifest('fabric', { schemaVersion: 1, content: [{ ...item, origin: 'modpack' }] });
+    services.modrinth.requests.length = 0;
+  });
+
+  test.each([
+    ['switched off', `${jar}.disabled`, false],
+    ['renamed', 'mods/api.jar', true],
+    ['sorted into a folder and switched off', 'mods/libraries/api.jar.disabled', false],
+  ])('when its file was %s by hand', async (_how, filePath, enabled) => {
+    mkdirSync(path.dirname(placeOf(filePath)), { recursive: true });
+    renameSync(placeOf(jar), placeOf(filePath));
+    put('fabric', 'mods/own.jar');
+    const [before] = loadContentManifest('fabric').content;
+    const renamed = { ...before, filePath, filename: path.basename(filePath), enabled };
+
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ healthy: 1 });
+    expect(services.modrinth.requestsTo('/data')).toEqual([]);
+    expect(loadContentManifest('fabric').content).toEqual([renamed]);
+    renameSync(placeOf(filePath), placeOf(jar));
+    const { manifest } = await content.manifest.refresh('fabric');
+    expect(manifest.content).toMatchObject([before!, { name: 'own', origin: 'user' }]);
+  });
+
+  test('when the whole folder was away for a while', async () => {
+    const before = loadContentManifest('fabric');
+    renameSync(placeOf('mods'), placeOf('mods-away'));
+    expect(await content.manifest.refresh('fabric')).toMatchObject({ removed: 0 });
+    renameSync(placeOf('mods-away'), placeOf('mods'));
+    await content.manifest.refresh('fabric');
+    expect(loadContentManifest('fabric')).toEqual(before);
+  });
+
+  // Elsewhere the link would be the file itself.
+  test.runIf(platformInfo.isLinux)('when only the letter case of its name changed', async () => {
+    const before = loadContentManifest('fabric');
+    symlinkSync(placeOf(jar), placeOf(jar.toUpperCase().replace('MODS', 'mods')));
+    Object.assign(platformInfo, { isLinux: false });
+    try {
+      await content.manifest.refresh('fabric');
+    } finally {
+      Object.assign(platformInfo, { isLinux: true });
+    }
+    expect(loadContentManifest('fabric')).toEqual(before);
+  });
+});
+
+test('mods can be switched while a platform takes its time to tell what a file is', async () => {
+  const { projectId, source, filePath } = await given('fabric', 'chainwork', '3.1.1');
+  put('fabric', 'mods/renamed.jar', await bytesOf('flint-api', '0.96.4'));
+  const answered = Promise.withResolvers<void>();
+  services.modrinth.trouble('/v2', { until: answered.promise });
+  services.modrinth.requests.length = 0;
+  const refreshed = content.manifest.refresh('fabric');
+  await until(() => expect(services.modrinth.requestsTo('/v2/version_files')).not.toEqual([]));
+  expect(await content.mods.toggle('fabric', projectId, source)).toBe(true);
+  renameSync(path.join(root, 'fabric/mods/renamed.jar'), path.join(root, 'fabric/mods/other.jar'));
+  answered.resolve();
+  expect((await refreshed).manifest.content).toMatchObject([
+    { filePath: `${filePath}.disabled`, enabled: false },
+    { filePath: 'mods/other.jar', name: 'Flint API' },
+  ]);
 });
 
 test('an instance that was cut from its modpack is the own one of the player', async () => {

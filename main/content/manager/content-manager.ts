@@ -30,7 +30,7 @@ import { resolveDependencies } from './dependencies.ts';
 import { findDuplicateMods } from './duplicate-mods.ts';
 import { installContent, type ContentInstallOptions } from './install-content.ts';
 import { setModpackLocked, setModpackVersionDatePublished, unlinkModpack } from './modpack-link.ts';
-import { reconcileImported, refreshAndReconcile } from './reconcile-content.ts';
+import { reconcileInstalling, refreshAndReconcile } from './reconcile-content.ts';
 import { removeContent, removeContentBulk, removeFromManifestOnly } from './remove-content.ts';
 import { setContentEnabledBulk, toggleContent } from './switch-content.ts';
 import {
@@ -162,9 +162,9 @@ export class ContentManager {
     return refreshAndReconcile(instanceId, this.#tools);
   }
 
-  /** The same for files that were just copied into a new instance whose game still installs. */
-  reconcileImported(instanceId: string): Promise<ReconcileResult> {
-    return reconcileImported(instanceId, this.#tools);
+  /** The same for an installation itself, which has just brought content or is about to. */
+  reconcileInstalling(instanceId: string): Promise<ReconcileResult> {
+    return reconcileInstalling(instanceId, this.#tools);
   }
 
   scanAndIdentifyContent(instanceId: string): Promise<ContentScanResult> {

@@ -9,6 +9,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { keepAside } from '../../base/files/keep-aside.ts';
+import { pathKey } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { getInstances } from '../../core/registry.ts';
 
@@ -64,7 +65,7 @@ function readManifest(file: string): ContentManifest {
   const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
   if (!isContentManifest(manifest)) throw new Error('It holds no manifest');
   // Earlier launchers kept what they knew of a file that another one of its name had replaced.
-  const newestFirst = uniqueBy(manifest.content.toReversed(), ({ filePath }) => filePath);
+  const newestFirst = uniqueBy(manifest.content.toReversed(), ({ filePath }) => pathKey(filePath));
   return { ...manifest, content: newestFirst.toReversed() };
 }
 

@@ -1,7 +1,8 @@
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { FileIdentity, UnmanagedFile } from '../../../bridge/records/content-changes.ts';
+import { isSwitchedOff } from '../../../bridge/switched-off.ts';
 import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
-import { DISABLED_SUFFIX, nameFromFilename } from './content-folders.ts';
+import { nameFromFilename } from './content-folders.ts';
 
 /** The entry of a file that somebody else put into a content folder. */
 export function newFoundItem(
@@ -27,7 +28,7 @@ export function newFoundItem(
     contentType,
     ...hashFields(hashes),
     size,
-    enabled: !filename.endsWith(DISABLED_SUFFIX),
+    enabled: !isSwitchedOff(filename),
     origin: 'user',
     installedAt: time,
     updatedAt: time,

@@ -14,6 +14,7 @@ import type {
   ProjectWithVersion,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
@@ -29,7 +30,6 @@ import { mainFileOf } from '../platforms/version-choice.ts';
 import { installWorldArchive } from '../worlds/world-archive.ts';
 import {
   contentFolderFor,
-  DISABLED_SUFFIX,
   freeCopyName,
   itemContentFolder,
   itemPath,
@@ -178,10 +178,11 @@ async function placeFile(
 ): Promise<PlacedContent> {
   const { directory } = instance;
   const folder = old ? itemContentFolder(old.filePath, contentType) : contentFolderFor(contentType);
-  const suffix = staysDisabled && old?.enabled === false ? DISABLED_SUFFIX : '';
+  const staysOff = staysDisabled && old?.enabled === false;
+  const filename = staysOff ? pathWhen(false, file.filename) : file.filename;
   const oldPath = old && itemPath(instance, old);
 
-  let task = downloadTask(file, safeJoinInside(directory, folder, file.filename + suffix));
+  let task = downloadTask(file, safeJoinInside(directory, folder, filename));
   const isFree = !existsSync(task.path) || (oldPath && isSamePath(task.path, oldPath));
   const isThere = !isFree && (await task.existingFileMatchesHash({ sizeGate: true }));
   if (!isFree && !isThere) {
@@ -220,9 +221,9 @@ async function removeTwin(
   old: ContentItem,
   { manifest, newPath }: { manifest: ContentManifest; newPath: string },
 ): Promise<void> {
-  const filePath = old.filePath + DISABLED_SUFFIX;
+  const filePath = pathWhen(false, old.filePath);
   const twin = itemPath(instance, { filePath });
-  const isOther = manifest.content.some((item) => item.filePath === filePath);
+  const isOther = manifest.content.some((item) => isSamePath(item.filePath, filePath));
   if (isOther || isSamePath(twin, newPath)) return;
   await removeAll(twin).catch((error: unknown) => log.warn(`Failed to remove ${twin}:`, error));
 }
@@ -287,7 +288,7 @@ function newItem(
     versionId: version.id,
     ...(version.versionNumber && { versionNumber: version.versionNumber }),
     source: project.source,
-    enabled: !placed.filePath.endsWith(DISABLED_SUFFIX),
+    enabled: !isSwitchedOff(placed.filePath),
     origin,
     installedAt: time,
     updatedAt: time,
@@ -306,7 +307,7 @@ function record(instanceId: string, item: ContentItem, old: ContentItem | undefi
   else manifest.content[place] = item;
   // What was known of another file of this name is over.
   manifest.content = manifest.content.filter(
-    (other) => other === item || other.filePath !== item.filePath,
+    (other) => other === item || !isSamePath(other.filePath, item.filePath),
   );
   saveContentManifest(instanceId, manifest);
 }

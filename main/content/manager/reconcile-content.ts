@@ -1,9 +1,13 @@
-import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
-import type { ReconcileResult, UnmanagedFile } from '../../../bridge/records/content-changes.ts';
+import type { ContentItem, ContentManifest, Project } from '../../../bridge/records/content.ts';
+import type {
+  FileIdentity,
+  ReconcileResult,
+  UnmanagedFile,
+} from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { getInstallations, getInstances } from '../../core/registry.ts';
-import { lookUpProjects } from '../platforms/project-lookup.ts';
-import { isPresent } from './content-folders.ts';
+import { lookUpProjects, type ProjectRef } from '../platforms/project-lookup.ts';
+import { isGone } from './content-folders.ts';
 import {
   emptyContentManifest,
   loadContentManifest,
@@ -11,8 +15,9 @@ import {
 } from './content-manifest.ts';
 import { isInstanceRunning, type ContentTools } from './content-tools.ts';
 import { hashFields, newFoundItem } from './found-item.ts';
-import { identifyFilesByHash, type IdentifiedFile } from './identify-files.ts';
+import { hashFiles, identifyFilesByHash, type IdentifiedFile } from './identify-files.ts';
 import { withInstanceLock } from './instance-lock.ts';
+import { followRenamedFiles } from './renamed-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
 const NO_CHANGES = { added: 0, addedLocal: 0, upgraded: 0, backfilled: 0, removed: 0 };
@@ -29,20 +34,24 @@ export async function refreshAndReconcile(
   if (isInstanceRunning(instance) || getInstallations().isInstalling(instanceId)) {
     return { ...NO_CHANGES, manifest: loadContentManifest(instanceId) };
   }
-  return reconcileImported(instanceId, tools);
+  return reconcileInstalling(instanceId, tools);
 }
 
-/** The same for content that was just copied into a new instance whose game still installs. */
-export function reconcileImported(
+/** The same for an installation itself, which has just brought content or is about to. */
+export async function reconcileInstalling(
   instanceId: string,
   tools: ContentTools,
 ): Promise<ReconcileResult> {
+  const instance = getInstances().getInstance(instanceId);
+  if (!instance) return { ...NO_CHANGES, manifest: emptyContentManifest() };
+  // Before the lock is taken: a silent platform must not keep the player from switching his mods.
+  const answers = await askPlatforms(instance, loadContentManifest(instanceId), tools);
   return withInstanceLock(instanceId, async () => {
     const manifest = loadContentManifest(instanceId);
-    const instance = getInstances().getInstance(instanceId);
-    if (!instance) return { ...NO_CHANGES, manifest };
-    const counts = await reconcile(instance, manifest, tools);
-    if (Object.values(counts).some((count) => count > 0)) {
+    if (!getInstances().getInstance(instanceId)) return { ...NO_CHANGES, manifest };
+    const renamed = await followRenamedFiles(instance, manifest);
+    const counts = await reconcile(instance, manifest, answers);
+    if (renamed > 0 || Object.values(counts).some((count) => count > 0)) {
       manifest.schemaVersion = 1;
       saveContentManifest(instanceId, manifest);
     }
@@ -50,23 +59,61 @@ export function reconcileImported(
   });
 }
 
-async function reconcile(
+interface Answers {
+  /** What a file is, by its SHA-512: it may get another name before this is of use. */
+  identities: ReadonlyMap<string, FileIdentity | undefined>;
+  projectOf: (ref: ProjectRef) => Project | undefined;
+  now: Date;
+}
+
+async function askPlatforms(
   instance: InstanceRecord,
   manifest: ContentManifest,
   tools: ContentTools,
+): Promise<Answers> {
+  const unmanaged = await scanRawUnmanagedFiles(instance, manifest);
+  const paths = [...unmanaged, ...manifest.content.filter(isLocal)].map(({ filePath }) => filePath);
+  const [files, projectOf] = await Promise.all([
+    identifyFilesByHash(instance, paths, tools),
+    lookUpProjects(manifest.content.filter(isBare), tools.platforms),
+  ]);
+  const identities = new Map(
+    Array.from(files.values(), ({ sha512, identified }) => [sha512, identified]),
+  );
+  return { identities, projectOf, now: tools.now() };
+}
+
+function isLocal({ source }: ContentItem): boolean {
+  return source === 'local';
+}
+
+/** Whether its platform could still tell what it is. */
+function isBare({ source, projectId, description }: ContentItem): boolean {
+  return source !== 'local' && projectId !== '' && !description;
+}
+
+async function reconcile(
+  instance: InstanceRecord,
+  manifest: ContentManifest,
+  { identities, projectOf, now }: Answers,
 ): Promise<Counts> {
   const before = manifest.content.length;
-  manifest.content = manifest.content.filter((item) => isPresent(instance, item));
+  manifest.content = manifest.content.filter((item) => !isGone(instance, item));
   const removed = before - manifest.content.length;
 
   const unmanaged = await scanRawUnmanagedFiles(instance, manifest);
-  const locals = manifest.content.filter(({ source }) => source === 'local');
+  const locals = manifest.content.filter(isLocal);
   const paths = [...unmanaged, ...locals].map(({ filePath }) => filePath);
-  const files = await identifyFilesByHash(instance, paths, tools);
+  const files = new Map(
+    (await hashFiles(instance, paths)).map((file) => [
+      file.filePath,
+      { ...file, identified: identities.get(file.sha512) },
+    ]),
+  );
   return {
-    ...addFound(manifest, unmanaged, { files, now: tools.now() }),
-    upgraded: upgradeLocals(locals, { files, now: tools.now() }),
-    backfilled: await fillInDescriptions(manifest, tools),
+    ...addFound(manifest, unmanaged, { files, now }),
+    upgraded: upgradeLocals(locals, { files, now }),
+    backfilled: fillInDescriptions(manifest, { projectOf, now }),
     removed,
   };
 }
@@ -105,17 +152,13 @@ function upgradeLocals(locals: readonly ContentItem[], { files, now }: Findings)
   return count;
 }
 
-async function fillInDescriptions(
+function fillInDescriptions(
   { content }: ContentManifest,
-  { platforms, now }: ContentTools,
-): Promise<number> {
-  const bare = content.filter(
-    ({ source, projectId, description }) => source !== 'local' && projectId && !description,
-  );
-  const projectOf = await lookUpProjects(bare, platforms);
-  const filled = bare.filter((item) => {
+  { projectOf, now }: Pick<Answers, 'projectOf' | 'now'>,
+): number {
+  const filled = content.filter(isBare).filter((item) => {
     const summary = projectOf(item)?.summary;
-    if (summary) Object.assign(item, { description: summary, updatedAt: now().toISOString() });
+    if (summary) Object.assign(item, { description: summary, updatedAt: now.toISOString() });
     return summary;
   });
   return filled.length;

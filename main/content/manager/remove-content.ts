@@ -6,12 +6,14 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
+import { isSamePath } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { deleteWorldFolder } from '../worlds/world-folders.ts';
 import { changeMany } from './bulk-change.ts';
-import { DISABLED_SUFFIX, itemPath } from './content-folders.ts';
+import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, NOT_IN_MANIFEST } from './content-tools.ts';
@@ -74,7 +76,7 @@ async function deleteItem(
   if (item.contentType === 'world') return deleteWorldFolder(file);
   if (existsSync(file)) return removeAll(file);
   // Somebody may have switched it off by hand.
-  const filePath = item.filePath + DISABLED_SUFFIX;
-  if (content.some((other) => other.filePath === filePath)) return;
+  const filePath = pathWhen(false, item.filePath);
+  if (content.some((other) => isSamePath(other.filePath, filePath))) return;
   await removeAll(itemPath(instance, { filePath }));
 }

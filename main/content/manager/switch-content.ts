@@ -6,10 +6,12 @@ import type {
   ContentSelector,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { renameFile } from '../../base/files/held-files.ts';
+import { isSamePath } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { changeMany } from './bulk-change.ts';
-import { DISABLED_SUFFIX, itemPath } from './content-folders.ts';
+import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
 import { log, type ContentTools } from './content-tools.ts';
@@ -62,17 +64,11 @@ async function switchItem(
   if (filePath !== item.filePath) {
     const [from, to] = [itemPath(instance, item), itemPath(instance, { filePath })];
     const isThere = existsSync(from);
-    const isTaken = manifest.content.some((other) => other.filePath === filePath);
+    const isTaken = manifest.content.some((other) => isSamePath(other.filePath, filePath));
     // A rename would destroy the other copy.
     if (isTaken || (isThere && existsSync(to))) throw new Error(`${filePath} exists already`);
     if (isThere) await renameFile(from, to);
   }
   const filename = path.posix.basename(filePath);
   Object.assign(item, { enabled, filePath, filename, updatedAt: now.toISOString() });
-}
-
-function pathWhen(enabled: boolean, filePath: string): string {
-  const isMarked = filePath.endsWith(DISABLED_SUFFIX);
-  if (isMarked !== enabled) return filePath;
-  return enabled ? filePath.slice(0, -DISABLED_SUFFIX.length) : filePath + DISABLED_SUFFIX;
 }

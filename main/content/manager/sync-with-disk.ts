@@ -9,7 +9,7 @@ import type {
   ScannedFile,
 } from '../../../bridge/records/content-changes.ts';
 import { hashFile } from '../../base/files/hash.ts';
-import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { platformOf } from '../platforms/platform-client.ts';
 import { contentTypeFromPath, isPresent } from './content-folders.ts';
@@ -107,7 +107,7 @@ export function addUnmanagedToManifest(
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return false;
     const manifest = loadContentManifest(instanceId);
-    if (manifest.content.some((item) => item.filePath === filePath)) return true;
+    if (manifest.content.some((item) => isSamePath(item.filePath, filePath))) return true;
     try {
       const file = safeJoinInside(instance.directory, filePath);
       const { size } = await stat(file);

@@ -4,9 +4,11 @@ import path from 'node:path';
 import type { ContentManifest, ContentType } from '../../../bridge/records/content.ts';
 import type { UnmanagedFile } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorCode } from '../../base/errors.ts';
+import { pathKey } from '../../base/files/safe-paths.ts';
 import { walkDirectory } from '../../base/files/walk.ts';
-import { contentFolderFor, DISABLED_SUFFIX } from './content-folders.ts';
+import { contentFolderFor } from './content-folders.ts';
 import { log } from './content-tools.ts';
 
 /** The game reads mods from folders below theirs, and nothing else. Worlds are managed apart. */
@@ -22,7 +24,7 @@ export function scanRawUnmanagedFiles(
   { directory }: Pick<InstanceRecord, 'directory'>,
   { content }: Pick<ContentManifest, 'content'>,
 ): Promise<UnmanagedFile[]> {
-  const known = new Set(content.map(({ filePath }) => filePath));
+  const known = new Set(content.map(({ filePath }) => pathKey(filePath)));
   return scanUnmanagedFiles(directory, known, (message, error) => log.warn(message, error));
 }
 
@@ -38,7 +40,7 @@ async function scanUnmanagedFiles(
     if (!existsSync(root)) continue;
     for (const relative of await walkDirectory(root, { maxDepth, onWarn })) {
       const filePath = `${folder}/${relative}`;
-      if (known.has(filePath) || !hasExtension(relative, extension)) continue;
+      if (known.has(pathKey(filePath)) || !hasExtension(relative, extension)) continue;
       const size = await sizeOf(path.join(root, relative), onWarn);
       if (size === undefined) continue;
       found.push({ filename: path.posix.basename(relative), filePath, size, contentType: type });
@@ -48,8 +50,7 @@ async function scanUnmanagedFiles(
 }
 
 function hasExtension(name: string, extension: string): boolean {
-  const lower = name.toLowerCase();
-  return lower.endsWith(extension) || lower.endsWith(extension + DISABLED_SUFFIX);
+  return pathWhen(true, name).toLowerCase().endsWith(extension);
 }
 
 /** Undefined for a file that is gone meanwhile. */

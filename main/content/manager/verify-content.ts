@@ -21,6 +21,7 @@ import { isInstanceRunning, log, type ContentTools } from './content-tools.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
 import { withInstanceLock } from './instance-lock.ts';
 import { FILES_AT_ONCE } from './read-unless-known.ts';
+import { followRenamedFiles } from './renamed-files.ts';
 
 type Damage = 'missing' | 'hash-mismatch';
 
@@ -40,7 +41,11 @@ export async function verifyAndRepairContent(
   const instance = getInstances().getInstance(instanceId);
   if (!instance || isInstanceRunning(instance)) return { ...reportOf([]), success: false };
   return withInstanceLock(instanceId, async () => {
-    const { content } = loadContentManifest(instanceId);
+    const manifest = loadContentManifest(instanceId);
+    if ((await followRenamedFiles(instance, manifest)) > 0) {
+      saveContentManifest(instanceId, manifest);
+    }
+    const { content } = manifest;
     const damages = await findDamages(instance, content);
     const healthy = content.filter((item) => !damages.has(item));
     const broken = [...damages].map(([item, damage]) => ({ item, damage }));

@@ -1,3 +1,4 @@
+import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
@@ -25,6 +26,8 @@ export interface PackFileState {
 
 /** A path that ends in ".disabled" is switched off, whatever else the pack says. */
 export function packFileState(path: string, { enabled }: { enabled: boolean }): PackFileState {
-  const basePath = toForwardSlashes(path).replace(/\.disabled$/i, '');
-  return { path: basePath, enabled: enabled && basePath.length === path.length };
+  return {
+    path: pathWhen(true, toForwardSlashes(path)),
+    enabled: enabled && !isSwitchedOff(path),
+  };
 }

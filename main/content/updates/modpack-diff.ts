@@ -1,5 +1,5 @@
 import type { ContentItem } from '../../../bridge/records/content.ts';
-import { DISABLED_SUFFIX } from '../manager/content-folders.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 
 /** A file of a modpack's new version, as far as the pack tells of it. */
 export interface ModpackFileRef {
@@ -44,6 +44,5 @@ export function diffModpackFiles(
 
 /** As the pack knows the file: the player may have switched it off. */
 function nameOf({ filename }: ContentItem): string {
-  const name = filename.toLowerCase();
-  return name.endsWith(DISABLED_SUFFIX) ? name.slice(0, -DISABLED_SUFFIX.length) : name;
+  return pathWhen(true, filename).toLowerCase();
 }

@@ -3,10 +3,10 @@ import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ModFileEntry } from '../../../bridge/records/instance-files.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { errorCode } from '../../base/errors.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
-import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import { modsDir } from '../records/instance-folders.ts';
 import { resolveBelow } from './instance-path.ts';
 
@@ -16,7 +16,7 @@ const log = createLogger('Instances/Mods');
 export async function listModFiles(instance: InstanceRecord): Promise<ModFileEntry[]> {
   const folder = modsDir(instance);
   try {
-    const names = (await readdir(folder)).filter((name) => /\.jar(\.disabled)?$/.test(name));
+    const names = (await readdir(folder)).filter((name) => pathWhen(true, name).endsWith('.jar'));
     const mods = await Promise.all(names.map((name) => describeMod(folder, name)));
     return mods.sort((a, b) => a.name.localeCompare(b.name));
   } catch (error) {
@@ -29,9 +29,7 @@ export async function listModFiles(instance: InstanceRecord): Promise<ModFileEnt
 export async function toggleModFile(instance: InstanceRecord, filename: string): Promise<boolean> {
   const file = resolveBelow(modsDir(instance), filename);
   if (!file) return false;
-  const target = file.endsWith(DISABLED_SUFFIX)
-    ? file.slice(0, -DISABLED_SUFFIX.length)
-    : file + DISABLED_SUFFIX;
+  const target = pathWhen(isSwitchedOff(file), file);
   // The same mod may lie there twice, once on and once off.
   if (existsSync(target)) return false;
   return attempt('toggle mod', () => renameFile(file, target));
@@ -46,8 +44,8 @@ async function describeMod(folder: string, filename: string): Promise<ModFileEnt
   const { size, mtime } = await stat(path.join(folder, filename));
   return {
     filename,
-    name: filename.replace(/\.jar(\.disabled)?$/, '').replace(/[-_]/g, ' '),
-    enabled: !filename.endsWith(DISABLED_SUFFIX),
+    name: path.parse(pathWhen(true, filename)).name.replace(/[-_]/g, ' '),
+    enabled: !isSwitchedOff(filename),
     updatedAt: mtime.toISOString(),
     size,
   };

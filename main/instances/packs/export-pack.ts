@@ -4,6 +4,7 @@ import type { ContentItem, ContentPlatform } from '../../../bridge/records/conte
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
 import { hashFile } from '../../base/files/hash.ts';
+import { pathKey } from '../../base/files/safe-paths.ts';
 import { walkDirectory } from '../../base/files/walk.ts';
 import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
 import { createLimiter } from '../../base/limiter.ts';
@@ -42,8 +43,10 @@ export async function writeTarnpack(
   if (reason) return { success: false, skipped: [], error: reason };
   const selected = new Set(options.selectedPaths);
   const { pointers, skipped } = await collectPointers(instance, selected);
-  const pointed = new Set(pointers.map(({ item }) => item.filePath));
-  const held = (await listFiles(instance.directory, selected)).filter((each) => !pointed.has(each));
+  const pointed = new Set(pointers.map(({ item }) => pathKey(item.filePath)));
+  const held = (await listFiles(instance.directory, selected)).filter(
+    (each) => !pointed.has(pathKey(each)),
+  );
   const picture = await exportIcon(options.icon ?? instance.icon);
   const files = await withAddresses(pointers.map((pointer) => pointer.file));
 

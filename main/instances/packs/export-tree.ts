@@ -11,6 +11,7 @@ import type {
   ExportPreview,
 } from '../../../bridge/records/pack-export.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
+import { pathKey } from '../../base/files/safe-paths.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 
@@ -49,14 +50,14 @@ async function listExportCandidates(
   { directory }: InstanceRecord,
   content: readonly ContentItem[],
 ): Promise<ExportCandidate[]> {
-  const tracked = new Set(content.filter(isPointerItem).map(({ filePath }) => filePath));
+  const tracked = new Set(content.filter(isPointerItem).map(({ filePath }) => pathKey(filePath)));
   const folders = (await offeredFolders(directory)).map(async (name): Promise<ExportCandidate> => {
     const defaultChecked = !NOT_CHOSEN_AT_FIRST.has(name);
     const entries = (await offeredIn(directory, name)).map(async (entry) => ({
       ...entry,
       size: entry.size ?? (await folderSize(path.join(directory, entry.path))),
       defaultChecked,
-      tracked: tracked.has(entry.path),
+      tracked: tracked.has(pathKey(entry.path)),
     }));
     const children = await Promise.all(entries);
     const size = children.reduce((sum, child) => sum + child.size, 0);

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { readdir, stat, unlink } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentItem } from '../../../bridge/records/content.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { sha1File } from '../../base/files/hash.ts';
 import { retryWhileHeld } from '../../base/files/held-files.ts';
 import { pathKey, safeJoinInside } from '../../base/files/safe-paths.ts';
-import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import { log } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 
@@ -38,7 +38,7 @@ export async function removeOldFiles(
   for (const filePath of oldOverrides) {
     const file = placeIn(folder, filePath);
     if (!file) continue;
-    for (const candidate of [file, file + DISABLED_SUFFIX]) {
+    for (const candidate of [file, pathWhen(false, file)]) {
       if (existsSync(candidate) && isOld(candidate)) await remove(candidate, 'old override');
     }
   }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
-import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { lookUpProjects } from '../../content/platforms/project-lookup.ts';
 import { ManualDownloadRequiredError } from '../../gamefiles/downloads/install-failure.ts';
@@ -89,7 +89,7 @@ async function isInPlace(
   { force }: Pick<InstallRun, 'force'>,
 ): Promise<boolean> {
   const place = safeJoinInside(folder, file.path);
-  for (const candidate of [place, place + DISABLED_SUFFIX]) {
+  for (const candidate of [place, pathWhen(false, place)]) {
     const task = taskFor(file, candidate);
     task.isSuspect = force;
     // Packs may be wrong about sizes.

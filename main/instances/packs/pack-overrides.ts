@@ -1,7 +1,7 @@
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
 import { listZipEntries } from '../../base/files/zip-read.ts';
-import { DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
 import { packFileState } from '../../content/packs/pack-document.ts';
 import type { Modpack } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
@@ -31,7 +31,7 @@ export async function unpackOverrides(
     if (isRepair && instance.hasSettings(filePath)) return undefined;
     const file = packFileState(filePath, { enabled: true });
     // Both forms in one pack are two files.
-    const isTwin = winners.has(file.path) && winners.has(file.path + DISABLED_SUFFIX);
+    const isTwin = winners.has(file.path) && winners.has(pathWhen(false, file.path));
     return isTwin ? filePath : instance.placeOf(file);
   };
   const places = new Map(Array.from(winners, ([filePath, entry]) => [entry, placeOf(filePath)]));

@@ -1,10 +1,11 @@
 import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
-import { contentFolderType, DISABLED_SUFFIX } from '../../content/manager/content-folders.ts';
+import { contentFolderType } from '../../content/manager/content-folders.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
-import { packFileState, type PackFileState } from '../../content/packs/pack-document.ts';
+import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import type { PackFile } from './modpack.ts';
 
@@ -93,8 +94,8 @@ export class PackedInstance {
   /** Where a file of the pack goes. One that is there stays switched on or off. */
   placeOf({ path: filePath, enabled }: PackFileState): string {
     const place = path.join(this.folder, filePath);
-    const isOn = existsSync(place) || (enabled && !existsSync(place + DISABLED_SUFFIX));
-    return isOn ? filePath : filePath + DISABLED_SUFFIX;
+    const isOn = existsSync(place) || (enabled && !existsSync(pathWhen(false, place)));
+    return isOn ? filePath : pathWhen(false, filePath);
   }
 
   #isInWorld(filePath: string): boolean {
@@ -114,5 +115,5 @@ function namesOf({
 
 /** Equal for a file that is switched on and off. */
 function keyOf(filePath: string): string {
-  return pathKey(packFileState(filePath, { enabled: true }).path);
+  return pathKey(pathWhen(true, filePath));
 }

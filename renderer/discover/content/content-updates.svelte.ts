@@ -5,9 +5,9 @@ import type {
   ModpackUpdatePreview,
   ModUpdate,
 } from '../../../bridge/records/content.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { api } from '../../base/api.ts';
 import { logFailure } from '../../base/log-failure.ts';
-import { pathWhen } from '../content-items.ts';
 import { ProjectSearch } from './project-search.svelte.ts';
 
 const MAX_AGE_MS = 300_000;

@@ -1,7 +1,7 @@
 import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { contentMismatch } from '../../discover/compatibility.ts';
-import { pathWhen } from '../../discover/content-items.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { INSTALLED_TYPES, type InstalledType, type InstalledView } from './content-types.ts';
 

@@ -1,6 +1,6 @@
 import type { ContentItem, ModUpdate } from '../../../bridge/records/content.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
-import { pathWhen } from '../../discover/content-items.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';

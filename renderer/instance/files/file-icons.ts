@@ -14,6 +14,7 @@ import FilePlay from '@lucide/svelte/icons/file-play';
 import FileSpreadsheet from '@lucide/svelte/icons/file-spreadsheet';
 import FileTerminal from '@lucide/svelte/icons/file-terminal';
 import FileText from '@lucide/svelte/icons/file-text';
+import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 
 /** From a file's ending to its icon. */
 const FILE_ICON_GROUPS: ReadonlyMap<string, LucideIcon> = new Map(
@@ -41,14 +42,9 @@ const FILE_ICON_GROUPS: ReadonlyMap<string, LucideIcon> = new Map(
   ).flatMap(([icon, endings]) => endings.split(' ').map((ending) => [ending, icon] as const)),
 );
 
-/** Content that is switched off has an ending of its own, after the one that tells what it is. */
-const DISABLED_ENDING = '.disabled';
-
 export function fileIconFor(name: string): { icon: LucideIcon; disabled: boolean } {
-  const lower = name.toLowerCase();
-  const disabled = lower.endsWith(DISABLED_ENDING);
-  const plain = disabled ? lower.slice(0, -DISABLED_ENDING.length) : lower;
+  const plain = pathWhen(true, name).toLowerCase();
   const dot = plain.lastIndexOf('.');
   const icon = dot > 0 ? FILE_ICON_GROUPS.get(plain.slice(dot + 1)) : undefined;
-  return { icon: icon ?? File, disabled };
+  return { icon: icon ?? File, disabled: isSwitchedOff(name) };
 }

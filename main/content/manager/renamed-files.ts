@@ -1,0 +1,53 @@
+import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
+import { isSamePath } from '../../base/files/safe-paths.ts';
+import { isPresent } from './content-folders.ts';
+import { hashFiles, type IdentifiedFile } from './identify-files.ts';
+import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
+
+/**
+ * Lets the items of a manifest follow their files, which somebody may have switched or renamed by
+ * hand: else a modpack's mod would become the player's. Answers how many did.
+ */
+export async function followRenamedFiles(
+  instance: InstanceRecord,
+  manifest: ContentManifest,
+): Promise<number> {
+  const missing = manifest.content.filter((item) => !isPresent(instance, item));
+  if (missing.length === 0) return 0;
+  const unlisted = new Map(
+    (await scanRawUnmanagedFiles(instance, manifest)).map((file) => [file.filePath, file]),
+  );
+  const follow = (item: ContentItem, filePath: string): void => {
+    const { filename } = unlisted.get(filePath)!;
+    Object.assign(item, { filePath, filename, enabled: !isSwitchedOff(filename) });
+    unlisted.delete(filePath);
+  };
+
+  const renamed = missing.filter((item) => {
+    const basePath = pathWhen(true, item.filePath);
+    const twin = [...unlisted.keys()].find((file) => isSamePath(pathWhen(true, file), basePath));
+    if (twin) follow(item, twin);
+    return !twin;
+  });
+  const files = renamed.length > 0 ? await hashFiles(instance, [...unlisted.keys()]) : [];
+  const lost = renamed.filter((item) => {
+    const file = files.find(
+      (each) =>
+        unlisted.get(each.filePath)?.contentType === item.contentType && hasBytesOf(item, each),
+    );
+    if (file) follow(item, file.filePath);
+    return !file;
+  });
+  return missing.length - lost.length;
+}
+
+/** Some platforms tell only one of the hashes. */
+function hasBytesOf({ fileHash, source }: ContentItem, { sha1, sha512 }: IdentifiedFile): boolean {
+  // What no platform knows is only called after its file.
+  if (source === 'local') return false;
+  return fileHash.sha512
+    ? fileHash.sha512.toLowerCase() === sha512
+    : fileHash.sha1?.toLowerCase() === sha1;
+}
