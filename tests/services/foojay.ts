@@ -11,7 +11,7 @@ const VERSIONS: Record<string, string[]> = {
 
 /**
  * The catalogue of Java builds, with the archives that it leads to. It has builds for Linux and
- * macOS, where the tiny Java runs; Zulu publishes no file of checksums.
+ * macOS, where the tiny Java runs; of Zulu's it knows no checksum.
  */
 export async function startFoojay(): Promise<StandIn> {
   const foojay = await new StandIn('foojay').start();
@@ -58,12 +58,13 @@ export async function startFoojay(): Promise<StandIn> {
   foojay.on('GET', '/disco/v3.0/ids/:id', ({ params }) => {
     const id = params.id!;
     const address = `${foojay.url}/archives/${encodeURIComponent(id)}.tar.gz`;
+    const isTemurin = id.startsWith('temurin');
     const info = {
       filename: `${id}.tar.gz`,
       direct_download_uri: address,
-      checksum: hashOf(archiveOf(id), 'sha256'),
-      checksum_type: 'sha256',
-      checksum_uri: id.startsWith('temurin') ? `${address}.sha256.txt` : '',
+      checksum: isTemurin ? hashOf(archiveOf(id), 'sha256') : '',
+      checksum_type: isTemurin ? 'sha256' : '',
+      checksum_uri: isTemurin ? `${address}.sha256.txt` : '',
     };
     return { body: { result: [info] } };
   });

@@ -88,10 +88,14 @@ export class JavaArchiveTask extends DownloadTask {
       hash,
       algorithm = 'sha256',
       filename,
-    }: { hash: string; algorithm?: HashAlgorithm; filename: string },
+    }: {
+      hash?: string | undefined;
+      algorithm?: HashAlgorithm | undefined;
+      filename: string;
+    },
   ) {
     super(url, path, size, 'java');
-    this.expectedHash = hash.toLowerCase();
+    this.expectedHash = hash?.toLowerCase();
     this.hashAlgorithm = algorithm;
     this.displayName = filename;
   }
@@ -127,7 +131,8 @@ export async function publishedSha1(
   }
 }
 
-function isProtected(url: string): boolean {
+/** Whether nobody can change a file on its way. */
+export function isProtected(url: string): boolean {
   const { protocol, hostname } = new URL(url);
   return protocol === 'https:' || isLoopbackHost(hostname);
 }

@@ -10,6 +10,7 @@ import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import type { Platform } from '../libraries/platform.ts';
+import { isProtected } from '../downloads/task-kinds.ts';
 import { compareJavaVersions } from './components.ts';
 import { chooseChecksum, type Checksum } from './disco-checksum.ts';
 
@@ -47,8 +48,8 @@ interface PackageInfo {
   checksum_uri?: string;
 }
 
-/** A build that can be downloaded and checked. */
-export interface DiscoPackage extends Checksum {
+/** A build that can be downloaded. Of some, nobody publishes a checksum. */
+export interface DiscoPackage extends Partial<Checksum> {
   provider: ThirdPartyJavaProvider;
   majorVersion: number;
   javaVersion: string;
@@ -228,7 +229,8 @@ async function resolvePackage(
   }
   const filename = plainFileName(info.filename || record.filename);
   const checksum = await chooseChecksum(filename, info);
-  if (!checksum) {
+  const isUnpublished = !info.checksum && !info.checksum_uri;
+  if (!checksum && !(isUnpublished && isProtected(info.direct_download_uri))) {
     throw new Error(`Disco package info for ${filename} is missing a usable checksum`);
   }
   return {

@@ -1,7 +1,17 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { buffer } from 'node:stream/consumers';
+import { create } from 'tar';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { hashOf, tarGz, type Entries } from '../../../tests/services/archives.ts';
 import { StandIn } from '../../../tests/services/server.ts';
 import type { DiscoPackage } from './disco-client.ts';
@@ -17,8 +27,8 @@ afterAll(() => service.stop());
 beforeEach(() => void (root = mkdtempSync(path.join(tmpdir(), 'disco-'))));
 afterEach(() => rmSync(root, { recursive: true }));
 
-function install(entries: Entries, os: 'linux' | 'osx' = 'linux') {
-  const archive = tarGz(entries);
+function install(files: Entries | Buffer, os: 'linux' | 'osx' = 'linux') {
+  const archive = Buffer.isBuffer(files) ? files : tarGz(files);
   service.get('/jdk.tar.gz', archive);
   const pkg: DiscoPackage = {
     provider: 'temurin',
@@ -54,6 +64,29 @@ test.each<[string, Entries, string | RegExp]>([
   expect(readdirSync(path.join(root, GAMMA, 'linux'))).toEqual([GAMMA]);
   expect(readFileSync(old, 'utf8')).toBe('old');
   expect(readdirSync(path.join(root, '.staging'))).toEqual([]);
+});
+
+test.skipIf(process.platform === 'win32')('a drive may know no links', async () => {
+  const source = path.join(root, 'source');
+  mkdirSync(path.join(source, 'bin'), { recursive: true });
+  writeFileSync(path.join(source, 'bin/java'), 'java');
+  symlinkSync('../bin/java', path.join(source, 'bin/link'));
+  const archive = await buffer(create({ gzip: true, cwd: source }, ['bin']));
+  const refuse = vi.spyOn(fs, 'symlink').mockImplementation(((
+    text: string,
+    dest: string,
+    done: (error: Error) => void,
+  ) => {
+    const refusal = Object.assign(new Error('EPERM'), { code: 'EPERM', syscall: 'symlink' });
+    done(Object.assign(refusal, { path: text, dest }));
+  }) as unknown as typeof fs.symlink);
+  try {
+    expect(await install(archive)).toEqual({ success: true });
+  } finally {
+    refuse.mockRestore();
+  }
+  const link = path.join(root, GAMMA, 'linux', GAMMA, 'bin/link');
+  expect(readFileSync(link, 'utf8')).toBe('java');
 });
 
 test('on macOS the runtime lies where the game vendor puts it', async () => {

@@ -5,6 +5,7 @@ import { extract } from 'tar';
 import type { DownloadFailureReport } from '../../../bridge/records/downloads.ts';
 import type { JavaInstallResult } from '../../../bridge/records/java.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { copyTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
@@ -18,6 +19,9 @@ import { writeProviderMetadata } from './provider-metadata.ts';
 import type { RuntimeFolders } from './runtime-folders.ts';
 
 const log = createLogger('Disco');
+
+/** What the system says of a link that it doesn't make: its text and its place. */
+type LinkError = { syscall?: string; path?: string; dest?: string };
 
 /** So far below an unpacked archive the runtime may lie. */
 const MAX_HOME_DEPTH = 4;
@@ -135,7 +139,7 @@ export class DiscoInstaller {
       javaVersion: pkg.javaVersion,
       packageFilename: pkg.filename,
       directDownloadUri: pkg.directDownloadUri,
-      checksum: pkg.checksum,
+      checksum: pkg.checksum ?? '',
       installedAt: new Date().toISOString(),
     });
   }
@@ -177,6 +181,7 @@ async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promi
     return;
   }
   const failures: unknown[] = [];
+  const refusedLinks: CopiedTree[] = [];
   await extract({
     file: archive,
     cwd: folder,
@@ -190,9 +195,15 @@ async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promi
       }
     },
     // A file that can't be written, on a full disk for one, doesn't end the call.
-    onwarn(code, message) {
-      if (!HARMLESS_WARNINGS.has(code)) failures.push(new Error(String(message)));
+    onwarn(code, message, data) {
+      const { syscall, path: linkText, dest } = data as LinkError;
+      if (syscall === 'symlink' && linkText && dest) {
+        const source = path.resolve(path.dirname(dest), linkText);
+        refusedLinks.push({ source, destination: dest, linkText });
+      } else if (!HARMLESS_WARNINGS.has(code)) failures.push(new Error(String(message)));
     },
   });
   if (failures.length > 0) throw failures[0];
+  // Some drives know no links. What they lead to is there now.
+  await copyTrees(refusedLinks);
 }
