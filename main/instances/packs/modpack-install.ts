@@ -3,7 +3,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
-import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { getContentManager } from '../../content/manager/content-manager.ts';
 import { findProjectsOn } from '../../content/manager/other-platform.ts';
 import { detectPackFormat } from '../../content/packs/pack-preview.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
@@ -86,13 +86,13 @@ async function installWith(
   return pack;
 }
 
-/** As it is before the pack comes. */
+/** As it is before the pack comes, with what the player has put there by hand. */
 async function openInstance(
   { instanceId, instanceDir }: InstallRun,
   { source }: ModpackInstallRequest,
   platforms: ContentPlatforms,
 ): Promise<PackedInstance> {
-  const manifest = loadContentManifest(instanceId);
+  const { manifest } = await getContentManager().reconcileInstalling(instanceId);
   const record = getInstanceManager().getInstance(instanceId);
   if (!record || source === 'tarnpack') return new PackedInstance(instanceDir, manifest);
   const players = manifest.content.filter(({ origin }) => origin !== 'modpack');

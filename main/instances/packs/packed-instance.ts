@@ -85,7 +85,7 @@ export class PackedInstance {
     return files.flatMap((file) => {
       const names = namesOf({ ...file, filePath: file.path });
       const isChosen = this.isPlayers(file.path) || names.some((name) => this.#players.has(name));
-      if (isChosen) return [];
+      if (isChosen && !this.#isFound(file)) return [];
       const before = names.map((name) => this.#before.get(name)).find(Boolean);
       return before ? { ...file, enabled: before.enabled } : file;
     });
@@ -96,6 +96,20 @@ export class PackedInstance {
     const place = path.join(this.folder, filePath);
     const isOn = existsSync(place) || (enabled && !existsSync(pathWhen(false, place)));
     return isOn ? filePath : pathWhen(false, filePath);
+  }
+
+  /**
+   * Whether the very file of a pack was found lying there: the player has fetched it for the pack, or
+   * an installation broke off. Nobody knows of a found file for which versions it is.
+   */
+  #isFound({ path: filePath, hashes: { sha1 } }: PackFile): boolean {
+    return this.playersItems.some(
+      ({ gameVersions, fileHash, ...item }) =>
+        gameVersions.length === 0 &&
+        keyOf(item.filePath) === keyOf(filePath) &&
+        fileHash.sha1 !== undefined &&
+        fileHash.sha1 === sha1?.toLowerCase(),
+    );
   }
 
   #isInWorld(filePath: string): boolean {

@@ -256,6 +256,27 @@ describe('an update', () => {
     expect(installations.instances.getInstance(id)).toMatchObject({ loaderVersion: '0.15.3' });
   });
 
+  it('knows what the player has put there by hand, whatever the list says', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    const download = async (slug: string, number: string, file: string): Promise<void> => {
+      const { hits } = await getModrinthClient().search({ query: slug.replaceAll('-', ' ') });
+      const versions = await getModrinthClient().getVersions(hits[0]!.id);
+      const version = versions.find(({ versionNumber }) => versionNumber === number);
+      const response = await fetch(version!.files[0]!.url!);
+      writeFileSync(inInstance(id, file), Buffer.from(await response.arrayBuffer()));
+    };
+    // Another version than the pack's, and the very file that the pack will bring.
+    await download('quiet-steps', '1.6.0-forge', 'mods/steps.jar');
+    await download('almanac', '9.0.0', 'mods/almanac-9.0.0.jar');
+    expect(await update()).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'mods'))).not.toContain('quiet-steps-1.6.0.jar');
+    const { content } = loadContentManifest(id);
+    expect(content.filter(({ origin }) => origin === 'user')).toMatchObject([
+      { filePath: 'mods/steps.jar', name: 'Quiet Steps' },
+    ]);
+    expect(content.filter(({ name }) => name === 'Almanac')).toHaveLength(1);
+  });
+
   it.each([
     ['the platform', () => services.modrinth.trouble('/data', { status: 404 })],
     ['the loader', () => services.fabricMeta.trouble('/', { status: 404 })],
@@ -314,7 +335,8 @@ describe('files that CurseForge keeps to itself', () => {
     mkdirSync(inInstance(id, 'mods'), { recursive: true });
     writeFileSync(inInstance(id, 'mods', filename), Buffer.from(await file.arrayBuffer()));
     expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
-    expect(itemsOf(id)).toHaveLength(3);
+    const origins = loadContentManifest(id).content.map(({ origin }) => origin);
+    expect(origins).toEqual(['modpack', 'modpack', 'modpack']);
     expect(installations.instances.getInstance(id)).toMatchObject({ gameType: 'forge' });
   });
 

@@ -5,6 +5,7 @@ import type { ModpackInstallRequest } from '../../../bridge/records/installation
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { mergeFolder } from '../../base/files/merge-folder.ts';
+import { pathKey } from '../../base/files/safe-paths.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -62,9 +63,11 @@ export function placePack(
     onProgress(phaseProgress('building_manifest', 'Building instance manifest...'));
     const now = new Date().toISOString();
     const content = files.map((file, i) => describePackFile(file, { filePath: places[i]!, now }));
+    const taken = new Set(places.map(pathKey));
+    const players = instance.playersItems.filter(({ filePath }) => !taken.has(pathKey(filePath)));
     saveContentManifest(instanceId, {
       schemaVersion: 1,
-      content: [...content, ...instance.playersItems],
+      content: [...content, ...players],
       modpackLink: linkTo(prepared, request, { now, before: manifest.modpackLink }),
     });
     getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
