@@ -34,6 +34,7 @@ test.each<[ContentType, Partial<InstanceRecord>, string | undefined]>([
   ['mod', { gameType: 'vanilla' }, 'Vanilla instance - mods require a loader'],
   ['mod', { gameType: 'fabric', minecraftVersion: '1.19.2' }, 'No release for Minecraft 1.19.2'],
   ['resourcepack', { gameType: 'vanilla' }, undefined],
+  ['shader', { gameType: 'vanilla' }, 'Not compatible with this instance'],
   ['modpack', { gameType: 'fabric' }, 'Modpacks create their own instance'],
 ])('a %s made for Fabric and 1.20.1, in %o', (type, fields, reason) => {
   const answer = instanceCompatibility(instance(fields), type, [version('a', ['Fabric'])]);

@@ -1,4 +1,9 @@
-import { contentLoadersFor, getGameType, type GameType } from '../../bridge/game-types.ts';
+import {
+  contentLoadersFor,
+  getGameType,
+  takesContent,
+  type GameType,
+} from '../../bridge/game-types.ts';
 import type { ContentType, ProjectVersion } from '../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { compareVersionStrings } from '../../bridge/version-compare.ts';
@@ -50,9 +55,8 @@ export function instanceCompatibility(
   if (type === 'modpack') {
     return { compatible: false, reason: m.install_target_modpack() };
   }
-  if (versions.some((version) => versionFitsInstance(version, type, instance))) {
-    return { compatible: true };
-  }
+  const fits = versions.some((version) => versionFitsInstance(version, type, instance));
+  if (fits && takesContent(instance, type)) return { compatible: true };
   return { compatible: false, reason: incompatibilityReason(type, instance, versions) };
 }
 
@@ -63,14 +67,15 @@ export function incompatibilityReason(
   versions: readonly FittingVersion[],
 ): string {
   if (versions.length === 0) return m.versions_none_available();
+  if (!takesContent(instance, type)) {
+    return type === 'mod' ? m.install_target_needs_loader() : m.install_target_not_compatible();
+  }
   const gameVersion = gameVersionOf(instance);
   if (!versions.some(({ gameVersions }) => gameVersions.includes(gameVersion))) {
     return m.install_target_no_release({ version: gameVersion });
   }
   if (type !== 'mod') return m.install_target_not_compatible();
-  return instance.gameType === 'vanilla'
-    ? m.install_target_needs_loader()
-    : m.install_target_other_loader({ loader: loaderDisplayName(instance.gameType) });
+  return m.install_target_other_loader({ loader: loaderDisplayName(instance.gameType) });
 }
 
 /** What of an installed item doesn't fit its instance. Lists that are empty or missing are unknown. */

@@ -284,6 +284,7 @@ test('a mod is installed with the dependencies that the user left ticked, or not
   await pause();
   const confirmed = store.installMod('a', version, project);
   await pause();
+  dependencyProposalStore.cancel();
   expect(await cancelled).toEqual({ success: false, error: 'Cancelled' });
   dependencyProposalStore.answer([dependency]);
   await confirmed;

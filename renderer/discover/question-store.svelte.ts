@@ -1,10 +1,15 @@
+interface Question<Payload, Answer> {
+  payload: Payload;
+  settle: (answer: Answer) => void;
+}
+
 /**
- * A question that a dialog asks. Whoever opens it gets the answer as a promise; there is one
- * question at a time, and whatever closes it without a decision is its dismissal.
+ * Questions that a dialog asks, one after the other. Whoever opens one gets the answer as a promise;
+ * whatever closes the dialog without a decision is the dismissal of the question on screen.
  */
 export class QuestionStore<Payload, Answer> {
-  #payload = $state.raw<Payload | null>(null);
-  #settle: ((answer: Answer) => void) | undefined;
+  /** The first is on screen, the others wait. */
+  #questions = $state.raw<readonly Question<Payload, Answer>[]>([]);
   readonly #dismissal: Answer;
 
   constructor(dismissal: Answer) {
@@ -12,26 +17,24 @@ export class QuestionStore<Payload, Answer> {
   }
 
   get isOpen(): boolean {
-    return this.#payload !== null;
+    return this.#questions.length > 0;
   }
 
   /** What is asked about. */
   get payload(): Payload | null {
-    return this.#payload;
+    return this.#questions[0]?.payload ?? null;
   }
 
-  /** Dismisses the question that is open. */
   open(payload: Payload): Promise<Answer> {
-    this.#settle?.(this.#dismissal);
-    this.#payload = payload;
-    return new Promise((resolve) => (this.#settle = resolve));
+    return new Promise((settle) => {
+      this.#questions = [...this.#questions, { payload, settle }];
+    });
   }
 
   answer(answer: Answer): void {
-    const settle = this.#settle;
-    this.#settle = undefined;
-    this.#payload = null;
-    settle?.(answer);
+    const [question, ...others] = this.#questions;
+    this.#questions = others;
+    question?.settle(answer);
   }
 
   cancel(): void {

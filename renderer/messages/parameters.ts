@@ -38,6 +38,7 @@ export const PARAMETERS = {
   date_weeks_ago: ['weeks'],
   delete_default_title: ['name'],
   delete_instance_title: ['name'],
+  dep_proposal_anyway_subtitle: ['name'],
   dep_proposal_install_aria: ['name'],
   dep_proposal_subtitle: ['name'],
   detail_about_project: ['name'],

@@ -1,5 +1,6 @@
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
@@ -141,7 +142,9 @@ async function registerInstance(
     id: instanceId,
     directory: instanceDir,
     // Whoever imports a file says how the instance is called.
-    name: (localFilePath ? projectName : name) || projectName || name,
+    name: localFilePath
+      ? projectName || name
+      : uniqueInstanceName(name || projectName, getInstanceManager().getInstances()),
     icon,
     versionId: version.id,
     gameType,

@@ -26,6 +26,7 @@ import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 
 let installations: Installations;
 let services: Installations['services'];
@@ -187,6 +188,15 @@ describe('a modpack of a platform', () => {
     });
     expect(await filesOf(id)).toEqual(before);
     expect(installations.isComplete(id)).toBe(true);
+  });
+
+  it('has a name of its own when there are two of it', async () => {
+    const request = await requestFor('lantern-road', '1.1.0');
+    for (const instanceId of ['one', 'other']) {
+      await api.installation.start({ ...request, instanceId });
+    }
+    const names = ['one', 'other'].map((id) => getInstanceManager().getInstance(id)?.name);
+    expect(names).toEqual(['Lantern Road', 'Lantern Road (2)']);
   });
 });
 

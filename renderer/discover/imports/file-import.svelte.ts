@@ -1,9 +1,9 @@
 import { untrack } from 'svelte';
 import { errorMessage } from '../../../bridge/error-message.ts';
+import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { api } from '../../base/api.ts';
 import type { FileImportStore } from '../../library/imports/file-import-stores.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
-import { uniqueInstanceName } from '../../library/duplicate/unique-instance-name.ts';
 
 /** What an import dialog takes. Texts are asked for when they are needed, in the language of then. */
 interface FileKind<Preview> {

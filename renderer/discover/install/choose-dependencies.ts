@@ -2,16 +2,20 @@ import type { MissingDependency } from '../../../bridge/records/content-changes.
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { api } from '../../base/api.ts';
-import { dependencyProposalStore } from './dependency-proposal-store.svelte.ts';
+import {
+  dependencyProposalStore,
+  type DependencyProposal,
+} from './dependency-proposal-store.svelte.ts';
 
 /**
- * What to install besides a version. The user is asked when it needs other content, or doesn't get
- * on with some; null: they would rather not have it at all.
+ * What to install besides a version. The user is asked when it needs other content, doesn't get on
+ * with some, or isn't made for the instance; null: they would rather not have it at all.
  */
 export async function chooseDependencies(
   instanceId: string,
   version: ProjectVersion,
   project: Project,
+  { mismatch }: Pick<DependencyProposal, 'mismatch'> = {},
 ): Promise<MissingDependency[] | null> {
   const found = await api.content.mods.resolveDependencies(instanceId, version, project);
   const { unresolvable } = found;
@@ -20,10 +24,12 @@ export async function chooseDependencies(
     found.incompatibleInstalled,
     (each) => each.installed.filePath,
   );
-  if (missingRequired.length + incompatibleInstalled.length + unresolvable.length === 0) return [];
+  const issues = [...missingRequired, ...incompatibleInstalled, ...unresolvable];
+  if (issues.length === 0 && !mismatch) return [];
   return dependencyProposalStore.open({
     targetProject: project,
     targetVersion: version,
+    mismatch,
     missingRequired,
     incompatibleInstalled,
     unresolvable,

@@ -2,13 +2,15 @@ import type { DependencyResolution } from '../../../bridge/records/content-chang
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import { QuestionStore } from '../question-store.svelte.ts';
 
-/** What an installation needs, and what it runs into. */
+/** What an installation needs, and what speaks against it. */
 export interface DependencyProposal extends Pick<
   DependencyResolution,
   'missingRequired' | 'incompatibleInstalled' | 'unresolvable'
 > {
   targetProject: Pick<Project, 'name'>;
   targetVersion: ProjectVersion;
+  /** Why the version isn't made for the instance. */
+  mismatch?: string | undefined;
 }
 
 /** Asks which of the missing dependencies to install too; null: nothing at all. */

@@ -1,29 +1,39 @@
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
+import { instanceLoaders } from '../compatibility.ts';
 import { contentStore } from '../content-store.svelte.ts';
 
-interface Target {
-  gameVersion?: string | undefined;
-  loaders?: readonly string[] | undefined;
+interface Filter {
+  gameVersions?: string[];
+  loaders?: string[];
 }
 
 /**
  * The versions of a project that were made for an instance. Authors name too few game versions at
- * times, so without any such version all of them come.
+ * times, so without any such version others come: those for its loader, else all.
  */
 export async function findVersionsFor(
   project: Project,
-  { gameVersion, loaders = [] }: Target,
+  instance: InstanceRecord | undefined,
 ): Promise<readonly ProjectVersion[]> {
-  if (project.type === 'modpack' || !gameVersion) return findVersions(project);
+  if (project.type === 'modpack' || !instance) return findVersions(project);
+  const gameVersions = [gameVersionOf(instance)];
   // Other content isn't made for a loader.
-  const filter = project.type === 'mod' && loaders.length > 0 ? { loaders: [...loaders] } : {};
-  const fitting = await findVersions(project, { ...filter, gameVersions: [gameVersion] });
-  return fitting.length > 0 ? fitting : findVersions(project, filter);
+  const loaders = project.type === 'mod' ? instanceLoaders(instance) : undefined;
+  const filters: (Filter | undefined)[] = loaders
+    ? [{ loaders, gameVersions }, { loaders }, undefined]
+    : [{ gameVersions }, undefined];
+  for (const filter of filters) {
+    const versions = await findVersions(project, filter);
+    if (versions.length > 0) return versions;
+  }
+  return [];
 }
 
 async function findVersions(
   { id, source }: Project,
-  filter?: { gameVersions?: string[]; loaders?: string[] },
+  filter?: Filter,
 ): Promise<readonly ProjectVersion[]> {
   if (source !== 'modrinth' && source !== 'curseforge') return [];
   const result = await contentStore.getVersions(id, source, filter);

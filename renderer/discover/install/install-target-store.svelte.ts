@@ -1,3 +1,4 @@
+import { SvelteSet } from 'svelte/reactivity';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import { api } from '../../base/api.ts';
@@ -9,17 +10,13 @@ interface InstallTarget {
   project: Pick<Project, 'id' | 'name' | 'type' | 'iconUrl'>;
   /** Of the project; those that would be installed. */
   versions: readonly ProjectVersion[];
+  /** The ids of the instances that have the project already. */
+  installedIn: ReadonlySet<string>;
 }
 
 /** Which instance an installation goes to, and what a new one made for it starts with. */
 class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
-  #installedIn = $state.raw<ReadonlySet<string>>(new Set());
   #newInstanceDefaults = $state.raw<NewInstanceDefaults>();
-
-  /** The ids of the instances that have the project already. */
-  get installedIn(): ReadonlySet<string> {
-    return this.#installedIn;
-  }
 
   get defaultMinecraftVersion(): string | undefined {
     return this.#newInstanceDefaults?.minecraftVersion;
@@ -34,10 +31,11 @@ class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
     project: InstallTarget['project'],
     versions: readonly ProjectVersion[],
   ): Promise<string | null> {
-    const picked = this.open({ project, versions });
-    this.#installedIn = new Set();
-    for (const { id } of instancesStore.instances) void this.#lookInto(id);
-    return picked;
+    const installedIn = new SvelteSet<string>();
+    for (const { id } of instancesStore.instances) {
+      void hasProject(id, project.id).then((isThere) => isThere && installedIn.add(id));
+    }
+    return this.open({ project, versions, installedIn });
   }
 
   /** For the next new instance. */
@@ -48,17 +46,15 @@ class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
   clearNewInstanceDefaults(): void {
     this.#newInstanceDefaults = undefined;
   }
+}
 
-  async #lookInto(instanceId: string): Promise<void> {
-    const asked = this.payload;
-    try {
-      const { content } = await api.content.manifest.get(instanceId);
-      if (this.payload !== asked) return;
-      if (!content.some(({ projectId }) => projectId === asked?.project.id)) return;
-      this.#installedIn = new Set([...this.#installedIn, instanceId]);
-    } catch (error) {
-      console.warn('The content of an instance is unknown:', error);
-    }
+async function hasProject(instanceId: string, wantedId: string): Promise<boolean> {
+  try {
+    const { content } = await api.content.manifest.get(instanceId);
+    return content.some(({ projectId }) => projectId === wantedId);
+  } catch (error) {
+    console.warn('The content of an instance is unknown:', error);
+    return false;
   }
 }
 

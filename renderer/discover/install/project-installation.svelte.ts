@@ -1,4 +1,6 @@
 import { onDestroy } from 'svelte';
+import { SvelteMap } from 'svelte/reactivity';
+import { takesContent } from '../../../bridge/game-types.ts';
 import type { Project, ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -7,7 +9,7 @@ import { navigateTo } from '../../base/routing/navigation-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
-import { pickBestVersion } from '../compatibility.ts';
+import { instanceCompatibility, pickBestVersion } from '../compatibility.ts';
 import { chooseDependencies } from './choose-dependencies.ts';
 import { installTargetStore } from './install-target-store.svelte.ts';
 import { tellInstallFailure } from './tell-install-failure.ts';
@@ -17,123 +19,153 @@ interface Wanted {
   findVersions: () => readonly ProjectVersion[] | Promise<readonly ProjectVersion[]>;
   /** Exactly this one; otherwise the best for the instance. */
   chosen?: ProjectVersion | undefined;
+}
+
+/** What a card or a page offers to install. */
+interface Offer {
+  project: Project | null;
   /** Without one that exists, the user is asked. A modpack makes its own. */
   instanceId?: string | undefined;
 }
+
+interface Begun {
+  isRunning: boolean;
+  versionId: string | null;
+  /** Where it goes to. A modpack that failed may be tried again there. */
+  instanceId?: string;
+}
+
+/** By offer. An installation outlives the card or page that began it. */
+const begun = new SvelteMap<string, Begun>();
 
 /**
  * Installs the project of a card or a page, one version at a time, and tells the user what goes
  * wrong. Create it in the component.
  */
 export class ProjectInstallation {
-  #isRunning = $state(false);
-  #versionId = $state<string | null>(null);
-  /** Of the last installation: the back end may go on with it. */
-  #instanceId = $state<string>();
+  readonly #offer: () => Offer;
+  readonly #key = $derived.by(() => keyOf(this.#offer()));
   #isOnScreen = true;
 
-  constructor() {
+  constructor(offer: () => Offer) {
+    this.#offer = offer;
     onDestroy(() => (this.#isOnScreen = false));
   }
 
   get isBusy(): boolean {
-    const id = this.#instanceId;
-    return this.#isRunning || (id !== undefined && downloadsStore.isInstanceInstalling(id));
+    const { isRunning = false, instanceId } = begun.get(this.#key) ?? {};
+    return (
+      isRunning || (instanceId !== undefined && downloadsStore.isInstanceInstalling(instanceId))
+    );
   }
 
   /** The version that is being installed. */
   get versionId(): string | null {
-    return this.#versionId;
+    const known = begun.get(this.#key);
+    return known?.isRunning ? known.versionId : null;
   }
 
   /** 0 to 100. */
   get progress(): number {
-    const row = this.#instanceId && downloadsStore.getInstanceDownload(this.#instanceId);
+    const { instanceId } = begun.get(this.#key) ?? {};
+    const row = instanceId && downloadsStore.getInstanceDownload(instanceId);
     return (row && row.percentage) || 0;
   }
 
   /** Answers whether the project is installed now. */
-  async install(project: Project, wanted: Wanted): Promise<boolean> {
-    if (this.isBusy || project.source === 'local') return false;
-    this.#isRunning = true;
-    this.#instanceId = undefined;
-    this.#versionId = wanted.chosen?.id ?? null;
+  async install(wanted: Wanted): Promise<boolean> {
+    const offer = this.#offer();
+    const { project } = offer;
+    if (!project || this.isBusy || project.source === 'local') return false;
+    const key = this.#key;
+    let state: Begun = { isRunning: true, versionId: wanted.chosen?.id ?? null };
+    const note = (news: Partial<Begun>): void => {
+      state = { ...state, ...news };
+      begun.set(key, state);
+    };
+    note({});
     try {
-      const request = await this.#prepare(project, wanted);
-      if (!request || !(await this.#run(request))) return false;
-      if (project.type === 'modpack' && this.#isOnScreen) navigateTo('library');
+      const request = await prepare({ ...offer, project }, wanted);
+      if (!request) return false;
+      note({ versionId: request.versionId, instanceId: request.instanceId });
+      if (!(await run(request))) return false;
+      const isOnScreen = this.#isOnScreen && this.#key === key;
+      if (project.type === 'modpack' && isOnScreen) navigateTo('library');
       return true;
     } catch (error) {
       console.error(`"${project.name}" could not be installed:`, error);
       tellInstallFailure(project.name, error);
       return false;
     } finally {
-      this.#isRunning = false;
-      this.#versionId = null;
-    }
-  }
-
-  /** Undefined when the user thinks better of it. */
-  async #prepare(
-    project: Project,
-    { findVersions, chosen, instanceId }: Wanted,
-  ): Promise<ModpackInstallRequest | undefined> {
-    const candidates = chosen ? [chosen] : await findVersions();
-    const [newest] = candidates;
-    if (!newest) throw new Error(m.versions_none_available());
-    if (project.type === 'modpack') {
-      if (!fileOf(newest)?.url) {
-        throw new Error(m.install_fail_manual_download({ mods: project.name }));
-      }
-      return requestFor(project, newest, await api.instances.allocateId(project.name));
-    }
-    const instance = await chooseInstance(project, candidates, instanceId);
-    if (!instance) return undefined;
-    const version = pickBestVersion(candidates, project.type, instance) ?? newest;
-    this.#versionId = version.id;
-    const dependencies = await chooseDependencies(instance.id, version, project);
-    return dependencies
-      ? { ...requestFor(project, version, instance.id), dependencies }
-      : undefined;
-  }
-
-  async #run(request: ModpackInstallRequest): Promise<boolean> {
-    const { instanceId, projectName, contentType } = request;
-    this.#instanceId = instanceId;
-    this.#versionId = request.versionId;
-    // What is under way already has its row, and keeps it.
-    const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
-    if (hasOwnRow) {
-      downloadsStore.setInstanceDownloadName(instanceId, projectName, request.iconUrl, {
-        kind: contentType === 'modpack' ? 'install' : 'content',
-      });
-    }
-    try {
-      const result = await api.installation.start(request);
-      if (result.success) {
-        if (hasOwnRow && downloadsStore.isUnderWay(instanceId)) {
-          downloadsStore.notifyCompletionExternal(instanceId);
-        }
-        return true;
-      }
-      if (result.surfaced) return false;
-      throw new Error(result.error);
-    } catch (error) {
-      if (hasOwnRow) downloadsStore.removeInstanceDownload(instanceId);
-      throw error;
+      if (project.type === 'modpack') note({ isRunning: false });
+      else begun.delete(key);
     }
   }
 }
 
-async function chooseInstance(
+function keyOf({ project, instanceId }: Offer): string {
+  return project ? JSON.stringify([project.source, project.id, instanceId]) : '';
+}
+
+/** Undefined when the user thinks better of it. */
+async function prepare(
+  { project, instanceId }: Offer & { project: Project },
+  { findVersions, chosen }: Wanted,
+): Promise<ModpackInstallRequest | undefined> {
+  const candidates = chosen ? [chosen] : await findVersions();
+  const [newest] = candidates;
+  if (!newest) throw new Error(m.versions_none_available());
+  if (project.type === 'modpack') {
+    if (!fileOf(newest)?.url) {
+      throw new Error(m.install_fail_manual_download({ mods: project.name }));
+    }
+    return requestFor(project, newest, await api.instances.allocateId(project.name));
+  }
+  const offered = instanceId === undefined ? undefined : instancesStore.getById(instanceId);
+  const isTaken = offered && takesContent(offered, project.type);
+  const instance = isTaken ? offered : await pickInstance(project, candidates);
+  if (!instance) return undefined;
+  const version = pickBestVersion(candidates, project.type, instance) ?? newest;
+  // Who picked the instance has read it there. Only a mod keeps the game from starting.
+  const fit =
+    isTaken && project.type === 'mod' && instanceCompatibility(instance, 'mod', candidates);
+  const mismatch = fit && !fit.compatible ? fit.reason : undefined;
+  const dependencies = await chooseDependencies(instance.id, version, project, { mismatch });
+  return dependencies ? { ...requestFor(project, version, instance.id), dependencies } : undefined;
+}
+
+async function pickInstance(
   project: Project,
   versions: readonly ProjectVersion[],
-  wantedId: string | undefined,
 ): Promise<InstanceRecord | undefined> {
-  const wanted = wantedId && instancesStore.getById(wantedId);
-  if (wanted) return wanted;
   const picked = await installTargetStore.pickInstance(project, versions);
   return picked === null ? undefined : instancesStore.getById(picked);
+}
+
+/** Answers whether it worked. Fails unless the user was told already why it didn't. */
+async function run(request: ModpackInstallRequest): Promise<boolean> {
+  const { instanceId, projectName, contentType } = request;
+  // What is under way already has its row, and keeps it.
+  const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
+  if (hasOwnRow) {
+    downloadsStore.setInstanceDownloadName(instanceId, projectName, request.iconUrl, {
+      kind: contentType === 'modpack' ? 'install' : 'content',
+    });
+  }
+  try {
+    const result = await api.installation.start(request);
+    if (result.success) {
+      if (hasOwnRow && downloadsStore.isUnderWay(instanceId)) {
+        downloadsStore.notifyCompletionExternal(instanceId);
+      }
+      return true;
+    }
+    if (result.surfaced) return false;
+    throw new Error(result.error);
+  } catch (error) {
+    if (hasOwnRow) downloadsStore.removeInstanceDownload(instanceId);
+    throw error;
+  }
 }
 
 function requestFor(

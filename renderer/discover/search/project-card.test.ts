@@ -1,6 +1,6 @@
-import { flushSync } from 'svelte';
+import { flushSync, mount, tick, unmount } from 'svelte';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Project } from '../../../bridge/records/content.ts';
+import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
@@ -15,6 +15,7 @@ import { downloadsStore } from '../../library/downloads/downloads-store.svelte.t
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { dependencyProposalStore } from '../install/dependency-proposal-store.svelte.ts';
 import { installTargetStore } from '../install/install-target-store.svelte.ts';
+import InstallTargetPicker from '../install/InstallTargetPicker.svelte';
 import ProjectCard from './ProjectCard.svelte';
 
 const meadow = sampleInstance({ gameType: 'quilt', minecraftVersion: '1.20.1' });
@@ -27,7 +28,13 @@ beforeEach(async () => {
   fakeApi.answer({ instances: { initialize: () => [meadow] } });
   await instancesStore.initialize();
   answerStart({ success: true, instanceDir: '/meadow' });
+  answerVersion();
 });
+
+function answerVersion(fields: Partial<ProjectVersion> = {}): void {
+  const version = sampleProjectVersion({ gameVersions: ['1.20.1'], ...fields });
+  fakeApi.answer({ content: { modrinth: { getVersions: () => [version] } } });
+}
 
 function answerStart(result: Partial<InstallResult>): void {
   fakeApi.answer({
@@ -50,11 +57,7 @@ async function settle(): Promise<void> {
 
 const started = () => fakeApi.calls('installation.start').map(([request]) => request);
 
-const target = {
-  targetInstanceId: meadow.id,
-  instanceGameVersion: '1.20.1',
-  instanceLoaders: ['quilt', 'fabric'],
-};
+const target = { targetInstanceId: meadow.id };
 
 test('a mod for an instance comes in the version that fits best', async () => {
   const version = (id: string, gameVersions: string[], loaders: string[]) =>
@@ -123,6 +126,59 @@ test('without an instance the user picks one, and may think better of it', async
   expect(downloadsStore.instanceDownloads.size).toBe(0);
 });
 
+test('a mod that was made for something else asks first, and says why', async () => {
+  answerVersion({ gameVersions: ['1.21.4'] });
+  await install({}, target);
+  expect(dependencyProposalStore.payload?.mismatch).toBe('No release for Minecraft 1.20.1');
+  dependencyProposalStore.answer([]);
+  await settle();
+  expect(started()).toMatchObject([{ instanceId: 'meadow', versionId: 'lanterns-2.1' }]);
+});
+
+test('the plain game can not be picked for a mod', async () => {
+  const plain = sampleInstance({ id: 'plain', name: 'Plain', minecraftVersion: '1.21.4' });
+  fakeApi.answer({ instances: { initialize: () => [plain, meadow] } });
+  await instancesStore.initialize();
+  show(InstallTargetPicker, {});
+  await install({}, { targetInstanceId: 'plain' });
+  const row = [...document.querySelectorAll('button')].find(({ textContent }) =>
+    textContent.includes('Plain'),
+  );
+  expect(row?.disabled).toBe(true);
+  expect(row?.textContent).toContain('mods require a loader');
+  installTargetStore.cancel();
+  await settle();
+});
+
+test('two that are installed at once are asked about one after the other', async () => {
+  show(ProjectCard, { project: sampleProject({ id: 'other', name: 'Other' }) });
+  press('Install');
+  await install();
+  expect(installTargetStore.payload?.project.name).toBe('Other');
+  installTargetStore.cancel();
+  expect(installTargetStore.payload?.project.name).toBe('Lanterns Everywhere');
+  installTargetStore.cancel();
+  await settle();
+});
+
+test('a modpack that is being installed is so on every card', async () => {
+  const ended = Promise.withResolvers<InstallResult>();
+  fakeApi.answer({ installation: { start: () => ended.promise } });
+  const project = sampleProject({ id: 'road', type: 'modpack' });
+  const left = mount(ProjectCard, { target: document.body, props: { project } });
+  flushSync();
+  press('Install');
+  await tick();
+  await unmount(left);
+  show(ProjectCard, { project });
+  expect(findButton('Install')).toBeUndefined();
+  await vi.waitFor(() => expect(fakeApi.calls('installation.start')).toHaveLength(1));
+  ended.resolve({ success: true, instanceId: 'road', instanceDir: '' });
+  await settle();
+  expect(findButton('Install')).toBeDefined();
+  expect(navigationStore.page).toBe('discoverContent');
+});
+
 test('a modpack makes its own instance and shows the library', async () => {
   await install({ type: 'modpack', name: 'Lantern Road' });
   expect(started()).toMatchObject([{ instanceId: 'lantern road', contentType: 'modpack' }]);
@@ -130,10 +186,7 @@ test('a modpack makes its own instance and shows the library', async () => {
 });
 
 function withholdFiles(): void {
-  const withheld = { ...sampleProjectVersion().files[0]!, url: null };
-  fakeApi.answer({
-    content: { modrinth: { getVersions: () => [sampleProjectVersion({ files: [withheld] })] } },
-  });
+  answerVersion({ files: [{ ...sampleProjectVersion().files[0]!, url: null }] });
 }
 
 test('a modpack that only its platform hands out says so', async () => {

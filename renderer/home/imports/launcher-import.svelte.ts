@@ -5,8 +5,8 @@ import type {
   ImportSourceId,
   SharedGameDirAnalysis,
 } from '../../../bridge/records/launcher-import.ts';
+import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { api } from '../../base/api.ts';
-import { uniqueInstanceName } from '../../library/duplicate/unique-instance-name.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import {
   analyzeSharing,

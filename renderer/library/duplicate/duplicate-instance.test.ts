@@ -1,12 +1,12 @@
 import { flushSync } from 'svelte';
 import { afterEach, expect, test, vi } from 'vitest';
+import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance } from '../../base/testing/sample-records.ts';
 import { press, show } from '../../base/testing/shown-components.ts';
 import { duplicateDialogStore } from './duplicate-dialog-store.svelte.ts';
 import DuplicateInstanceDialog from './DuplicateInstanceDialog.svelte';
-import { uniqueInstanceName } from './unique-instance-name.ts';
 
 afterEach(() => duplicateDialogStore.close());
 

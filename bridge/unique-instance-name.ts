@@ -1,4 +1,4 @@
-import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { InstanceRecord } from './records/instances.ts';
 
 const LAST_NUMBER = 999;
 
