@@ -12,6 +12,7 @@ import type {
 } from '../../bridge/records/instances.ts';
 import { providedService } from '../base/service.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
+import { isAnyInstanceLocked } from './instance-lock.ts';
 
 /** What others ask of the instances. */
 export interface Instances {
@@ -115,7 +116,8 @@ export function isWorkGoingOn(): boolean {
   return (
     getGames().isAnyLaunchingOrRunning() ||
     getInstallations().getAllJobs().length > 0 ||
-    getImports().isAnyRunning()
+    getImports().isAnyRunning() ||
+    isAnyInstanceLocked()
   );
 }
 

@@ -26,7 +26,7 @@ const ALWAYS_SHARED = new Set([
 const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks']);
 
 /** A world's lock belongs to the game that has it open. */
-const LEFT_BEHIND = ['session.lock'];
+const COPY_OPTIONS = { leaveOut: ['session.lock'], followLinks: true };
 
 /** What an instance takes from a game folder that several versions shared. */
 export function isCopiedInstanceEntry(name: string, gameType: GameType): boolean {
@@ -80,10 +80,11 @@ export const keepForOfficialImport = allBut([
 
 /**
  * Copies a file or a folder of a player's game, without the locks of open worlds. What stands at
- * the destination already stays as it is.
+ * the destination already stays as it is. Links are followed: a world that two instances share would
+ * change in both.
  */
 export function copyGameData(source: string, destination: string): Promise<void> {
-  return copyTrees([{ source, destination }], { leaveOut: LEFT_BEHIND });
+  return copyTrees([{ source, destination }], COPY_OPTIONS);
 }
 
 export interface GameFolderCopy {
@@ -96,15 +97,11 @@ export interface GameFolderCopy {
   signal?: AbortSignal;
 }
 
-/**
- * The same for what an import takes out of the game folder of another launcher. Links are followed:
- * a world that two launchers share would change in both.
- */
+/** The same for what an import takes out of the game folder of another launcher. */
 export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
   const { onEntry, signal } = copy;
   await copyTrees(await findKept(copy), {
-    leaveOut: LEFT_BEHIND,
-    followLinks: true,
+    ...COPY_OPTIONS,
     onTree: ({ source }) => onEntry(path.basename(source)),
     ...(signal && { signal }),
   });
@@ -124,7 +121,7 @@ export async function moveGameFolder(
       move.onMoved(tree);
     } catch (error) {
       if (errorCode(error) !== 'EXDEV') throw error;
-      await copyTrees([tree], { leaveOut: LEFT_BEHIND, followLinks: true });
+      await copyTrees([tree], COPY_OPTIONS);
     }
   }
 }

@@ -1,4 +1,5 @@
 import { service } from '../../base/service.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { provideImports } from '../../core/registry.ts';
 
 interface Copy {
@@ -33,7 +34,7 @@ class RunningImports {
   /** `copy` gets a signal that ends it when the instance is to be deleted. */
   async copyInto(instanceId: string, copy: (signal: AbortSignal) => Promise<void>): Promise<void> {
     const stopping = new AbortController();
-    const copying = copy(stopping.signal);
+    const copying = withInstanceLock(instanceId, () => copy(stopping.signal));
     this.#copies.set(instanceId, { stopping, ended: copying.catch(() => {}) });
     try {
       await copying;

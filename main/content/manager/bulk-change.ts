@@ -6,11 +6,11 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { resolveSelectors } from './content-selectors.ts';
 import { isInstanceRunning } from './content-tools.ts';
-import { withInstanceLock } from './instance-lock.ts';
 
 /** No page shows more items than this; the rest of a longer list is left alone. */
 const MAX_SELECTORS = 2000;

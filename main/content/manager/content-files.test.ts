@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ContentType } from '../../../bridge/records/content.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
 import {
   contentFolderForFile,
@@ -12,7 +13,6 @@ import {
   itemPath,
 } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
-import { withInstanceLock } from './instance-lock.ts';
 
 let folder: string;
 

@@ -7,6 +7,7 @@ import type {
   UnmetNeed,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { contentTypeOf } from '../platforms/instance-loaders.ts';
@@ -18,7 +19,6 @@ import {
 import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
 import { findSwitchedOff, resolveDependencies } from './dependencies.ts';
 import { failed, installErrorOf, installFile } from './install-file.ts';
-import { withInstanceLock } from './instance-lock.ts';
 
 export interface ContentInstallOptions extends InstallContentOptions {
   /** Ends the download of the item itself. */

@@ -1,8 +1,8 @@
 import type { ModpackLink } from '../../../bridge/records/content.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import type { ContentTools } from './content-tools.ts';
-import { withInstanceLock } from './instance-lock.ts';
 
 /** From now on the instance is the player's own; all that the pack brought stays. */
 export async function unlinkModpack(instanceId: string, { now }: ContentTools): Promise<boolean> {

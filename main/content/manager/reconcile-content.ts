@@ -5,6 +5,7 @@ import type {
   UnmanagedFile,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstallations, getInstances } from '../../core/registry.ts';
 import { lookUpProjects, type ProjectRef } from '../platforms/project-lookup.ts';
 import { isGone } from './content-folders.ts';
@@ -16,7 +17,6 @@ import {
 import { isInstanceRunning, type ContentTools } from './content-tools.ts';
 import { hashFields, newFoundItem } from './found-item.ts';
 import { hashFiles, identifyFilesByHash, type IdentifiedFile } from './identify-files.ts';
-import { withInstanceLock } from './instance-lock.ts';
 import { followRenamedFiles } from './renamed-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 

@@ -10,6 +10,7 @@ import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { deleteWorldFolder } from '../worlds/world-folders.ts';
 import { changeMany } from './bulk-change.ts';
@@ -17,7 +18,6 @@ import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, NOT_IN_MANIFEST } from './content-tools.ts';
-import { withInstanceLock } from './instance-lock.ts';
 
 /** Deletes an item's file, or the world that it is. */
 export function removeContent(

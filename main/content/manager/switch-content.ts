@@ -9,13 +9,13 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { changeMany } from './bulk-change.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
 import { log, type ContentTools } from './content-tools.ts';
-import { withInstanceLock } from './instance-lock.ts';
 
 /** Switches one item on or off. Answers whether that worked. */
 export function toggleContent(

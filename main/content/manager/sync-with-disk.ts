@@ -10,6 +10,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { platformOf } from '../platforms/platform-client.ts';
 import { contentTypeFromPath, isPresent } from './content-folders.ts';
@@ -23,7 +24,6 @@ import { INSTANCE_NOT_FOUND, log, NOT_IN_MANIFEST, type ContentTools } from './c
 import { newFoundItem } from './found-item.ts';
 import { identifyFilesByHash } from './identify-files.ts';
 import { failed, installFile } from './install-file.ts';
-import { withInstanceLock } from './instance-lock.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
 /** How the manifest and the files on disk differ. Changes neither. */

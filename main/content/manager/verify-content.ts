@@ -10,6 +10,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { fileDigest } from '../../base/files/hash.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
@@ -19,7 +20,6 @@ import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { isInstanceRunning, log, type ContentTools } from './content-tools.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
-import { withInstanceLock } from './instance-lock.ts';
 import { FILES_AT_ONCE } from './read-unless-known.ts';
 import { followRenamedFiles } from './renamed-files.ts';
 

@@ -15,6 +15,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { writeLevelDat } from '../../../tests/nbt.ts';
+import { until } from '../../../tests/until.ts';
+import { isAnyInstanceLocked } from '../../core/instance-lock.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { copyWorld, deleteWorld, listWorlds, moveWorld } from './instance-worlds.ts';
@@ -114,6 +116,35 @@ test('copies and moves never touch a world that is there', async () => {
     readFileSync(path.join(savesOf('two'), name, 'level.dat'), 'utf8'),
   );
   expect(contents).toEqual(['theirs', 'theirs', 'mine', 'mine']);
+});
+
+test('a world whose original is deleted meanwhile arrives as a whole', async () => {
+  const files = Object.fromEntries(Array.from({ length: 300 }, (_, n) => [`${n}.mca`, 'built']));
+  addWorld('one', 'World', { 'level.dat': 'mine', ...files });
+  const copying = copyWorld('one', 'World', 'two');
+  expect(isAnyInstanceLocked()).toBe(true);
+  expect(await deleteWorld('one', 'World')).toEqual({ success: true });
+  expect(await copying).toEqual({ success: true, newFolderName: 'World' });
+  expect(readdirSync(path.join(savesOf('two'), 'World'))).toHaveLength(301);
+  expect(readdirSync(savesOf('one'))).toEqual([]);
+});
+
+test('a copy shares nothing with its original, whatever links that has', async () => {
+  addWorld('one', 'World', { 'level.dat': 'mine' });
+  mkdirSync(path.join(root, 'elsewhere'));
+  writeFileSync(path.join(root, 'elsewhere/r.mca'), 'mine');
+  symlinkSync(path.join(root, 'elsewhere'), path.join(savesOf('one'), 'World/region'), 'junction');
+  await copyWorld('one', 'World', 'two');
+  writeFileSync(path.join(savesOf('two'), 'World/region/r.mca'), 'changed');
+  expect(readFileSync(path.join(root, 'elsewhere/r.mca'), 'utf8')).toBe('mine');
+});
+
+test('what a killed program left of a world is cleared, and never listed', async () => {
+  addWorld('one', '.unfinished-1a2b3c4d/new', { 'level.dat': 'half' });
+  addWorld('one', '.deleted-1a2b3c4d', { 'level.dat': 'half' });
+  addWorld('one', 'World', { 'level.dat': 'mine' });
+  expect(await listWorlds('one')).toMatchObject([{ folderName: 'World' }]);
+  await until(() => expect(readdirSync(savesOf('one'))).toEqual(['World']));
 });
 
 test.runIf(existsSync('/dev/shm'))('a world moves to another volume', async () => {

@@ -6,13 +6,18 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { WorldInfo, WorldOperationResult } from '../../../bridge/records/worlds.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
-import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { renameFile } from '../../base/files/held-files.ts';
+import {
+  addWhenComplete,
+  clearHiddenLeftovers,
+  isHiddenLeftover,
+} from '../../base/files/whole-folders.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
-import { withInstanceLock } from '../manager/instance-lock.ts';
 import { readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';
 import { LEVEL_FILE } from './world-archive.ts';
 import { deleteWorldFolder, isWorldLocked } from './world-folders.ts';
@@ -45,6 +50,7 @@ export async function listWorlds(instanceId: string): Promise<WorldInfo[]> {
     }
     return [];
   }
+  if (entries.some(({ name }) => isHiddenLeftover(name))) void clearLeftovers(instance);
   const projectIds = new Map(
     loadContentManifest(instanceId)
       .content.filter(isWorldItem)
@@ -53,7 +59,7 @@ export async function listWorlds(instanceId: string): Promise<WorldInfo[]> {
   const limit = createLimiter(WORLDS_AT_ONCE);
   const worlds = await Promise.all(
     entries
-      .filter((entry) => entry.isDirectory())
+      .filter((entry) => entry.isDirectory() && !isHiddenLeftover(entry.name))
       .map(({ name }) => limit(() => readWorld(instance, name, projectIds.get(name)))),
   );
   return worlds.filter((world) => world !== undefined).sort((a, b) => timeOf(b) - timeOf(a));
@@ -67,27 +73,28 @@ export async function deleteWorld(
   if (!instance) return NO_INSTANCE;
   if (isInvalidWorldFolderName(folderName)) return INVALID_NAME;
   const worldDir = path.join(savesDirOf(instance), folderName);
-  if (!existsSync(worldDir)) return NO_WORLD;
-  if (await isWorldLocked(worldDir)) {
-    return refused('World is open in Minecraft. Close it before deleting.');
-  }
-  try {
-    await deleteWorldFolder(worldDir);
-  } catch (error) {
-    return refused(errorMessage(error) || 'Failed to delete world');
-  }
-  await forgetWorld(instanceId, folderName);
-  return { success: true };
+  return withInstanceLock(instanceId, async () => {
+    if (!existsSync(worldDir)) return NO_WORLD;
+    if (await isWorldLocked(worldDir)) {
+      return refused('World is open in Minecraft. Close it before deleting.');
+    }
+    try {
+      await deleteWorldFolder(worldDir);
+    } catch (error) {
+      return refused(errorMessage(error) || 'Failed to delete world');
+    }
+    forgetWorld(instanceId, folderName);
+    return { success: true };
+  });
 }
 
 /** Also copies a world that the game has open. */
-export async function copyWorld(
+export function copyWorld(
   fromId: string,
   folderName: string,
   toId: string,
 ): Promise<WorldOperationResult> {
-  const places = findPlaces(fromId, folderName, toId);
-  return 'error' in places ? places : copyWorldFolder(places.worldDir, await freePlace(places));
+  return transfer(fromId, folderName, toId, copyWorldFolder);
 }
 
 export async function moveWorld(
@@ -97,31 +104,7 @@ export async function moveWorld(
 ): Promise<WorldOperationResult> {
   if (isInvalidWorldFolderName(folderName)) return INVALID_NAME;
   if (fromId === toId) return { success: true, newFolderName: folderName };
-  const places = findPlaces(fromId, folderName, toId);
-  if ('error' in places) return places;
-  const { worldDir } = places;
-  if (await isWorldLocked(worldDir)) {
-    return refused('World is open in Minecraft. Close it before moving.');
-  }
-  const target = await freePlace(places);
-  try {
-    await renameFile(worldDir, target);
-    return { success: true, newFolderName: path.basename(target) };
-  } catch (error) {
-    if (errorCode(error) !== 'EXDEV') return refused(errorMessage(error) || 'Failed to move world');
-  }
-  const copied = await copyWorldFolder(worldDir, target);
-  if (!copied.success) return copied;
-  try {
-    await removeAll(worldDir);
-    return copied;
-  } catch (error) {
-    log.warn(`Move copied to ${target} but source ${worldDir} could not be removed:`, error);
-    return {
-      ...refused('Copied to destination, but the original could not be deleted.'),
-      newFolderName: copied.newFolderName,
-    };
-  }
+  return transfer(fromId, folderName, toId, moveWorldFolder);
 }
 
 function savesDirOf({ directory }: InstanceRecord): string {
@@ -166,48 +149,91 @@ interface Places {
   targetSavesDir: string;
 }
 
-function findPlaces(fromId: string, folderName: string, toId: string): Places | Refusal {
+/** Finds the instances at once: one that is deleted afterwards waits for the transfer. */
+async function transfer(
+  fromId: string,
+  folderName: string,
+  toId: string,
+  run: (places: Places) => Promise<WorldOperationResult>,
+): Promise<WorldOperationResult> {
   if (isInvalidWorldFolderName(folderName)) return INVALID_NAME;
   const [from, to] = [fromId, toId].map((id) => getInstances().getInstance(id));
   if (!from || !to) return NO_INSTANCE;
-  const worldDir = path.join(savesDirOf(from), folderName);
-  return existsSync(worldDir) ? { worldDir, targetSavesDir: savesDirOf(to) } : NO_WORLD;
+  const places = {
+    worldDir: path.join(savesDirOf(from), folderName),
+    targetSavesDir: savesDirOf(to),
+  };
+  return withInstanceLock([fromId, toId], async () => {
+    if (!existsSync(places.worldDir)) return NO_WORLD;
+    await mkdir(places.targetSavesDir, { recursive: true });
+    return run(places);
+  });
 }
 
-async function freePlace({ worldDir, targetSavesDir }: Places): Promise<string> {
-  await mkdir(targetSavesDir, { recursive: true });
-  const name = uniqueWorldFolderName(targetSavesDir, path.basename(worldDir));
-  return path.join(targetSavesDir, name);
-}
-
-async function copyWorldFolder(worldDir: string, target: string): Promise<WorldOperationResult> {
-  try {
-    // Fails when somebody else has just taken the name, so that nothing is mixed or removed.
-    await mkdir(target);
-  } catch (error) {
-    return refused(errorMessage(error) || 'Failed to copy world');
+async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
+  const { worldDir, targetSavesDir } = places;
+  if (await isWorldLocked(worldDir)) {
+    return refused('World is open in Minecraft. Close it before moving.');
   }
+  const newFolderName = freeNameFor(places);
   try {
-    await copyGameData(worldDir, target);
+    await renameFile(worldDir, path.join(targetSavesDir, newFolderName));
+    return { success: true, newFolderName };
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') return refused(errorMessage(error) || 'Failed to move world');
+  }
+  const copied = await copyWorldFolder(places);
+  if (!copied.success) return copied;
+  try {
+    // The game may have opened it while it was copied.
+    await deleteWorldFolder(worldDir);
+    return copied;
+  } catch (error) {
+    log.warn(
+      `Move copied to ${targetSavesDir} but source ${worldDir} could not be removed:`,
+      error,
+    );
+    return {
+      ...refused('Copied to destination, but the original could not be deleted.'),
+      newFolderName: copied.newFolderName,
+    };
+  }
+}
+
+async function copyWorldFolder(places: Places): Promise<WorldOperationResult> {
+  const { worldDir, targetSavesDir } = places;
+  try {
+    const target = await addWhenComplete(
+      targetSavesDir,
+      () => freeNameFor(places),
+      (place) => copyGameData(worldDir, place),
+    );
     return { success: true, newFolderName: path.basename(target) };
   } catch (error) {
-    // The failure to copy is what counts.
-    await removeAll(target).catch(() => {});
     return refused(errorMessage(error) || 'Failed to copy world');
   }
+}
+
+function freeNameFor({ worldDir, targetSavesDir }: Places): string {
+  return uniqueWorldFolderName(targetSavesDir, path.basename(worldDir));
+}
+
+/** Half a world that a killed program left, or what remains of one that it was deleting. */
+async function clearLeftovers(instance: InstanceRecord): Promise<void> {
+  await withInstanceLock(instance.id, () => clearHiddenLeftovers(savesDirOf(instance))).catch(
+    (error: unknown) => log.warn(`Failed to clear the saves of ${instance.id}:`, error),
+  );
 }
 
 /** The manifest then no longer says that the world is installed. */
-async function forgetWorld(instanceId: string, folderName: string): Promise<void> {
+function forgetWorld(instanceId: string, folderName: string): void {
   try {
-    await withInstanceLock(instanceId, () => {
-      const manifest = loadContentManifest(instanceId);
-      const content = manifest.content.filter(
-        (item) => !isWorldItem(item) || item.filename !== folderName,
-      );
-      if (content.length === manifest.content.length) return;
-      saveContentManifest(instanceId, { ...manifest, content });
-    });
+    const manifest = loadContentManifest(instanceId);
+    const content = manifest.content.filter(
+      (item) => !isWorldItem(item) || item.filename !== folderName,
+    );
+    if (content.length === manifest.content.length) return;
+    saveContentManifest(instanceId, { ...manifest, content });
   } catch (error) {
     log.warn(`Failed to clear manifest entry for deleted world ${folderName}:`, error);
   }

@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
-import { removeAll } from '../../base/files/held-files.ts';
+import { addWhenComplete } from '../../base/files/whole-folders.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
 import { listZipEntries } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
@@ -31,39 +31,42 @@ export async function installWorldArchive(
   await mkdir(savesDir, { recursive: true });
   const entries = await listZipEntries(archive);
   const top = findWorldFolder(entries.map(({ fileName }) => fileName));
-  const name = sanitizeWorldFolderName(top) || sanitizeWorldFolderName(projectName) || 'world';
-  const folderName = freeWorldFolderName(savesDir, name);
-  const worldDir = path.join(savesDir, folderName);
-  // Fails when somebody else has just taken the name, so that nothing is written over.
-  await mkdir(worldDir);
-  try {
-    const start = top && `${top}/`;
-    await extractZip(archive, worldDir, (entry) =>
-      entry.startsWith(start) ? entry.slice(start.length) : undefined,
-    );
-  } catch (error) {
-    await removeAll(worldDir).catch((failure: unknown) => {
-      log.warn(`Failed to remove the unfinished world ${worldDir}:`, errorMessage(failure));
-    });
-    throw error;
-  }
+  const name =
+    sanitizeWorldFolderName(path.posix.basename(top)) ||
+    sanitizeWorldFolderName(projectName) ||
+    'world';
+  const start = top && `${top}/`;
+  const worldDir = await addWhenComplete(
+    savesDir,
+    () => freeWorldFolderName(savesDir, name),
+    async (place) => {
+      await extractZip(archive, place, (entry) =>
+        entry.startsWith(start) ? entry.slice(start.length) : undefined,
+      );
+    },
+  );
   await rm(archive, { force: true }).catch((error: unknown) => {
     log.warn(`Failed to delete world zip after extraction: ${archive}`, errorMessage(error));
   });
-  return { folderName, totalSize: await folderSize(worldDir) };
+  return { folderName: path.basename(worldDir), totalSize: await folderSize(worldDir) };
 }
 
-/** The one folder of an archive that is the world; empty when the archive itself is. */
+/**
+ * The folder of an archive that is the world; empty when the archive itself is. Others hold notes, or
+ * copies that somebody made of the world.
+ */
 function findWorldFolder(names: string[]): string {
   if (names.length === 0) throw new Error('World archive is empty');
-  if (names.includes(LEVEL_FILE)) return '';
-  const tops = new Set(names.map((name) => name.split('/', 1)[0]!));
-  const folders = [...tops].filter((top) => names.some((name) => name.startsWith(`${top}/`)));
-  if (folders.length > 1) {
-    throw new Error(`World archive has multiple top-level directories: ${folders.join(', ')}`);
+  const folders = names
+    .filter((name) => path.posix.basename(name) === LEVEL_FILE)
+    .map((name) => (name === LEVEL_FILE ? '' : path.posix.dirname(name)));
+  const depthOf = (folder: string): number => (folder ? folder.split('/').length : 0);
+  const depth = Math.min(...folders.map(depthOf));
+  const [world, ...others] = folders.filter((folder) => depthOf(folder) === depth);
+  if (world === undefined) throw new Error('World archive holds no world');
+  if (others.length > 0) {
+    const worlds = [world, ...others].join(', ');
+    throw new Error(`World archive has multiple top-level directories: ${worlds}`);
   }
-  const [folder] = folders;
-  if (folder === undefined) return '';
-  // A note beside the world's folder is no part of the world.
-  return tops.size === 1 || names.includes(`${folder}/${LEVEL_FILE}`) ? folder : '';
+  return world;
 }

@@ -64,6 +64,9 @@ describe('an archive', () => {
     ['its one folder', ['My World?/level.dat', 'My World?/region/r.mca'], 'My World'],
     ['the project, without a folder', ['level.dat', 'region/r.mca', 'data/x.dat'], 'sky-block'],
     ['its folder beside a note', ['My World/level.dat', 'Read me.txt'], 'My World'],
+    ['its folder, packed on a Mac', ['My World/level.dat', '__MACOSX/My World/._x'], 'My World'],
+    ['a folder further down', ['Map v1.2/My World/level.dat', 'Map v1.2/Read me'], 'My World'],
+    ['the topmost world', ['My World/level.dat', 'My World/backup/level.dat'], 'My World'],
     ['the project, when its folder has no usable name', ['???/level.dat'], 'sky-block'],
   ])('is named after %s', async (_what, names, folderName) => {
     expect(await install(names)).toMatchObject({ folderName });
@@ -81,6 +84,7 @@ describe('an archive', () => {
 
   test.each([
     [[], 'World archive is empty'],
+    [['a/region/r.mca', 'b'], 'World archive holds no world'],
     [['a/level.dat', 'b/level.dat', 'c'], 'World archive has multiple top-level directories: a, b'],
   ])('with %j is refused', async (names, message) => {
     await expect(install(names)).rejects.toThrow(message);

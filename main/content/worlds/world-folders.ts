@@ -1,9 +1,8 @@
-import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { open, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '../../base/errors.ts';
-import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { removeAsWhole } from '../../base/files/whole-folders.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 
 /** The game holds a lock on it while it has the world open. */
@@ -33,19 +32,10 @@ export async function isWorldLocked(worldDir: string): Promise<boolean> {
 /** Deletes a world as a whole, or leaves it as it is when the game has it open. */
 export async function deleteWorldFolder(worldDir: string): Promise<void> {
   if (await isWorldLocked(worldDir)) throw worldIsOpen();
-  // Under another name first: Windows refuses that when any file of the world is open.
-  const aside = path.join(path.dirname(worldDir), `.deleted-${randomUUID().slice(0, 8)}`);
   try {
-    await renameFile(worldDir, aside);
+    await removeAsWhole(worldDir);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
-    throw HELD.has(errorCode(error) ?? '') ? worldIsOpen() : error;
-  }
-  try {
-    await removeAll(aside);
-  } catch (error) {
-    // Where the player finds what is left of it.
-    await renameFile(aside, worldDir).catch(() => {});
     throw HELD.has(errorCode(error) ?? '') ? worldIsOpen() : error;
   }
 }

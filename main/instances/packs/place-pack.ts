@@ -10,7 +10,7 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { withInstanceLock } from '../../content/manager/instance-lock.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';

@@ -10,6 +10,7 @@ import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { installServerModpack } from '../../content/servers/server-modpack.ts';
 import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { assertPickedFile } from '../files/picked-file.ts';
@@ -88,7 +89,10 @@ async function exportTarnpack(
       },
       window,
     );
-    return file ? await writeTarnpack(instance, file, options) : failed('canceled');
+    if (!file) return failed('canceled');
+    // The player may have taken his time.
+    if (!getInstanceManager().getInstance(id)) return failed('not_found');
+    return await withInstanceLock(id, () => writeTarnpack(instance, file, options));
   } catch (error) {
     log.error('Failed to export tarnpack:', error);
     return failed(errorMessage(error));

@@ -13,7 +13,7 @@ import {
   emptyContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { withInstanceLock } from '../../content/manager/instance-lock.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { assertNotInstalling, assertNotPlaying } from './busy.ts';
 import { createDefaultInstance, type DefaultInstanceId } from './default-instances.ts';

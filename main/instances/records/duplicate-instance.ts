@@ -17,6 +17,7 @@ import {
 } from '../../content/manager/content-manifest.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import { isInstallComplete } from './install-complete.ts';
+import { withInstanceLock } from '../../core/instance-lock.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
@@ -57,7 +58,9 @@ export async function duplicateInstance(
     // New, so that after a failure there is nothing in it but copies.
     const directory = storage.createInstanceDirectory(id);
     try {
-      return await copyInstance(source, { id, directory }, options, tools);
+      return await withInstanceLock(source.id, () =>
+        copyInstance(source, { id, directory }, options, tools),
+      );
     } catch (error) {
       await removeUnfinished([directory, storage.getManifestPath(id)]);
       throw error;

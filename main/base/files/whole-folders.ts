@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, rmdir } from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+import { removeAll, renameFile } from './held-files.ts';
+
+const log = createLogger('Files');
+
+const HIDDEN = /^\.(?:unfinished|deleted)-/;
+
+/**
+ * For a folder that takes its time: `make` makes it where nobody looks, and only when it is complete
+ * does it get its place and the name that is free then. Answers that place.
+ */
+export async function addWhenComplete(
+  folder: string,
+  chooseName: () => string,
+  make: (place: string) => Promise<void>,
+): Promise<string> {
+  const hidden = await makeHidden(folder, 'unfinished');
+  try {
+    const made = path.join(hidden, 'new');
+    await make(made);
+    const place = path.join(folder, chooseName());
+    await renameFile(made, place);
+    return place;
+  } finally {
+    await removeHidden(hidden);
+  }
+}
+
+/**
+ * Deletes a folder as a whole, or leaves it as it is. Under another name first: Windows refuses that
+ * when any file in it is open.
+ */
+export async function removeAsWhole(target: string): Promise<void> {
+  const hidden = await makeHidden(path.dirname(target), 'deleted');
+  const aside = path.join(hidden, path.basename(target));
+  try {
+    await renameFile(target, aside);
+    await removeAll(aside);
+  } catch (error) {
+    // Where the player finds what is left of it.
+    await renameFile(aside, target).catch(() => {});
+    throw error;
+  } finally {
+    // Not with what could not be put back.
+    await rmdir(hidden).catch(() => {});
+  }
+}
+
+/** Of a program that was ended meanwhile. */
+export function isHiddenLeftover(name: string): boolean {
+  return HIDDEN.test(name);
+}
+
+/** To be called while nobody adds or removes anything there. */
+export async function clearHiddenLeftovers(folder: string): Promise<void> {
+  const names = (await readdir(folder)).filter(isHiddenLeftover);
+  for (const name of names) await removeHidden(path.join(folder, name));
+}
+
+/** What lies one level deeper is found by no game either. */
+async function makeHidden(folder: string, what: 'unfinished' | 'deleted'): Promise<string> {
+  const hidden = path.join(folder, `.${what}-${randomUUID().slice(0, 8)}`);
+  await mkdir(hidden);
+  return hidden;
+}
+
+async function removeHidden(folder: string): Promise<void> {
+  await removeAll(folder).catch((error: unknown) =>
+    log.warn(`${folder} stays for now:`, errorMessage(error)),
+  );
+}
