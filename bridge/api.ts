@@ -48,6 +48,7 @@ import type {
   InstanceResult,
 } from './records/instances.ts';
 import type {
+  JavaDeleteResult,
   JavaInstallResult,
   JavaProvider,
   JavaRuntimeInfo,
@@ -310,7 +311,7 @@ export const API = {
       'java:set-source-preference',
     ),
     install: request<(component: string) => JavaInstallResult>('java:install'),
-    delete: request<(component: string) => SuccessResult>('java:delete'),
+    delete: request<(component: string) => JavaDeleteResult>('java:delete'),
     verify: request<(component: string) => JavaVerifyResult>('java:verify'),
     onInstallComplete: event('java:install-complete'),
   },

@@ -24,6 +24,9 @@ export type JavaInstallResult = SuccessResult<
   }
 >;
 
+/** With the code, a game runs or starts, and may need any runtime. */
+export type JavaDeleteResult = SuccessResult<unknown, { errorCode?: 'instance_running' }>;
+
 /** Paths are relative to the runtime's folder. */
 export interface JavaVerifyResult {
   valid: boolean;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { JavaDeleteResult } from '../../bridge/records/java.ts';
 import type { StorageSummary } from '../../bridge/records/storage.ts';
 import { alertDialogStore } from '../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
@@ -83,6 +84,31 @@ test('runtimes of one major version are one row, and a retry goes on with what i
   fails = false;
   await row!.retry();
   expect(row).toMatchObject({ installed: ['java-a', 'java-b'], failure: undefined });
+  close();
+});
+
+test('a runtime that a game uses stays, says why, and keeps its source', async () => {
+  const running = { success: false, error: 'Instance is running', errorCode: 'instance_running' };
+  fakeApi.answer({
+    java: {
+      getInstalled: () => ['java-a'],
+      getAvailable: () => ['java-a'],
+      getAllComponents: () => ['java-a'],
+      getInstalledVersion: () => '17.0.1',
+      getProvider: () => 'mojang',
+      getSourcePreferences: () => ({}),
+      delete: () => running as JavaDeleteResult,
+    },
+  });
+  const java = new JavaManager();
+  const close = java.open();
+  await fakeApi.settled();
+  const row = java.rows[0]!;
+  expect(await java.setSource(row, 'zulu')).toBe(true);
+  await java.switchSource(row, 'auto');
+  expect(row).toMatchObject({ isInstalled: true, provider: 'mojang' });
+  expect(row.refusal).toContain('Close the game');
+  expect(java.sourceOf(row)).toBe('auto');
   close();
 });
 

@@ -1,6 +1,5 @@
 import { API } from '../../../bridge/api.ts';
-import type { JavaSource } from '../../../bridge/records/java.ts';
-import type { SuccessResult } from '../../../bridge/records/success-result.ts';
+import type { JavaDeleteResult, JavaSource } from '../../../bridge/records/java.ts';
 import type { OsInfo } from '../../../bridge/records/system.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -43,12 +42,15 @@ export function registerJavaRequests(java: JavaRuntimeManager): void {
   serve(API.app, { getOsInfo });
 }
 
-async function deleteRuntime(component: string, java: JavaRuntimeManager): Promise<SuccessResult> {
+async function deleteRuntime(
+  component: string,
+  java: JavaRuntimeManager,
+): Promise<JavaDeleteResult> {
   try {
     // The game reads its runtime as long as it runs.
     assertNothingPlays();
   } catch (error) {
-    return { success: false, error: errorMessage(error) };
+    return { success: false, error: errorMessage(error), errorCode: 'instance_running' };
   }
   return java.deleteComponent(component);
 }

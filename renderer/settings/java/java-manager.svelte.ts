@@ -86,6 +86,14 @@ export class JavaManager {
     return row.isInstalled && source !== 'auto' && source !== row.provider;
   }
 
+  /** Gets an installed runtime from the source that was chosen in place of `before`. */
+  async switchSource(row: JavaRuntimeRow, before: JavaSource): Promise<void> {
+    const components = row.installed;
+    await row.remove();
+    if (row.isInstalled) await this.setSource(row, before);
+    else await row.installAll(components);
+  }
+
   #rowWith(component: string): JavaRuntimeRow | undefined {
     return this.#rows.find((row) => row.has(component));
   }

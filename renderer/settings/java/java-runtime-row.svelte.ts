@@ -32,6 +32,7 @@ export class JavaRuntimeRow {
   #isVerifying = $state(false);
   #isDamaged = $state(false);
   #failure = $state<string>();
+  #refusal = $state<string>();
   /** What the last installation that failed had not installed. */
   #unfinished: readonly string[] = [];
 
@@ -97,6 +98,11 @@ export class JavaRuntimeRow {
     return this.#failure;
   }
 
+  /** Why the runtime could not be removed. */
+  get refusal(): string | undefined {
+    return this.#refusal;
+  }
+
   has(component: string): boolean {
     return this.#components.includes(component);
   }
@@ -122,6 +128,7 @@ export class JavaRuntimeRow {
     if (this.isInstalling || components.length === 0) return;
     this.#progress = 0;
     this.#failure = undefined;
+    this.#refusal = undefined;
     this.#isDamaged = false;
     this.#unfinished = components;
     for (const component of components) {
@@ -147,9 +154,13 @@ export class JavaRuntimeRow {
 
   /** What can't be deleted stays installed. */
   async remove(): Promise<void> {
+    this.#refusal = undefined;
     for (const component of this.#installed) {
       this.#installed = this.#installed.filter((each) => each !== component);
-      if (!(await isDeleted(component))) this.#installed = [component, ...this.#installed];
+      const refusal = await deleteRuntime(component);
+      if (refusal === undefined) continue;
+      this.#refusal = refusal;
+      this.#installed = [component, ...this.#installed];
     }
     if (!this.isInstalled) {
       this.#provider = null;
@@ -200,13 +211,16 @@ function removeUnreportedDownload(component: string): void {
   if (downloadsStore.isUnderWay(component)) downloadsStore.removeInstanceDownload(component);
 }
 
-async function isDeleted(component: string): Promise<boolean> {
+/** Answers the reason for a failure. */
+async function deleteRuntime(component: string): Promise<string | undefined> {
   try {
     const answer = await api.java.delete(component);
-    if (!answer.success) console.warn(`${component} was not deleted:`, answer.error);
-    return answer.success;
+    if (answer.success) return undefined;
+    console.warn(`${component} was not deleted:`, answer.error);
+    if (answer.errorCode === 'instance_running') return m.settings_java_in_use();
+    return `${m.common_delete_failed()}: ${answer.error}`;
   } catch (error) {
     logFailure(`${component} was not deleted:`, error);
-    return false;
+    return m.common_delete_failed();
   }
 }
