@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { writeTextAtomic } from '../base/files/atomic.ts';
 import { platformInfo } from '../base/platform-info.ts';
@@ -8,19 +8,25 @@ const VERSIONS = 'versions';
 /**
  * A packaged program. Each version has a folder of its own, and a small file names the one that
  * starts. So an update changes nothing that runs, and takes effect with one rename: a power cut
- * leaves the old version or the new one.
+ * leaves the old version or the new one. Until the new one has shown a window, a second file names the
+ * old one: the starter goes back to it when the new one fails.
  */
 export class Installation {
   readonly #folder: string;
+  readonly #runningVersion: string;
 
-  constructor(folder: string) {
+  constructor(folder: string, runningVersion: string) {
     this.#folder = folder;
+    this.#runningVersion = runningVersion;
   }
 
   /** Where a running program was installed; nowhere when it runs from its sources. */
   static of(programDir: string): Installation | undefined {
     if (path.basename(path.dirname(programDir)) !== VERSIONS) return undefined;
-    const installation = new Installation(path.dirname(path.dirname(programDir)));
+    const installation = new Installation(
+      path.dirname(path.dirname(programDir)),
+      path.basename(programDir),
+    );
     return existsSync(installation.#currentFile) ? installation : undefined;
   }
 
@@ -29,8 +35,11 @@ export class Installation {
     return path.join(this.#folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
   }
 
-  get currentVersion(): string {
-    return readFileSync(this.#currentFile, 'utf8').trim();
+  /** Whether the starter may start it. */
+  isNeeded(version: string): boolean {
+    return [this.#currentFile, this.#previousFile].some(
+      (file) => existsSync(file) && readFileSync(file, 'utf8').trim() === version,
+    );
   }
 
   get versionsDir(): string {
@@ -49,10 +58,20 @@ export class Installation {
 
   /** A version that has its folder starts from the next time on. */
   activate(version: string): void {
+    writeTextAtomic(this.#previousFile, `${this.#runningVersion}\n`);
     writeTextAtomic(this.#currentFile, `${version}\n`);
+  }
+
+  /** The running version works, so nobody has to go back from it. */
+  confirm(): void {
+    rmSync(this.#previousFile, { force: true });
   }
 
   get #currentFile(): string {
     return path.join(this.#folder, 'current');
+  }
+
+  get #previousFile(): string {
+    return path.join(this.#folder, 'previous');
   }
 }

@@ -59,7 +59,6 @@ export class AppUpdater {
   readonly #events = new Emitter<UpdaterEvents>();
   readonly #downloads = singleFlight<void>();
   #found: { release: Release; feed: string } | undefined;
-  /** Unpacked, and waits for its installation. */
   #staged: string | undefined;
 
   constructor(options: { installation: Installation; version: string; cacheDir: string }) {
@@ -100,11 +99,17 @@ export class AppUpdater {
     });
   }
 
+  /** The release that waits for its installation. */
+  get staged(): string | undefined {
+    return this.#staged;
+  }
+
   /** From the next start on. Answers whether a release was waiting for it. */
   install(): boolean {
     if (!this.#staged) return false;
     this.#installation.activate(this.#staged);
     log.info(`Version ${this.#staged} starts from now on`);
+    this.#staged = undefined;
     return true;
   }
 
@@ -115,14 +120,17 @@ export class AppUpdater {
     await this.#removeVersions((version) => version !== this.#version);
   }
 
-  /** Those that a player has left behind by an update. */
+  /** The running version works: those that the player has left behind by an update may go. */
   removeOldVersions(): Promise<void> {
+    this.#installation.confirm();
     return this.#removeVersions((version) => isOlder(version, this.#version));
   }
 
   async #removeVersions(isUnwanted: (version: string) => boolean): Promise<void> {
-    const { versionsDir, currentVersion } = this.#installation;
-    await removeVersions(versionsDir, (name) => name !== currentVersion && isUnwanted(name));
+    await removeVersions(
+      this.#installation.versionsDir,
+      (name) => !this.#installation.isNeeded(name) && isUnwanted(name),
+    );
   }
 
   #isWanted(version: string): boolean {

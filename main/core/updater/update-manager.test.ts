@@ -43,6 +43,9 @@ class FakeUpdater {
   async clear(): Promise<void> {
     this.cleared++;
   }
+  get staged(): string {
+    return manifest.latest;
+  }
   install(): boolean {
     this.installs++;
     return true;
@@ -202,6 +205,15 @@ test('an install that twice did not take is reported, and done once more on requ
   updater.finish();
   clock.advance(10_000);
   expect(restarts).toBe(3);
+});
+
+test('a release that never runs is not installed at each quit', async () => {
+  for (const installs of [1, 2, 2]) {
+    const { manager } = run();
+    await manager.start({ autoLaunchEnabled: false });
+    manager.installOnQuit();
+    expect(updater.installs).toBe(installs);
+  }
 });
 
 test('a damaged download is tried once more by itself', async () => {

@@ -131,9 +131,6 @@ export class UpdateManager {
     const missing = this.#attempts.findMissing(this.#version);
     if (missing) this.#purgeCache(`install of ${missing} did not stick`);
     this.#save();
-    updater.removeOldVersions().catch((error: unknown) => {
-      log.warn('Failed to remove old versions:', errorMessage(error));
-    });
 
     const wasAway = lastStartedAt > 0 && now - lastStartedAt > LONG_ABSENCE_MS;
     const isBehind = isOlder(this.#version, this.#latest.latest);
@@ -218,6 +215,24 @@ export class UpdateManager {
     this.#state.unattendedRestartVersion = unattended ? version : '';
     this.#save();
     this.#clock.after(0, () => this.#install());
+  }
+
+  /** The program is about to end. What didn't take several times waits for the player. */
+  installOnQuit(): void {
+    const version = this.#updater?.staged;
+    if (!version || this.#attempts.isStuck(version)) return;
+    this.#attempts.begin(version);
+    this.#save();
+    this.#updater!.install();
+  }
+
+  /** The first window is there, so this version works. */
+  async confirmVersion(): Promise<void> {
+    try {
+      await this.#updater?.removeOldVersions();
+    } catch (error) {
+      log.warn('Failed to remove old versions:', errorMessage(error));
+    }
   }
 
   cancelAutoRestart(): UpdaterStatus {

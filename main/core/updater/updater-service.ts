@@ -56,7 +56,10 @@ export function startUpdater(): void {
   const { app, windows } = getPlatform();
   app.on('resume', () => void manager.checkNow());
   let lastFocusAt = Date.now();
+  // On Windows players expect an update to ask.
+  if (!platformInfo.isWindows) app.on('willQuit', () => manager.installOnQuit());
   windows.onCreated((window) => {
+    window.on('ready', () => void manager.confirmVersion());
     window.on('focused', () => {
       const now = Date.now();
       if (now - lastFocusAt > LONG_WITHOUT_FOCUS_MS) void manager.checkNow();
@@ -69,8 +72,5 @@ export function startUpdater(): void {
 function createAppUpdater(): AppUpdater | undefined {
   const installation = Installation.of(PROGRAM_DIR);
   if (!installation?.isWritable || !hasUpdateSources()) return undefined;
-  const updater = new AppUpdater({ installation, version: VERSION, cacheDir: updaterCacheDir() });
-  // On Windows players expect an update to ask.
-  if (!platformInfo.isWindows) getPlatform().app.on('willQuit', () => void updater.install());
-  return updater;
+  return new AppUpdater({ installation, version: VERSION, cacheDir: updaterCacheDir() });
 }
