@@ -14,6 +14,7 @@ import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
 import { setQuitting } from './core/quitting.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
+import { isRestarting } from './core/restart.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { startUpdater } from './core/updater/updater-service.ts';
@@ -170,9 +171,14 @@ function listenToProgram(): void {
     app.quit();
   });
   app.on('beforeQuit', () => {
-    log.info('Application quitting, stopping all game instances');
     setQuitting();
-    getGameRunner().stopAll();
+    if (isRestarting()) {
+      log.info('Application restarting, its games go on');
+      getGameRunner().stopLaunches();
+    } else {
+      log.info('Application quitting, stopping all game instances');
+      getGameRunner().stopAll();
+    }
     getCrashWatcher()
       .disposeAll()
       .catch((error: unknown) => log.warn('Failed to dispose crash watchers:', error));

@@ -6,6 +6,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
     isRunning: (id) => running().includes(id),
     isLaunchingOrRunning: (id) => running().includes(id),
     isAnyLaunchingOrRunning: () => running().length > 0,
+    isAnyLaunching: () => false,
     getRunningInstances: running,
     getRunningCount: () => running().length,
     closeAfterLastGame: () => running().length > 0,

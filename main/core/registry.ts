@@ -77,6 +77,7 @@ export interface Games {
   isLaunchingOrRunning(instanceId: string): boolean;
   /** Of any instance. */
   isAnyLaunchingOrRunning(): boolean;
+  isAnyLaunching(): boolean;
   /**
    * The player closes the main window, and the program would end with it. Where games run or start,
    * it only goes out of sight and ends with the last of them; answers whether that is so.
@@ -111,10 +112,15 @@ export const [getImports, provideImports] = providedService<Imports>(
   'The import from other launchers',
 );
 
-/** A restart of the program would break it off. */
+/** Something that the program's end would break off, or a game. */
 export function isWorkGoingOn(): boolean {
+  return getGames().isAnyLaunchingOrRunning() || wouldRestartBreakOff();
+}
+
+/** Games go on over a restart: the next start takes them over. All else would be broken off. */
+export function wouldRestartBreakOff(): boolean {
   return (
-    getGames().isAnyLaunchingOrRunning() ||
+    getGames().isAnyLaunching() ||
     getInstallations().getAllJobs().length > 0 ||
     getImports().isAnyRunning() ||
     isAnyInstanceLocked()

@@ -1,12 +1,21 @@
 import { systemClock, type Clock } from '../base/clock.ts';
 import { getPlatform } from '../platform/current.ts';
 import { argumentsForRelaunch } from './command-line.ts';
-import { isWorkGoingOn } from './registry.ts';
+import { isWorkGoingOn, wouldRestartBreakOff } from './registry.ts';
 
 const LOOK_AGAIN_MS = 1000;
 
-/** Ends the program as a player does, and starts it again. */
+let restarting = false;
+
+/** Running games are left to the next start. */
+export function isRestarting(): boolean {
+  return restarting;
+}
+
+/** Ends the program as a player does, but for its games, and starts it again. */
 export function restart(): void {
+  if (restarting) return;
+  restarting = true;
   relaunch();
   getPlatform().app.quit();
 }
@@ -17,9 +26,18 @@ export function restartNow(): never {
   return getPlatform().app.exitNow();
 }
 
-/** Runs as soon as the player would lose neither a game nor an installation by a restart. */
+/** For the player who asks for it: a game doesn't hold it up. */
+export function restartWhenDone(): void {
+  runUnless(wouldRestartBreakOff, restart, systemClock);
+}
+
+/** Runs as soon as no game is played, and nothing would be broken off. */
 export function whenIdle(run: () => void, clock: Clock = systemClock): void {
-  if (isWorkGoingOn()) clock.after(LOOK_AGAIN_MS, () => whenIdle(run, clock));
+  runUnless(isWorkGoingOn, run, clock);
+}
+
+function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): void {
+  if (isBusy()) clock.after(LOOK_AGAIN_MS, () => runUnless(isBusy, run, clock));
   else run();
 }
 

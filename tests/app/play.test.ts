@@ -223,6 +223,28 @@ test('a game that a killed launcher left is known to the next one, which can end
   });
 });
 
+test('a game goes on when the player restarts the launcher', async () => {
+  const id = 'play-vanilla';
+  expect(await launch(id)).toEqual({ success: true });
+  await untilState(id, 'running');
+  const note = path.join(program.home, 'running-games.json');
+  await waitFor(
+    'the note of the game',
+    async () => readFileSync(note, 'utf8').includes(id) || undefined,
+  );
+  await program.api((api) => api.app.restart()).catch(() => {});
+  await program.ended;
+
+  expect(await untilState(id, 'running')).toMatchObject({
+    lines: [expect.stringContaining('started anew')],
+  });
+  const { pid } = runOf(id);
+  expect(isAlive(pid)).toBe(true);
+  await program.api((api, id: string) => api.game.stop(id), id);
+  await untilState(id, 'stopped');
+  expect(isAlive(pid)).toBe(false);
+});
+
 function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0);

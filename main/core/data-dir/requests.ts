@@ -13,7 +13,6 @@ const RESTART_DELAY_MS = 150;
 /** Where the data folder lies, and whether it is being moved. */
 export function registerDataDirRequests(): void {
   const startup = getDataDirStartup();
-  let isRestarting = false;
   serve(API.dataDir, {
     get: () => ({ current: DATA_DIR, default: DEFAULT_DATA_DIR }),
     change: (folder) =>
@@ -22,12 +21,7 @@ export function registerDataDirRequests(): void {
         dataDir: DATA_DIR,
         defaultDataDir: DEFAULT_DATA_DIR,
         isInstalling: () => getInstallations().getAllJobs().length > 0,
-        restart: () => {
-          // A second change is on record by then, and needs no second restart.
-          if (isRestarting) return;
-          isRestarting = true;
-          systemClock.after(RESTART_DELAY_MS, () => whenIdle(restart));
-        },
+        restart: () => void systemClock.after(RESTART_DELAY_MS, () => whenIdle(restart)),
       }),
     recover: (choice) => startup.recover(choice),
   });

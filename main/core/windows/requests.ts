@@ -6,7 +6,7 @@ import { serve, serveWindow } from '../bridge.ts';
 import { buildSettings } from '../build-settings.ts';
 import { endpointTable } from '../endpoints.ts';
 import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb, totalMemoryMb } from '../memory.ts';
-import { restart } from '../restart.ts';
+import { restartWhenDone } from '../restart.ts';
 import { VERSION } from '../version.ts';
 import { showConsoleWindow } from './console-windows.ts';
 import { getJumpListManager } from './jump-list.ts';
@@ -34,7 +34,7 @@ export function registerAppWindowRequests(): void {
       autoMB: recommendedMaxMemoryMb(),
       minMB: MIN_GAME_MEMORY_MB,
     }),
-    restart,
+    restart: restartWhenDone,
   });
   serve(API.system, { openExternal });
   serveWindow(API.dialog, {

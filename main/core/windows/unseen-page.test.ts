@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { gamesThatRun } from '../../../tests/games.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { provideGames, provideImports, provideInstallations } from '../registry.ts';
-import type { Games, Installations } from '../registry.ts';
+import type { Installations } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { tellWhileHidden } from './unseen-page.ts';
 
@@ -12,9 +13,8 @@ test('a page runs unseen only while it could tell something', () => {
   openPage(platform);
   let isPlaying = false;
   let hasFriends = false;
-  const games: Partial<Games> = { isAnyLaunchingOrRunning: () => isPlaying };
   const installations: Partial<Installations> = { getAllJobs: () => [] };
-  provideGames(() => games as Games);
+  provideGames(() => gamesThatRun(() => (isPlaying ? ['meadow'] : [])));
   provideInstallations(() => installations as Installations);
   provideImports(() => ({ isAnyRunning: () => false }));
   const clock = new ManualClock();

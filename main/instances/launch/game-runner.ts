@@ -149,6 +149,10 @@ export class GameRunner {
     return this.#games.size + this.#launches.size > 0;
   }
 
+  isAnyLaunching(): boolean {
+    return this.#launches.size > 0;
+  }
+
   getRunningInstances(): string[] {
     return [...this.#games.keys()];
   }
@@ -247,7 +251,12 @@ export class GameRunner {
   }
 
   stopAll(): void {
-    for (const id of [...this.#launches.keys(), ...this.#games.keys()]) this.stop(id);
+    this.stopLaunches();
+    for (const id of this.#games.keys()) this.stop(id);
+  }
+
+  stopLaunches(): void {
+    for (const { stopping } of this.#launches.values()) stopping.abort();
   }
 
   /**
