@@ -21,6 +21,7 @@ import { startUpdater } from './core/updater/updater-service.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import {
   createMainWindow,
+  quitOnceWritten,
   showMainWindow,
   showMainWindowMinimized,
 } from './core/windows/main-window.ts';
@@ -101,7 +102,11 @@ function connectNetwork(): void {
 }
 
 function createTray(): void {
-  const actions = { show: showMainWindow, showMinimized: showMainWindowMinimized, quit };
+  const actions = {
+    show: showMainWindow,
+    showMinimized: showMainWindowMinimized,
+    quit: quitOnceWritten,
+  };
   void new TrayManager(actions).create();
 }
 

@@ -122,9 +122,13 @@ export function wouldRestartBreakOff(): boolean {
   return (
     getGames().isAnyLaunching() ||
     getInstallations().getAllJobs().length > 0 ||
-    getImports().isAnyRunning() ||
-    isAnyInstanceLocked()
+    isWritingInstances()
   );
+}
+
+/** The end of the program would leave half of what the player wants, or nothing of it. */
+export function isWritingInstances(): boolean {
+  return getImports().isAnyRunning() || isAnyInstanceLocked();
 }
 
 export const [getDiscordPresence, provideDiscordPresence] =

@@ -10,7 +10,7 @@ const log = createLogger('Files');
 const HIDDEN = /^\.(?:unfinished|deleted)-/;
 
 /**
- * For a folder that takes its time: `make` makes it where nobody looks, and only when it is complete
+ * For a file or folder that takes its time: `make` makes it where nobody looks, and only when it is complete
  * does it get its place and the name that is free then. Answers that place.
  */
 export async function addWhenComplete(

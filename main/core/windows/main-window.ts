@@ -5,7 +5,7 @@ import type { PlatformWindow } from '../../platform/platform.ts';
 import { wasOpenedAtLogin } from '../login-item.ts';
 import { PAGES_DIR, WINDOW_STATE_FILE } from '../paths.ts';
 import { isQuitting } from '../quitting.ts';
-import { getGames, getImports } from '../registry.ts';
+import { getGames, isWritingInstances } from '../registry.ts';
 import { whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { getUpdateManager } from '../updater/updater-service.ts';
@@ -52,8 +52,7 @@ export function createMainWindow(): PlatformWindow {
     } else if (getGames().closeAfterLastGame(window)) {
       // A player who closes the launcher doesn't want to lose the game.
       event.prevent();
-    } else if (getImports().isAnyRunning()) {
-      // Broken off, half an instance would pass for a whole one.
+    } else if (isWritingInstances()) {
       event.prevent();
       window.hide();
       whenIdle(quitUnseen);
@@ -68,6 +67,14 @@ export function createMainWindow(): PlatformWindow {
     window.show({ focus: !getUpdateManager().consumeUnattendedRelaunch() });
   }
   return window;
+}
+
+/** Ends the program, which goes out of sight until all that it writes into instances is complete. */
+export function quitOnceWritten(): void {
+  const { app, windows } = getPlatform();
+  if (!isWritingInstances()) return app.quit();
+  for (const window of windows.list()) window.hide();
+  whenIdle(quitUnseen);
 }
 
 /** A player who has brought a window back wants to go on. */

@@ -11,7 +11,12 @@ import { WINDOW_STATE_FILE } from '../paths.ts';
 import { provideGames, provideImports, provideInstallations } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { JumpListManager } from './jump-list.ts';
-import { createMainWindow, focusMainWindow, showMainWindowMinimized } from './main-window.ts';
+import {
+  createMainWindow,
+  focusMainWindow,
+  quitOnceWritten,
+  showMainWindowMinimized,
+} from './main-window.ts';
 import { registerAppWindowRequests } from './requests.ts';
 import { TrayManager } from './tray.ts';
 
@@ -68,12 +73,15 @@ describe('the main window', () => {
     expect(window.isDestroyed).toBe(false);
   });
 
-  test('closed during an import, it ends the program only after that', () => {
+  test.each([
+    ['closed', (window: RecordingWindow) => window.close()],
+    ['left by the menu of the tray', quitOnceWritten],
+  ])('%s during an import, it ends the program only after that', (_how, leave) => {
     vi.useFakeTimers();
     appSettings.minimizeToTray = false;
     isImporting = true;
     const window = openMain();
-    window.close();
+    leave(window);
     vi.advanceTimersByTime(5000);
     expect([window.isDestroyed, window.isVisible, platform.app.quits]).toEqual([false, false, 0]);
     isImporting = false;

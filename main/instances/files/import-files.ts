@@ -1,11 +1,12 @@
-import { cp, mkdir, realpath } from 'node:fs/promises';
+import { mkdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { ImportFilesResult } from '../../../bridge/records/instance-files.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorCode, errorMessage } from '../../base/errors.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { copyTrees } from '../../base/files/copy-trees.ts';
 import { findFreeName } from '../../base/files/free-name.ts';
-import { removeAll } from '../../base/files/held-files.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { addWhenComplete } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { resolveInInstance } from './instance-path.ts';
 
@@ -47,20 +48,18 @@ function problemOf(
 
 /** Answers what went wrong. */
 async function copyInto(folder: string, source: string): Promise<string | undefined> {
-  const target = path.join(folder, freeImportName(folder, path.basename(source) || 'imported'));
   try {
-    // A link that the player chose means what it leads to; others are copied as they are.
-    await cp(await realpath(source), target, {
-      recursive: true,
-      force: false,
-      errorOnExist: true,
-      verbatimSymlinks: true,
-    });
+    await addWhenComplete(
+      folder,
+      () => freeImportName(folder, path.basename(source) || 'imported'),
+      async (place) => {
+        const tree = { source: await realpath(source), destination: place };
+        await copyTrees([tree], { followLinks: true });
+      },
+    );
     return undefined;
   } catch (error) {
     log.error(`Failed to import ${source}:`, error);
-    // Somebody else may just have made something of that name.
-    if (errorCode(error) !== 'ERR_FS_CP_EEXIST') await removeAll(target).catch(() => {});
     return `${source}: ${errorMessage(error)}`;
   }
 }

@@ -19,13 +19,12 @@ import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
-import { isMainWindowAwake } from '../../core/windows/main-window.ts';
+import { isMainWindowAwake, quitOnceWritten } from '../../core/windows/main-window.ts';
 import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import {
   getJavaRuntimeManager,
   type JavaRuntimeManager,
 } from '../../gamefiles/java/runtime-manager.ts';
-import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
@@ -437,7 +436,7 @@ export class GameRunner {
     void lookForUpdate();
     await this.#java.installUpdates();
     if (this.isAnyLaunchingOrRunning()) return;
-    if (this.#windows.quitsWithLastGame) getPlatform().app.quit();
+    if (this.#windows.quitsWithLastGame) quitOnceWritten();
   }
 
   #setState(instanceId: string, state: GameSessionState): void {
