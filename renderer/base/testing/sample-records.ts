@@ -1,5 +1,6 @@
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { ContentItem, Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { InstallationProgress } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import type { AppSettings } from '../../../bridge/records/settings.ts';
@@ -37,6 +38,24 @@ export function sampleInstance(fields: Partial<InstanceRecord> = {}): InstanceRe
     playTime: 0,
     icon: 'Grass',
     installComplete: true,
+    ...fields,
+  };
+}
+
+export function sampleProgress(fields: Partial<InstallationProgress> = {}): InstallationProgress {
+  return {
+    instanceId: 'meadow',
+    instanceName: 'Meadow',
+    kind: 'install',
+    phase: 'downloading_client',
+    overallPercentage: 40,
+    phasePercentage: 0,
+    currentFile: 'client.jar',
+    filesCompleted: 1,
+    filesTotal: 2,
+    bytesDownloaded: 0,
+    bytesTotal: 0,
+    speed: 1000,
     ...fields,
   };
 }

@@ -1,11 +1,9 @@
 import type { ServerModpackResult } from '../../../bridge/records/game-servers.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import { api } from '../../base/api.ts';
 import { navigateTo } from '../../base/routing/navigation-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
-import { whenInstalled } from '../../library/downloads/when-installed.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { gameVersionOf, instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { reportAddressCopy } from './address-copy.svelte.ts';
@@ -18,8 +16,6 @@ export type ServerModpackFailure = Exclude<ServerModpackResult['reason'], null>;
 export class JoinServerDialogStore {
   /** Each opening has a record of its own: what ends late concerns only the one that began it. */
   #opening = $state.raw<{ readonly server: ServerEntry }>();
-  /** The installation after which the game joins a server; only the last one counts. */
-  #callOffPendingJoin = () => {};
 
   /** Instances of the server's own modpack. */
   readonly matchingInstances: readonly InstanceRecord[] = $derived.by(() => {
@@ -67,15 +63,30 @@ export class JoinServerDialogStore {
     this.#opening = undefined;
   }
 
-  /** The dialog closes once the game has started. */
+  /**
+   * The dialog closes once the game has started. Where that is still to be installed, the library
+   * shows how far it is, and the game joins after that. A failure is shown by the games' store.
+   */
   async join(instanceId: string): Promise<void> {
     const opening = this.#opening;
     if (!opening) return;
-    const hasStarted = await joinServer(instanceId, opening.server);
-    if (hasStarted && opening === this.#opening) this.close();
+    const { server } = opening;
+    const closeThis = () => {
+      if (opening !== this.#opening) return false;
+      this.close();
+      return true;
+    };
+    const hasStarted = await gameStore.launchQuickplay(
+      instanceId,
+      // The server's own pack is listed a moment after its installation has begun.
+      instancesStore.getById(instanceId)?.name ?? server.modpack?.name ?? server.name,
+      { type: 'multiplayer', identifier: serverRecordAddress(server), name: server.name },
+      { onInstall: () => void (closeThis() && navigateTo('library')) },
+    );
+    if (hasStarted) closeThis();
   }
 
-  /** Answers why nothing can be installed. Otherwise the game joins once the installation ends. */
+  /** Answers why nothing can be installed. Otherwise the game joins like any other that must wait. */
   async installAndJoin(): Promise<ServerModpackFailure | undefined> {
     const opening = this.#opening;
     const modpack = opening?.server.modpack;
@@ -99,13 +110,7 @@ export class JoinServerDialogStore {
     void downloadsStore.nameStartedDownload(instanceId, name, iconUrl);
     // Who has closed the dialog since then isn't taken into a game.
     if (opening !== this.#opening) return undefined;
-    this.#callOffPendingJoin();
-    this.#callOffPendingJoin = whenInstalled(
-      instanceId,
-      () => void joinServer(instanceId, opening.server),
-    );
-    this.close();
-    navigateTo('library');
+    void this.join(instanceId);
     return undefined;
   }
 }
@@ -114,14 +119,3 @@ export const joinServerDialogStore = new JoinServerDialogStore();
 
 export const openJoinServerDialog = (server: ServerEntry): void =>
   joinServerDialogStore.open(server);
-
-/** Answers whether the game has started; a failure is shown by the games' store. */
-function joinServer(instanceId: string, server: ServerEntry): Promise<boolean> {
-  const target: QuickplayTarget = {
-    type: 'multiplayer',
-    identifier: serverRecordAddress(server),
-    name: server.name,
-  };
-  const name = instancesStore.getById(instanceId)?.name ?? server.name;
-  return gameStore.launchQuickplay(instanceId, name, target);
-}

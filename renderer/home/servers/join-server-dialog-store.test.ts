@@ -1,8 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ServerModpackResult } from '../../../bridge/records/game-servers.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { navigationStore, navigateTo } from '../../base/routing/navigation-store.svelte.ts';
+import { until } from '../../../tests/until.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
-import { sampleInstance, sampleServer } from '../../base/testing/sample-records.ts';
+import { sampleInstance, sampleProgress, sampleServer } from '../../base/testing/sample-records.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { JoinServerDialogStore } from './join-server-dialog-store.svelte.ts';
 
@@ -30,7 +34,18 @@ beforeEach(async () => {
   store = new JoinServerDialogStore();
   endings = [downloadsStore.initializeListeners()];
 });
-afterEach(() => endings.forEach((end) => end()));
+afterEach(() => {
+  endings.forEach((end) => end());
+  alertDialogStore.close();
+  downloadsStore.instanceDownloads.clear();
+  gameStore.runningInstances.clear();
+});
+
+/** As the back end says it before it answers who asked for the installation. */
+function begun(instanceId: string) {
+  fakeApi.fire('installation:progress', sampleProgress({ instanceId, phase: 'queued' }));
+  return { instanceId, reason: null, message: null };
+}
 
 const offered = () => store.instanceOptions.map(({ id }) => id);
 
@@ -50,7 +65,7 @@ test('the game joins the server once its modpack is installed, and only then', a
       kind: 'install',
     });
   fakeApi.answer({
-    servers: { installModpack: () => ({ instanceId: 'pack', reason: null, message: null }) },
+    servers: { installModpack: () => begun('pack') },
     game: { isInstalled: () => ({ installed: true }), launchQuickplay: () => ({ success: true }) },
   });
   store.open(server);
@@ -111,7 +126,7 @@ test('who closes the dialog while the modpack is asked for is not taken into a g
 test('a cancelled installation ends the wish to join, also for a later repair', async () => {
   const job = { instanceId: 'new', instanceName: 'New', kind: 'install' } as const;
   fakeApi.answer({
-    servers: { installModpack: () => ({ instanceId: 'new', reason: null, message: null }) },
+    servers: { installModpack: () => begun('new') },
   });
   store.open(server);
   await store.installAndJoin();
@@ -123,4 +138,78 @@ test('a cancelled installation ends the wish to join, also for a later repair', 
   fakeApi.fire('installation:complete', job);
   await fakeApi.settled();
   expect(fakeApi.calls('game.launchQuickplay')).toEqual([]);
+});
+
+const joined = () => fakeApi.calls('game.launchQuickplay').map(([, target]) => target);
+const job = { instanceId: 'plain', instanceName: 'Plain', kind: 'install' } as const;
+
+/** The game of an instance whose files are missing, until somebody says that they came. */
+function lackFiles(): { arrive: () => void; fail: () => void } {
+  let isInstalled = false;
+  let answer: (result: { success: boolean; surfaced?: boolean }) => void;
+  fakeApi.answer({
+    game: {
+      isInstalled: (id) => ({ installed: isInstalled || id !== 'plain' }),
+      install: () => new Promise((resolve) => (answer = resolve)),
+      launch: () => ({ success: true }),
+      launchQuickplay: () => ({ success: true }),
+    },
+  });
+  return {
+    arrive() {
+      isInstalled = true;
+      fakeApi.fire('installation:complete', job);
+      answer?.({ success: true });
+    },
+    fail() {
+      const installFailure = { reason: 'offline', retryable: true, detail: '' } as const;
+      fakeApi.fire('installation:error', { ...job, error: 'No way', installFailure });
+      answer?.({ success: false, surfaced: true });
+    },
+  };
+}
+
+test.each(['missing', 'being installed'])(
+  'while the game is %s, the library shows its way, and it joins after that, also after a retry',
+  async (state) => {
+    const files = lackFiles();
+    if (state === 'being installed') begun('plain');
+    navigateTo('home');
+    store.open(server);
+    void store.join('plain');
+    await until(() => expect(store.opening).toBeUndefined());
+    expect(navigationStore.page).toBe('library');
+    files.fail();
+    await fakeApi.settled();
+    expect(joined()).toEqual([]);
+
+    const attempts = fakeApi.calls('game.install').length;
+    alertDialogStore.action!.onClick();
+    await until(() => expect(fakeApi.calls('game.install')).toHaveLength(attempts + 1));
+    files.arrive();
+    await fakeApi.settled();
+    expect(joined()).toMatchObject([{ name: server.name }]);
+  },
+);
+
+test.each([
+  [
+    'another server',
+    () => {
+      store.open({ ...server, name: 'Another one' });
+      void store.join('plain');
+    },
+    ['Another one'],
+  ],
+  ['another game', () => void gameStore.launchGame('too-new', 'New'), []],
+])('who went on to %s meanwhile isn’t taken away', async (_, goOn, expected) => {
+  const files = lackFiles();
+  begun('plain');
+  store.open(server);
+  void store.join('plain');
+  expect(store.opening).toBeUndefined();
+  goOn();
+  files.arrive();
+  await fakeApi.settled();
+  expect(joined()).toMatchObject(expected.map((name) => ({ name })));
 });

@@ -22,7 +22,8 @@ export class InstanceStatus {
   readonly state = $derived.by(() => {
     if (isActiveState(this.run?.state)) return 'active';
     if (downloadsStore.isInstanceInstalling(this.#id)) return 'installing';
-    if (gameStore.installationChecksInFlight.has(this.#id)) return 'checking';
+    const isChecking = gameStore.installationChecksInFlight.has(this.#id);
+    if (isChecking || gameStore.isStarting(this.#id)) return 'checking';
     const isMissing = gameStore.getInstallation(this.#id)?.installed === false;
     return isMissing ? 'not-installed' : 'ready';
   });

@@ -3,7 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GameSessionState } from '../../../bridge/records/game.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
-import { sampleInstance, sampleProjectVersion } from '../../base/testing/sample-records.ts';
+import {
+  sampleInstance,
+  sampleProgress,
+  sampleProjectVersion,
+} from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
@@ -54,20 +58,12 @@ const game = (state: GameSessionState) =>
   fakeApi.fire('game:state-changed', { instanceId: meadow.id, state });
 
 function install(overallPercentage: number): void {
-  fakeApi.fire('installation:progress', {
+  const progress = {
     instanceId: meadow.id,
-    instanceName: meadow.name,
-    kind: 'install',
     phase: 'downloading_assets',
     overallPercentage,
-    phasePercentage: 0,
-    currentFile: '',
-    filesCompleted: 0,
-    filesTotal: 0,
-    bytesDownloaded: 0,
-    bytesTotal: 0,
-    speed: 0,
-  });
+  } as const;
+  fakeApi.fire('installation:progress', sampleProgress(progress));
   flushSync();
 }
 
@@ -99,6 +95,21 @@ test.each([
   press('Install');
   expect(fakeApi.calls(request)).toEqual([['meadow']]);
   await pass(0);
+});
+
+test('a press on Play shows at once, however long the files are looked for', async () => {
+  await showCard();
+  expect(actions()).toBe('Play Now');
+  const answer = Promise.withResolvers<{ installed: boolean }>();
+  fakeApi.answer({ game: { isInstalled: () => answer.promise } });
+  const launched = gameStore.launchGame(meadow.id, meadow.name);
+  flushSync();
+  expect(actions()).toBe('Checking...');
+  answer.resolve({ installed: true });
+  await pass(0);
+  await launched;
+  flushSync();
+  expect(actions()).toBe('Console');
 });
 
 test('a press on the card opens the details, one on its buttons does only what they say', async () => {

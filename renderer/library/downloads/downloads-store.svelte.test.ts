@@ -5,6 +5,7 @@ import type {
 } from '../../../bridge/records/installation.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleProgress } from '../../base/testing/sample-records.ts';
 import { DownloadsStore } from './downloads-store.svelte.ts';
 import { installNotifier } from './install-notifier.ts';
 
@@ -22,21 +23,7 @@ afterEach(() => {
 });
 
 function progress(fields: Partial<InstallationProgress> = {}): void {
-  fakeApi.fire('installation:progress', {
-    instanceId: 'meadow',
-    instanceName: 'Meadow',
-    kind: 'install',
-    phase: 'downloading_client',
-    overallPercentage: 40,
-    phasePercentage: 0,
-    currentFile: 'client.jar',
-    filesCompleted: 1,
-    filesTotal: 2,
-    bytesDownloaded: 0,
-    bytesTotal: 0,
-    speed: 1000,
-    ...fields,
-  });
+  fakeApi.fire('installation:progress', sampleProgress(fields));
 }
 
 function fail(fields: Partial<InstallationFailed> = {}): void {

@@ -150,6 +150,11 @@ export class DownloadsStore {
     this.setInstanceDownloadName(instanceId, name, icon, options);
   }
 
+  /** What is to begin again after the work that is under way has failed. */
+  setRetry(key: string, retry: () => void): void {
+    this.#change(key, { retry });
+  }
+
   getInstanceDownload(key: string): InstanceDownloadRow | undefined {
     return this.instanceDownloads.get(key);
   }
@@ -278,10 +283,13 @@ export class DownloadsStore {
     }
 
     const repairer = this.#repairer;
+    let tryAgain = retry;
     // Mostly a retry is a repair of the instance, which would do nothing for a single file.
-    const canRepair = kind === 'install' && repairer?.canRepair(instanceId);
-    const tryAgain =
-      retry ?? (canRepair ? () => void repairer!.repairInstance(instanceId, name) : undefined);
+    if (kind === 'install') {
+      const canRepair = repairer?.canRepair(instanceId);
+      const repair = () => void repairer?.repairInstance(instanceId, name);
+      tryAgain = canRepair ? (retry ?? repair) : undefined;
+    }
     showAlert({
       type: 'error',
       wide: true,

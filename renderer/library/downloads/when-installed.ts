@@ -1,24 +1,16 @@
 import { downloadsStore } from './downloads-store.svelte.ts';
 
-/**
- * Goes on once an instance that is being installed is ready, unless its installation fails. Answers
- * the function that calls it off.
- */
-export function whenInstalled(instanceId: string, goOn: () => void): () => void {
-  const status = downloadsStore.getInstanceDownload(instanceId)?.status;
-  if (status === 'completed') goOn();
-  if (status === 'completed' || status === 'error') return () => {};
-
-  const subscriptions = [
-    downloadsStore.onCompletion((completedId) => {
-      if (completedId !== instanceId) return;
-      stop();
-      goOn();
-    }),
-    downloadsStore.onFailure((failedId) => {
-      if (failedId === instanceId) stop();
-    }),
-  ];
-  const stop = () => subscriptions.forEach((unsubscribe) => unsubscribe());
-  return stop;
+/** Answers whether an instance is ready, once the installation that is under way has ended. */
+export function whenInstalled(instanceId: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const end = (endedId: string, isReady: boolean) => {
+      if (endedId !== instanceId) return;
+      for (const unsubscribe of subscriptions) unsubscribe();
+      resolve(isReady);
+    };
+    const subscriptions = [
+      downloadsStore.onCompletion((id) => end(id, true)),
+      downloadsStore.onFailure((id) => end(id, false)),
+    ];
+  });
 }

@@ -23,6 +23,7 @@ import { trackEvent } from '../../base/track-event.ts';
 import { m } from '../../messages/messages.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
+import { whenInstalled } from '../downloads/when-installed.ts';
 import { gameVersionOf, instancesStore } from '../instances/instances-store.svelte.ts';
 import { CrashAnnouncer } from './crash-announcer.ts';
 import { isActiveState } from './game-states.ts';
@@ -54,11 +55,24 @@ export interface InstallationStatus extends InstalledAnswer {
   checkedAt: number;
 }
 
+/** A game that the player wants to play. */
+interface Start {
+  instanceId: string;
+  name: string;
+  request: () => Promise<LaunchResult>;
+  /** A world or a server. Who starts another game meanwhile isn't taken there later. */
+  target?: QuickplayTarget;
+  /** Called when files must be installed first, which takes a while. */
+  onInstall?: (() => void) | undefined;
+}
+
 interface Installation {
   request: () => Promise<GameInstallResult>;
   failureTitle: () => string;
   /** Shown when the back end gives no reason. */
   unknownFailure: () => string;
+  /** In place of a repair. */
+  retry?: (() => void) | undefined;
 }
 
 /**
@@ -71,8 +85,9 @@ export class GameStore {
   readonly installationChecksInFlight = new SvelteSet<string>();
   #activeConsoleInstance = $state<string | null>(null);
 
-  /** From the press of a button until its launch has a record, or has failed. */
-  readonly #starting = new Set<string>();
+  /** Those whose button was pressed, until the game has a process; not while it is installed. */
+  readonly #starting = new SvelteSet<string>();
+  #lastStart: Start | undefined;
   readonly #crashes = new CrashAnnouncer((instanceId) => {
     const record = this.runningInstances.get(instanceId);
     return {
@@ -116,6 +131,11 @@ export class GameStore {
     return isActiveState(this.runningInstances.get(instanceId)?.state);
   }
 
+  /** Its button was pressed, and nothing else of the game is to be seen yet. */
+  isStarting(instanceId: string): boolean {
+    return this.#starting.has(instanceId) && !this.isRunning(instanceId);
+  }
+
   canStartLaunch(instanceId: string): boolean {
     return (
       !this.#starting.has(instanceId) &&
@@ -126,16 +146,23 @@ export class GameStore {
 
   /** Installs the game first where that is missing. */
   async launchGame(instanceId: string, name: string): Promise<boolean> {
-    return this.#launch(instanceId, name, () => api.game.launch(instanceId));
+    return this.canStartLaunch(instanceId) && this.launchOnceInstalled(instanceId, name);
   }
 
+  /** The same for an instance that may be about to be installed. */
+  async launchOnceInstalled(instanceId: string, name: string): Promise<boolean> {
+    return this.#launch({ instanceId, name, request: () => api.game.launch(instanceId) });
+  }
+
+  /** Into a world or onto a server, once the game is installed. */
   async launchQuickplay(
     instanceId: string,
     name: string,
     target: QuickplayTarget,
+    { onInstall }: Pick<Start, 'onInstall'> = {},
   ): Promise<boolean> {
     const request = () => api.game.launchQuickplay(instanceId, target);
-    return this.#launch(instanceId, name, request, target);
+    return this.#launch({ instanceId, name, request, target, onInstall });
   }
 
   async stopGame(instanceId: string): Promise<void> {
@@ -203,22 +230,16 @@ export class GameStore {
     this.#activeConsoleInstance = null;
   }
 
-  async #launch(
-    instanceId: string,
-    name: string,
-    request: () => Promise<LaunchResult>,
-    target?: QuickplayTarget,
-  ): Promise<boolean> {
-    if (!this.canStartLaunch(instanceId)) return false;
-    this.#starting.add(instanceId);
+  async #launch(start: Start): Promise<boolean> {
+    const { instanceId, name, request, target } = start;
+    if (this.#starting.has(instanceId) || this.isRunning(instanceId)) return false;
+    this.#lastStart = start;
     try {
-      const { installed } = await api.game.isInstalled(instanceId);
-      const install = () => api.game.install(instanceId, { launch: true, target });
-      if (installed === false && !(await this.#installGame(instanceId, name, install))) {
-        return false;
-      }
+      if (!(await this.#ensureInstalled(start))) return false;
+      if (target && this.#lastStart !== start) return false;
+      if (!this.canStartLaunch(instanceId)) return false;
       this.#begin(instanceId, name, 'preparing');
-      const answer = await request();
+      const answer = await this.#whileStarting(instanceId, request);
       if (!answer.success) {
         await this.#launchFailed(instanceId, name, answer);
         return false;
@@ -227,8 +248,6 @@ export class GameStore {
       const details = errorMessage(error);
       await this.#launchFailed(instanceId, name, { code: 'LAUNCH_FAILED', details });
       return false;
-    } finally {
-      this.#starting.delete(instanceId);
     }
 
     const instance = instancesStore.getById(instanceId);
@@ -237,6 +256,33 @@ export class GameStore {
       mc_version: (instance && gameVersionOf(instance)) || 'unknown',
     });
     return true;
+  }
+
+  async #whileStarting<T>(instanceId: string, work: () => Promise<T>): Promise<T> {
+    this.#starting.add(instanceId);
+    try {
+      return await work();
+    } finally {
+      this.#starting.delete(instanceId);
+    }
+  }
+
+  /** Answers whether the game can start now. */
+  async #ensureInstalled(start: Start): Promise<boolean> {
+    const { instanceId, name, target, onInstall } = start;
+    const retry = () => void this.#launch(start);
+    if (downloadsStore.isInstanceInstalling(instanceId)) {
+      downloadsStore.setRetry(instanceId, retry);
+      onInstall?.();
+      return whenInstalled(instanceId);
+    }
+    const { installed } = await this.#whileStarting(instanceId, () =>
+      api.game.isInstalled(instanceId),
+    );
+    if (installed !== false) return true;
+    onInstall?.();
+    const install = () => api.game.install(instanceId, { launch: true, target });
+    return this.#installGame(instanceId, name, install, retry);
   }
 
   async #launchFailed(
@@ -269,9 +315,11 @@ export class GameStore {
     instanceId: string,
     name: string,
     request: Installation['request'],
+    retry?: Installation['retry'],
   ): Promise<boolean> {
     return this.#install(instanceId, name, {
       request,
+      retry,
       failureTitle: m.installation_failed_title,
       unknownFailure: () => 'Failed to install game files',
     });
@@ -280,12 +328,12 @@ export class GameStore {
   async #install(
     instanceId: string,
     name: string,
-    { request, failureTitle, unknownFailure }: Installation,
+    { request, failureTitle, unknownFailure, retry }: Installation,
   ): Promise<boolean> {
     if (this.isRunning(instanceId)) return false;
     if (downloadsStore.isUnderWay(instanceId)) return false;
     const icon = instancesStore.getById(instanceId)?.icon;
-    downloadsStore.setInstanceDownloadName(instanceId, name, icon);
+    downloadsStore.setInstanceDownloadName(instanceId, name, icon, { retry });
     this.invalidateInstallation(instanceId);
 
     const failed = (error: string | undefined) =>

@@ -2,7 +2,7 @@ import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAnswers } from '../../base/testing/sample-answers.ts';
-import { sampleInstance } from '../../base/testing/sample-records.ts';
+import { sampleInstance, sampleProgress } from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
@@ -14,7 +14,14 @@ let events: string[];
 
 beforeEach(async () => {
   events = [];
-  fakeApi.answer({ instances: { create: () => ({ success: true, instance: created }) } });
+  fakeApi.answer({
+    instances: {
+      create() {
+        fakeApi.fire('installation:progress', sampleProgress({ instanceId: created.id }));
+        return { success: true, instance: created };
+      },
+    },
+  });
   show(NewInstanceDialog, {
     isOpen: true,
     defaultMinecraftVersion: '1.21.4',
