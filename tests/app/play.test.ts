@@ -199,13 +199,7 @@ test('a shortcut starts a game in the running program, which takes it along when
 test('a game that a killed launcher left is known to the next one, which can end it', async () => {
   const id = 'play-vanilla';
   expect(await launch(id)).toEqual({ success: true });
-  await untilState(id, 'running');
   const { home } = program;
-  const note = path.join(home, 'running-games.json');
-  await waitFor(
-    'the note of the game',
-    async () => readFileSync(note, 'utf8').includes(id) || undefined,
-  );
   program.process.kill('SIGKILL');
   await program.ended;
 

@@ -52,11 +52,10 @@ export class LaunchArguments {
     return this.#process(this.#options.version.arguments.defaultUserJvm);
   }
 
-  /** Whether the game itself can join a server that a launch names. */
-  supportsQuickplay(): boolean {
-    return this.#options.version.arguments.game
-      .flatMap(textsOf)
-      .some((text) => text.includes('quickPlayMultiplayer'));
+  /** Whether the version's own arguments say something of the game, such as "quickPlayMultiplayer". */
+  names(text: string): boolean {
+    const texts = this.#options.version.arguments.game.flatMap(textsOf);
+    return texts.some((each) => each.includes(text));
   }
 
   /** A placeholder that nobody knows becomes empty. */

@@ -211,12 +211,34 @@ describe('placeholders', () => {
       rules: [{ action: 'allow', features: { [name]: true } }],
       value: [`--${name}`, '${resolution_width}'],
     });
-    const names = ['is_demo_user', 'has_custom_resolution', 'is_quick_play_realms'];
+    const names = ['is_demo_user', 'has_custom_resolution', 'has_quick_plays_support'];
     const lists = { game: names.map(feature), jvm: [], defaultUserJvm: [] };
     const resolution = { width: 1, height: 2 };
     const { args } = build({ version: { arguments: lists }, instance: { resolution } });
     expect(args.slice(args.indexOf('Main') + 1)).toEqual(['--has_custom_resolution', '1']);
   });
+});
+
+test.each([
+  [
+    ['--username', 'A'],
+    ['--username', 'A', '--width', '1', '--height', '2'],
+  ],
+  [
+    ['--username', '${resolution_width}'],
+    ['--username', '1'],
+  ],
+  // The oldest versions take a name and a session, and nothing that has a name.
+  [
+    ['A', '-'],
+    ['A', '-'],
+  ],
+])('the window gets its size once, where the game knows how: %j', (game, expected) => {
+  const { args } = build({
+    instance: { resolution: { width: 1, height: 2 } },
+    version: { arguments: { game, jvm: [], defaultUserJvm: [] } },
+  });
+  expect(args.slice(args.indexOf('Main') + 1)).toEqual(expected);
 });
 
 describe('a server to join', () => {

@@ -119,6 +119,7 @@ export class LaunchCommandBuilder {
         ...this.#logging(),
         version.mainClass,
         ...this.#arguments.buildGameArguments(),
+        ...this.#windowSize(),
         ...(instance.resolution?.fullscreen ? ['--fullscreen'] : []),
         ...this.#serverToJoin(),
         ...(instance.gameArgs ?? []),
@@ -198,10 +199,19 @@ export class LaunchCommandBuilder {
     return [argument.replace('${path}', () => config)];
   }
 
+  /** Versions with a name for each argument know these two, but the older ones don't ask for them. */
+  #windowSize(): string[] {
+    const { width, height } = this.#options.instance.resolution ?? {};
+    const isAskedFor = this.#arguments.names('${resolution_width}');
+    if (!width || !height || isAskedFor || !this.#arguments.names('--username')) return [];
+    return ['--width', String(width), '--height', String(height)];
+  }
+
   /** For versions from before the game could be told so in its own arguments. */
   #serverToJoin(): string[] {
     const { type, identifier } = this.#options.quickplay ?? {};
-    if (type !== 'multiplayer' || !identifier || this.#arguments.supportsQuickplay()) return [];
+    if (type !== 'multiplayer' || !identifier || this.#arguments.names('quickPlayMultiplayer'))
+      return [];
     const [host = '', port, ...more] = identifier.split(':');
     // With more colons it is an address of numbers.
     if (port === undefined || more.length > 0) return ['--server', identifier];
@@ -248,7 +258,7 @@ function featuresOf({ instance, quickplay }: LaunchCommandOptions): Record<strin
   return {
     is_demo_user: false,
     has_custom_resolution: Boolean(width && height),
-    has_quick_plays_support: true,
+    has_quick_plays_support: Boolean(quickplay?.quickPlayPath),
     is_quick_play_singleplayer: quickplay?.type === 'singleplayer',
     is_quick_play_multiplayer: quickplay?.type === 'multiplayer',
     is_quick_play_realms: quickplay?.type === 'realms',

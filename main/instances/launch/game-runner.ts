@@ -327,7 +327,7 @@ export class GameRunner {
       await runPreLaunchCommand(instance, { clock: this.#clock, signal });
       signal.throwIfAborted();
       log.info('Spawning game process...');
-      this.#spawn(instance, account, prepared);
+      await this.#spawn(instance, account, prepared);
     } catch (error) {
       // A launcher that is out of sight could not tell how it ended.
       if (this.#games.size === 0) this.#windows.bringBack();
@@ -353,7 +353,11 @@ export class GameRunner {
     getDiscordPresence().clearGamePresence(id);
   }
 
-  #spawn(instance: InstanceRecord, account: LaunchAccount, prepared: PreparedLaunch): void {
+  async #spawn(
+    instance: InstanceRecord,
+    account: LaunchAccount,
+    prepared: PreparedLaunch,
+  ): Promise<void> {
     const { id } = instance;
     const process = startGame(prepared.command, {
       instanceName: instance.name,
@@ -388,8 +392,9 @@ export class GameRunner {
       getDiscordPresence().setGamePresence(instance, account);
       this.#windows.gameStarted(instance);
       noteLastPlayed(instance);
-      void this.#notes.add(game);
     });
+    // Who is told that the game runs may end the launcher at once.
+    await this.#notes.add(game);
   }
 
   #gameEnded(game: RunningGame, exitCode: number): void {

@@ -174,7 +174,7 @@ test.each(['missing', 'being installed'])(
   async (state) => {
     const files = lackFiles();
     if (state === 'being installed') begun('plain');
-    navigateTo('home');
+    navigateTo('servers');
     store.open(server);
     void store.join('plain');
     await until(() => expect(store.opening).toBeUndefined());
