@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { VERSION } from '../../core/version.ts';
-import { shortCommand } from '../../gamefiles/java/windows-command.ts';
+import { shortCommand } from '../../gamefiles/java/java-command.ts';
 import type { Platform } from '../../gamefiles/libraries/platform.ts';
 import { LaunchCommandBuilder, type LaunchCommandOptions } from './command.ts';
 import { effectiveLaunchOptions, parseEnvVars } from './launch-options.ts';

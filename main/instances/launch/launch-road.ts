@@ -12,7 +12,7 @@ import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { buildClientMappingsTask } from '../../gamefiles/downloads/version-tasks.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
-import { commandForSystem } from '../../gamefiles/java/windows-command.ts';
+import { commandForSystem } from '../../gamefiles/java/java-command.ts';
 import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
 import type { LaunchQuickplay } from './arguments.ts';
 import { LaunchCommandBuilder, type LaunchCommand } from './command.ts';

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
-import { commandForSystem } from '../../gamefiles/java/windows-command.ts';
+import { commandForSystem } from '../../gamefiles/java/java-command.ts';
 import { throwIfCancelled } from '../install/install-job.ts';
 
 export interface JavaProgram {

@@ -23,10 +23,18 @@ export interface CodePage {
 
 /** The command in a form that Java understands on this system. `folder` is where it works. */
 export async function commandForSystem(command: JavaCommand, folder: string): Promise<JavaCommand> {
+  if (platformInfo.isLinux) return { ...command, env: withUtf8(command.env) };
   if (!platformInfo.isWindows) return command;
   const folders = [USER_DATA_DIR, DATA_DIR, tmpdir(), folder, path.dirname(command.executable)];
   const codePage = await import('../../platform/win32/code-page.ts');
   return shortCommand(readableCommand(command, folders, codePage));
+}
+
+/** On Linux, Java finds no file with a letter that the locale doesn't know. */
+export function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  // The first that says something counts.
+  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
+  return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
 }
 
 /**
