@@ -1,6 +1,9 @@
 export type ServiceResultCode =
   | 'SUCCESS'
+  /** No Microsoft account plays, or the service refuses this request. */
   | 'FORBIDDEN'
+  /** The account's session has ended: only a new sign-in helps. */
+  | 'SIGN_IN_NEEDED'
   | 'CONNECTION_ISSUE'
   | 'TOO_MANY_REQUESTS'
   | 'SERVICE_NOT_AVAILABLE'

@@ -171,8 +171,16 @@ describe('a refused token', () => {
     clock.advance(300_000);
     services.revoke('minecraft');
     services.revoke('refresh');
-    expect(await friends.getFriends()).toEqual({ code: 'FORBIDDEN' });
+    expect(await friends.getFriends()).toEqual({ code: 'SIGN_IN_NEEDED' });
     expect(requests('GET', '/friends')).toHaveLength(1);
+  });
+
+  it('is asked for again at once after trouble that passes', async () => {
+    clock.advance(300_000);
+    services.revoke('minecraft');
+    services.trouble('/user/authenticate', { status: 503 }, 1);
+    expect(await friends.getFriends()).toEqual({ code: 'SERVICE_NOT_AVAILABLE' });
+    expect(await friends.getFriends({ force: true })).toMatchObject({ code: 'SUCCESS' });
   });
 });
 

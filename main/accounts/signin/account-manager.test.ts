@@ -210,10 +210,11 @@ describe('refreshing tokens', () => {
     expect(refreshCount()).toBe(2);
   });
 
-  it('says so when the new token cannot be kept, and uses it in this run', async () => {
+  it('uses a new token in this run that cannot be kept', async () => {
     rmSync(folder, { recursive: true });
     writeFileSync(folder, 'in the way');
-    await expect(accounts.refreshToken(id, { force: true })).rejects.toThrow();
+    await accounts.ensureValidToken(id);
+    await accounts.refreshToken(id, { force: true });
     expect(accounts.getRefreshToken()).toBe(services.tokens('refresh')[0]);
   });
 

@@ -272,10 +272,11 @@ export class AccountManager {
     try {
       this.#save();
     } catch (error) {
+      // It is good for this run all the same, and the next change of the accounts saves it too.
       log.error(
         `Failed to persist rotated refresh token for ${username}, account will require re-login on next restart`,
+        errorMessage(error),
       );
-      throw error;
     }
     this.#tellChange();
     return summaryOf(account);
@@ -289,7 +290,7 @@ export class AccountManager {
     try {
       this.#save();
     } catch (error) {
-      // The save at the end of the refresh reports it to the caller.
+      // The save at the end of the refresh tries again.
       log.warn('Failed to save a new refresh token:', errorMessage(error));
     }
   }

@@ -21,7 +21,7 @@ export interface BrowserSignIn {
   /** Called when that failed: the player can still open the address by hand. */
   onBrowserMissing(url: string): void;
   clock: Clock;
-  /** Ends the sign-in with the reason "cancelled". */
+  /** Ends the sign-in, with the signal's reason. */
   signal: AbortSignal;
 }
 
@@ -55,7 +55,7 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
   for (const server of servers) {
     server.on('request', answer).on('error', (error) => reject(serverFailure(error)));
   }
-  const cancel = (): void => reject(new AuthError('Authentication cancelled', 'cancelled'));
+  const cancel = (): void => reject(signal.reason);
   const stopTimer = options.clock.after(LOGIN_TIMEOUT_MS, () =>
     reject(new AuthError('Authentication timed out', 'timeout')),
   );

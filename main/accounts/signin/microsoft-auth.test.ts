@@ -4,6 +4,7 @@ import { networkInterfaces } from 'node:os';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { MicrosoftServices, type Player } from '../../../tests/services/microsoft.ts';
+import { until } from '../../../tests/until.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { MicrosoftAuth, type MicrosoftAuthOptions } from './microsoft-auth.ts';
 
@@ -141,6 +142,16 @@ describe('signing in through the browser', () => {
     await expect(second).rejects.toMatchObject({ reason: 'timeout' });
   });
 
+  it('signs nobody in who has cancelled after the browser came back', async () => {
+    services.trouble('/minecraft/profile', 'hang');
+    const auth = createAuth();
+    const login = auth.login();
+    login.catch(() => {});
+    await until(() => expect(services.requestsTo('/minecraft/profile')).toHaveLength(1));
+    auth.cancel();
+    await expect(login).rejects.toMatchObject({ reason: 'cancelled' });
+  });
+
   it('goes on in a browser that the player opens himself when none came up', async () => {
     const openBrowser = async (): Promise<void> => {
       throw new Error('no browser');
@@ -191,7 +202,6 @@ describe('a sign-in that a service refuses', () => {
       'rate_limited',
       'Minecraft auth failed: HTTP 429',
     ],
-    ['/entitlements/mcstore', { cutAfterBytes: 3 }, 'network', 'Failed to verify game ownership: '],
     ['/minecraft/profile', 'hang', 'network', 'Failed to get profile: '],
   ] as const)('at %s', async (path, trouble, reason, message) => {
     services.trouble(path, trouble);
@@ -218,8 +228,9 @@ describe('a sign-in that a service refuses', () => {
   });
 });
 
-it('lets players in who have a subscription in place of the game', async () => {
+it('lets players in who have a subscription in place of the game, whoever says what is owned', async () => {
   player.ownsGame = false;
+  services.trouble('/entitlements/mcstore', { status: 503 });
   expect((await createAuth().login()).profile.username).toBe('Alex');
 });
 

@@ -3,6 +3,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import { AuthError } from './auth-error.ts';
 import { signInThroughBrowser, type AuthorizationCode } from './browser-sign-in.ts';
 import { toMinecraftProfile } from './minecraft-profile.ts';
@@ -45,7 +46,7 @@ export interface MicrosoftAuthOptions {
 export class MicrosoftAuth {
   readonly #options: Required<MicrosoftAuthOptions>;
   readonly #chain: TokenChain;
-  #browserSignIn: AbortController | undefined;
+  #login: AbortController | undefined;
 
   constructor(options: MicrosoftAuthOptions) {
     this.#options = {
@@ -59,10 +60,18 @@ export class MicrosoftAuth {
     this.#chain = new TokenChain(this.#options.requestTimeoutMs);
   }
 
-  /** Through the player's browser. An earlier sign-in that still waits for it is cancelled. */
+  /** Through the player's browser. An earlier sign-in that still goes on is cancelled. */
   async login(): Promise<SignedIn> {
     const clientId = this.#requireClientId();
-    const { code, redirectUri } = await this.#askBrowser(clientId);
+    this.cancel();
+    this.#login = new AbortController();
+    const { signal } = this.#login;
+    // Whatever a cancelled one still learns, it must sign nobody in.
+    return unlessAborted(this.#signIn(clientId, signal), signal);
+  }
+
+  async #signIn(clientId: string, signal: AbortSignal): Promise<SignedIn> {
+    const { code, redirectUri } = await this.#askBrowser(clientId, signal);
     const microsoft = await this.#chain.microsoftToken('Failed to exchange code', {
       client_id: clientId,
       code,
@@ -70,13 +79,22 @@ export class MicrosoftAuth {
       redirect_uri: redirectUri,
     });
     const minecraft = await this.#chain.minecraftToken(microsoft.access_token);
-    const ownsGame = await this.#chain.ownsGame(minecraft.access_token);
     try {
       return await this.#signedIn(microsoft, minecraft);
     } catch (error) {
       const hasNoProfile = error instanceof AuthError && error.reason === 'no_game';
-      if (!hasNoProfile || ownsGame) throw error;
+      if (!hasNoProfile || (await this.#mayOwnGame(minecraft.access_token))) throw error;
       throw new AuthError('This account does not own Minecraft Java Edition', 'no_game');
+    }
+  }
+
+  /** Only chooses between two texts, so that it must not be what fails. */
+  async #mayOwnGame(accessToken: string): Promise<boolean> {
+    try {
+      return await this.#chain.ownsGame(accessToken);
+    } catch (error) {
+      log.debug('Could not ask who owns the game:', errorMessage(error));
+      return true;
     }
   }
 
@@ -113,9 +131,9 @@ export class MicrosoftAuth {
     }
   }
 
-  /** Ends a sign-in that waits for its browser. */
+  /** Ends a sign-in that goes on, wherever it is. */
   cancel(): void {
-    this.#browserSignIn?.abort();
+    this.#login?.abort(new AuthError('Authentication cancelled', 'cancelled'));
   }
 
   #requireClientId(): string {
@@ -126,9 +144,7 @@ export class MicrosoftAuth {
     throw new AuthError(message, 'not_configured');
   }
 
-  #askBrowser(clientId: string): Promise<AuthorizationCode> {
-    this.cancel();
-    this.#browserSignIn = new AbortController();
+  #askBrowser(clientId: string, signal: AbortSignal): Promise<AuthorizationCode> {
     const { openBrowser, onBrowserMissing, clock, redirectPorts } = this.#options;
     return signInThroughBrowser({
       authorizeUrl: endpointTable.MICROSOFT_AUTH_URL,
@@ -137,7 +153,7 @@ export class MicrosoftAuth {
       openBrowser,
       onBrowserMissing,
       clock,
-      signal: this.#browserSignIn.signal,
+      signal,
     });
   }
 

@@ -1,8 +1,10 @@
+import type { AuthFailureReason } from '../../../bridge/records/accounts.ts';
 import type { ServiceResultCode } from '../../../bridge/records/service-result.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { RequestOptions } from '../../base/network/net-fetch.ts';
 import type { AccountManager } from './account-manager.ts';
+import { AuthError } from './auth-error.ts';
 import { requestService, type ServiceAnswer } from './service-request.ts';
 import { bearer } from './token-chain.ts';
 
@@ -15,7 +17,17 @@ export interface AccountRequest extends RequestOptions {
 }
 
 /** Why there is no answer: no usable token, or no connection. */
-export type NoAnswer = Extract<ServiceResultCode, 'FORBIDDEN' | 'CONNECTION_ISSUE'>;
+export type NoAnswer = Extract<
+  ServiceResultCode,
+  'SIGN_IN_NEEDED' | 'CONNECTION_ISSUE' | 'SERVICE_NOT_AVAILABLE' | 'TOO_MANY_REQUESTS'
+>;
+
+/** Why a refused token could not be replaced for now. After any other reason only a sign-in helps. */
+const PASSING_TROUBLE: Partial<Record<AuthFailureReason, NoAnswer>> = {
+  network: 'CONNECTION_ISSUE',
+  service_unavailable: 'SERVICE_NOT_AVAILABLE',
+  rate_limited: 'TOO_MANY_REQUESTS',
+};
 
 /**
  * Sends a request to the Minecraft services in the name of a Microsoft account. When its token
@@ -32,7 +44,8 @@ export async function requestAsAccount(
     await accounts.refreshToken(accountId);
   } catch (error) {
     log.warn(`Token refresh after 401 failed for ${accountId}:`, errorMessage(error));
-    return 'FORBIDDEN';
+    if (!(error instanceof AuthError)) return 'SERVICE_NOT_AVAILABLE';
+    return PASSING_TROUBLE[error.reason] ?? 'SIGN_IN_NEEDED';
   }
   return send(accounts.getAccessToken(accountId), request);
 }
@@ -52,7 +65,7 @@ async function send(
   accessToken: string | null,
   { url, label, ...options }: AccountRequest,
 ): Promise<ServiceAnswer | NoAnswer> {
-  if (!accessToken) return 'FORBIDDEN';
+  if (!accessToken) return 'SIGN_IN_NEEDED';
   const headers = { Accept: 'application/json', ...bearer(accessToken), ...options.headers };
   try {
     return await requestService(url, { ...options, headers });

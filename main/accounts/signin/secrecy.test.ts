@@ -28,7 +28,13 @@ it('leaves no token readable in any file, the log among them', async () => {
   const id = login.ok ? login.account.id : '';
   await accounts.refreshToken(id, { force: true });
   // Answers that hold tokens and yet can't be read, and everything that can fail.
-  for (const at of ['/oauth20_token.srf', '/user', '/xsts', '/authentication', '/entitlements']) {
+  for (const at of [
+    '/oauth20_token.srf',
+    '/user',
+    '/xsts',
+    '/authentication',
+    '/minecraft/profile',
+  ]) {
     const [token] = services.tokens('minecraft');
     services.trouble(at, { body: `${token}{` }, 1);
     expect(await api.auth.loginMicrosoft()).toMatchObject({ reason: 'unknown' });
