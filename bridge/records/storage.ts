@@ -24,6 +24,8 @@ export interface DataDirMigrationStatus {
     kind: 'move-failed' | 'unavailable';
     /** Where the data was to go, or the folder that can't be used. */
     path: string;
+    /** The data has no room there. */
+    isDiskFull?: boolean;
     reason: string;
   };
 }

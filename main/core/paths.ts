@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { readBootConfig } from './data-dir/boot-config.ts';
+import { DATA_MARK, LIBRARY } from './data-dir/data-folder.ts';
 import { USER_DATA_DIR } from './user-data-dir.js';
 
 export { USER_DATA_DIR };
@@ -44,9 +45,8 @@ export const DATA_DIR = readBootConfig(BOOT_FILE).dataDir ?? DEFAULT_DATA_DIR;
 /** The names at the top of the data folder, which move with it. */
 const dataDirNames: string[] = [];
 
-/** A folder that is made in the place of a lost one has no such file. */
-export const DATA_MARK_FILE = inDataDir('.tarnwick');
-export const INSTANCES_FILE = inDataDir('instances.json');
+inDataDir(DATA_MARK);
+export const INSTANCES_FILE = inDataDir(LIBRARY);
 export const INSTANCES_DIR = inDataDir('instances');
 /** Recently played worlds and servers. */
 export const QUICKPLAY_FILE = inDataDir('quick_play.json');

@@ -27,9 +27,8 @@ export async function getDiskSpace(folder: string): Promise<DiskSpace> {
 export async function ensureFreeSpace(folder: string, bytes: number): Promise<void> {
   const { totalBytes, freeBytes } = await getDiskSpace(folder);
   if (totalBytes === 0 || freeBytes >= bytes) return;
-  throw new Error(
-    `Not enough free space at the destination. Need ${formatBytes(bytes)}, have ${formatBytes(freeBytes)}.`,
-  );
+  const message = `Not enough free space at the destination. Need ${formatBytes(bytes)}, have ${formatBytes(freeBytes)}.`;
+  throw Object.assign(new Error(message), { code: 'ENOSPC' });
 }
 
 export async function ensureWritableFolder(folder: string): Promise<void> {

@@ -1,7 +1,12 @@
-import { readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { writeJsonAtomic } from '../../base/files/atomic.ts';
-import { isJsonObject } from '../../base/files/json-backup.ts';
+import {
+  backupPath,
+  forgetFormerContent,
+  isJsonObject,
+  readJsonWithBackup,
+  writeJsonWithBackup,
+} from '../../base/files/json-backup.ts';
 
 /** Where the data folder lies. The record lies outside of it, in the launcher's own folder. */
 export interface BootConfig {
@@ -9,27 +14,32 @@ export interface BootConfig {
   dataDir?: string | undefined;
   /** Where the data still lies: the next start moves it from there. */
   prevDataDir?: string | undefined;
-  /** The data folder has its mark: one without it is not that folder. */
+  /** A copy of all of it has come, and what lies in the former folder can go. */
+  hasArrived?: boolean | undefined;
+  /** The data was seen in its folder: one without it is not that folder. */
   isMarked?: boolean | undefined;
 }
 
 /** Empty when the data folder was never moved. */
 export function readBootConfig(file: string): BootConfig {
-  try {
-    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (!isJsonObject(stored)) return {};
-    return {
-      dataDir: folderOf(stored.dataDir),
-      prevDataDir: folderOf(stored.prevDataDir),
-      isMarked: stored.isMarked === true || undefined,
-    };
-  } catch {
-    return {};
-  }
+  const stored = readJsonWithBackup(file, isJsonObject)?.data ?? {};
+  return {
+    dataDir: folderOf(stored.dataDir),
+    prevDataDir: folderOf(stored.prevDataDir),
+    hasArrived: stored.hasArrived === true || undefined,
+    isMarked: stored.isMarked === true || undefined,
+  };
 }
 
 export function writeBootConfig(file: string, config: BootConfig): void {
-  writeJsonAtomic(file, config);
+  writeJsonWithBackup(file, config);
+  // The backup says the same: an earlier record would name another folder.
+  forgetFormerContent(file);
+}
+
+/** Earlier versions wrote none. */
+export function hasBootBackup(file: string): boolean {
+  return existsSync(backupPath(file));
 }
 
 function folderOf(value: unknown): string | undefined {

@@ -8,11 +8,10 @@ import { isSameFilesystem } from '../../base/files/move.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
+import { holdsData } from './data-folder.ts';
 
 const log = createLogger('DataDir');
 
-/** A folder that holds it is a data folder. */
-const LIBRARY_FILE = 'instances.json';
 const FORBIDDEN = new Set(['EACCES', 'EPERM', 'EROFS']);
 
 export interface DataDirChange {
@@ -45,7 +44,7 @@ export async function changeDataDir(
   try {
     await mkdir(target, { recursive: true });
     const names = isDefault ? [] : await readdir(target);
-    holdsLibrary = names.includes(LIBRARY_FILE);
+    holdsLibrary = !isDefault && holdsData(target);
     if (names.length > 0 && !holdsLibrary) return { success: false, error: 'not-empty' };
     const shortage = holdsLibrary ? undefined : await findShortage(current, target);
     if (shortage) return { success: false, error: 'insufficient-space', ...shortage };

@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -12,7 +13,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
 import { until } from '../../../tests/until.ts';
 import { setPlatform } from '../../platform/current.ts';
@@ -60,7 +61,13 @@ if (hasOtherVolume) targets.push(['to another volume', () => path.join(otherVolu
 describe.each(targets)('a move %s', (_name, chooseTarget) => {
   let target: string;
   const move = (isMoved = (name: string) => name !== 'note.txt') =>
-    moveDataDirEntries({ source: old, target, isMoved, onProgress: () => {} });
+    moveDataDirEntries({
+      source: old,
+      target,
+      isMoved,
+      onProgress: () => {},
+      noteArrival: () => {},
+    });
 
   beforeEach(() => {
     target = chooseTarget();
@@ -68,8 +75,7 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
   });
 
   test('takes the data along and leaves the rest', async () => {
-    const clearSource = await move();
-    await clearSource();
+    await move();
     expect(list(old)).toEqual(['note.txt']);
     expect(list(target)).toEqual(['instances', 'instances.json']);
     expect(list(path.join(target, 'instances'))).toEqual(['a', 'empty', 'link']);
@@ -78,8 +84,7 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
 
   test('replaces what stands in the way, but never worlds', async () => {
     fill(target, { 'instances.json': 'other', 'instances/b/world': 'other', 'note.txt': 'there' });
-    const clearSource = await move(() => true);
-    await clearSource();
+    await move(() => true);
     expect(list(old)).toEqual([]);
     expect(read(target, 'note.txt')).toBe('stays');
     const [aside = ''] = list(target).filter((name) => name.startsWith('replaced-'));
@@ -104,12 +109,13 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
 
 describe('the start', () => {
   const relaunched = new Error('relaunched');
+  let isGameRunning = false;
   const startWith = (dataDir: string): DataDirStartup =>
     new DataDirStartup({
       bootFile,
       dataDir,
-      markFile: path.join(dataDir, '.mark'),
       defaultDataDir: path.join(home, 'default'),
+      isAnyGameRunning: () => isGameRunning,
       onTrouble: () => {},
       relaunch: () => {
         throw relaunched;
@@ -127,7 +133,47 @@ describe('the start', () => {
     await startup.waiting;
     expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, isMarked: true });
-    expect(list(target)).toEqual(['.mark', 'instances', 'instances.json']);
+    expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
+  });
+
+  test('leaves the data where a game still saves', async () => {
+    const target = path.join(home, 'new');
+    mkdirSync(target);
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+    isGameRunning = true;
+    onTestFinished(() => void (isGameRunning = false));
+    await expect(startWith(target).run()).rejects.toBe(relaunched);
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: old });
+    expect(read(old, 'instances/a/world')).toBe('mine');
+  });
+
+  test.each([
+    ['took its places', ['instances', 'instances.json']],
+    ['took some of its places', ['instances.json']],
+  ])('recognises a move that was killed when the data %s', async (_when, placed) => {
+    const target = path.join(home, 'new');
+    for (const name of ['instances', 'instances.json']) {
+      const parent = placed.includes(name) ? target : path.join(target, '.arriving');
+      mkdirSync(parent, { recursive: true });
+      cpSync(path.join(old, name), path.join(parent, name), { recursive: true });
+    }
+    // The rest of a folder that was being cleared.
+    if (placed.length === 2) rmSync(path.join(old, 'instances/a/world'));
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
+    await startWith(target).run();
+    expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
+    expect(read(target, 'instances/a/world')).toBe('mine');
+    expect(list(old)).toEqual(['note.txt']);
+  });
+
+  test('finds the data by its list too, and where it lies by the backup', async () => {
+    writeBootConfig(bootFile, { dataDir: old, isMarked: true });
+    writeFileSync(bootFile, '{"dataD');
+    expect(readBootConfig(bootFile).dataDir).toBe(old);
+    const startup = startWith(old);
+    await startup.run();
+    expect(startup.status.phase).toBe('idle');
+    expect(list(old)).toContain('.tarnwick');
   });
 
   test('forgets a move whose source is gone', async () => {

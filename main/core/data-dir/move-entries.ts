@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
@@ -9,6 +10,7 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
+import { holdsData } from './data-folder.ts';
 
 const log = createLogger('DataDir');
 
@@ -23,37 +25,51 @@ export interface DataMove {
   isMoved: (name: string) => boolean;
   /** 0 to 100. */
   onProgress: (percent: number) => void;
+  /** An earlier start has copied everything, and was ended while it tidied up. */
+  hasArrived?: boolean;
+  /** Puts that on record, for the next start: only then may something go from the source. */
+  noteArrival: (hasArrived: boolean) => void;
 }
 
-/**
- * Moves the data into another folder; when that fails, both folders are as they were. Answers the
- * function that clears the source of what was copied: only once the new place is on record, or a
- * start after a power cut would take the rest for all there is.
- */
-export async function moveDataDirEntries(move: DataMove): Promise<() => Promise<void>> {
-  const { source, target, isMoved, onProgress } = move;
+/** Moves the data into another folder; when that fails, both folders are as they were. */
+export async function moveDataDirEntries(move: DataMove): Promise<void> {
+  const { source, target, isMoved, onProgress, hasArrived, noteArrival } = move;
   await ensureWritableFolder(target);
-  const names = (await readdir(source)).filter(isMoved);
-  if (await isSameFilesystem(source, target)) {
-    await takePlaces(names, source, target);
+  const arrivals = path.join(target, ARRIVALS);
+  if (hasArrived) {
+    // An empty folder stands in the place of a lost drive's.
+    if (!existsSync(arrivals) && !holdsData(target)) throw new Error(`The data is gone: ${target}`);
+  } else if (await isSameFilesystem(source, target)) {
+    await takePlaces((await readdir(source)).filter(isMoved), source, target);
     onProgress(100);
-    return async () => {};
+    return;
   }
 
-  const arrivals = path.join(target, ARRIVALS);
-  // Of a move that a power cut has ended.
-  await removeAll(arrivals);
   try {
-    await copyAll(names, move, arrivals);
-    await flushFolder(arrivals);
-    await takePlaces(names, arrivals, target);
-  } finally {
-    await removeAll(arrivals).catch((error: unknown) => {
-      log.warn(`Failed to remove ${arrivals}:`, errorMessage(error));
-    });
+    if (!hasArrived) {
+      // Of a move that a power cut has ended.
+      await removeAll(arrivals);
+      await copyAll((await readdir(source)).filter(isMoved), move, arrivals);
+      await flushFolder(arrivals);
+      noteArrival(true);
+    }
+    if (existsSync(arrivals)) await takePlaces(await readdir(arrivals), arrivals, target);
+  } catch (error) {
+    if (!hasArrived) {
+      noteArrival(false);
+      await removeArrivals(arrivals);
+    }
+    throw error;
   }
+  await removeArrivals(arrivals);
   onProgress(100);
-  return () => removeEntries(names, source);
+  if (existsSync(source)) await removeEntries((await readdir(source)).filter(isMoved), source);
+}
+
+async function removeArrivals(arrivals: string): Promise<void> {
+  await removeAll(arrivals).catch((error: unknown) => {
+    log.warn(`Failed to remove ${arrivals}:`, errorMessage(error));
+  });
 }
 
 async function copyAll(names: string[], move: DataMove, arrivals: string): Promise<void> {

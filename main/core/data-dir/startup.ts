@@ -1,21 +1,22 @@
 import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
+import path from 'node:path';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../bridge.ts';
-import { BOOT_FILE, DATA_DIR, DATA_MARK_FILE, DEFAULT_DATA_DIR, isDataDirEntry } from '../paths.ts';
+import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR, isDataDirEntry } from '../paths.ts';
+import { getGames } from '../registry.ts';
 import { restartNow } from '../restart.ts';
 import { showMainWindow } from '../windows/main-window.ts';
-import { readBootConfig, writeBootConfig } from './boot-config.ts';
+import { hasBootBackup, readBootConfig, writeBootConfig } from './boot-config.ts';
+import { DATA_MARK, holdsData } from './data-folder.ts';
 import { moveDataDirEntries } from './move-entries.ts';
 
 const log = createLogger('DataDir');
 
-/** How the mark is opened. */
-const FIND = 'r+';
-const MAKE = 'w';
+const DISK_IS_FULL = new Set(['ENOSPC', 'EDQUOT']);
 
 type RecoveryChoice = 'retry' | 'fallback';
 
@@ -23,9 +24,9 @@ export interface DataDirOptions {
   bootFile: string;
   /** Of this run. */
   dataDir: string;
-  /** Lies in that folder, and so tells whether it is there. */
-  markFile: string;
   defaultDataDir: string;
+  /** A killed launcher may have left one. */
+  isAnyGameRunning: () => boolean;
   /** Only the user knows how to go on: the window must show. */
   onTrouble: () => void;
   /** Starts the program again; this process ends at once. */
@@ -40,7 +41,7 @@ export class DataDirStartup {
   readonly #options: DataDirOptions;
   readonly #started = Promise.withResolvers<void>();
   #waiting: Promise<void> | undefined = this.#started.promise;
-  #isMarked = false;
+  #wasSeen = false;
   #status: DataDirMigrationStatus = { phase: 'idle', percent: 0 };
   #choose: ((choice: RecoveryChoice) => void) | undefined;
 
@@ -58,9 +59,11 @@ export class DataDirStartup {
    * was lost.
    */
   get waiting(): Promise<void> | undefined {
-    if (this.#isMarked && !existsSync(this.#options.markFile)) {
-      this.#isMarked = false;
-      this.#waiting = this.#untilAvailable(FIND).then(() => (this.#waiting = undefined));
+    if (this.#wasSeen && !holdsData(this.#options.dataDir)) {
+      this.#wasSeen = false;
+      this.#waiting = this.#untilAvailable({ isKnown: true }).then(
+        () => (this.#waiting = undefined),
+      );
     }
     return this.#waiting;
   }
@@ -84,15 +87,20 @@ export class DataDirStartup {
   }
 
   async #resumeMove(): Promise<void> {
-    const { bootFile, dataDir, defaultDataDir } = this.#options;
-    const config = readBootConfig(bootFile);
-    const source = config.prevDataDir;
+    const { bootFile, dataDir, defaultDataDir, isAnyGameRunning } = this.#options;
+    const source = readBootConfig(bootFile).prevDataDir;
     if (!source || source === dataDir) return;
-    const forgetMove = (): void => writeBootConfig(bootFile, { dataDir: config.dataDir });
-    if (!existsSync(source)) {
+    const chosen = dataDir === defaultDataDir ? undefined : dataDir;
+    const forgetMove = (): void => writeBootConfig(bootFile, { dataDir: chosen });
+    const hasArrived = (): boolean => readBootConfig(bootFile).hasArrived === true;
+    if (!existsSync(source) && !hasArrived()) {
       log.warn(`Pending move source missing: ${source}; clearing marker`);
       forgetMove();
       return;
+    }
+    if (isAnyGameRunning()) {
+      log.warn(`A game runs, and would go on saving there: the data stays in ${source}`);
+      this.#relaunchWith(source);
     }
     log.info(`Data directory move pending: ${source} -> ${dataDir}`);
     for (;;) {
@@ -100,14 +108,20 @@ export class DataDirStartup {
       try {
         // Any other folder was made when the user chose it. Missing now, it lies on a lost drive.
         if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
-        const clearSource = await moveDataDirEntries({
+        await moveDataDirEntries({
           source,
           target: dataDir,
           isMoved: isDataDirEntry,
           onProgress: (percent) => this.#setStatus({ phase: 'running', percent }),
+          hasArrived: hasArrived(),
+          noteArrival: (isThere) =>
+            writeBootConfig(bootFile, {
+              dataDir: chosen,
+              prevDataDir: source,
+              hasArrived: isThere || undefined,
+            }),
         });
         forgetMove();
-        await clearSource();
         log.info('Data directory move complete');
         this.#setStatus({ phase: 'complete', percent: 100 });
         return;
@@ -122,18 +136,23 @@ export class DataDirStartup {
   async #probe(): Promise<void> {
     const { bootFile, dataDir, defaultDataDir } = this.#options;
     if (dataDir === defaultDataDir) return;
-    const { isMarked } = readBootConfig(bootFile);
-    await this.#untilAvailable(isMarked ? FIND : MAKE);
-    if (!isMarked) writeBootConfig(bootFile, { dataDir, isMarked: true });
+    const { isMarked = false } = readBootConfig(bootFile);
+    await this.#untilAvailable({ isKnown: isMarked });
+    if (!isMarked || !hasBootBackup(bootFile))
+      writeBootConfig(bootFile, { dataDir, isMarked: true });
   }
 
-  /** Writes the mark, since a folder may be there and yet refuse that. */
-  async #untilAvailable(flag: typeof FIND | typeof MAKE): Promise<void> {
-    const { dataDir, defaultDataDir, markFile } = this.#options;
+  /**
+   * Writes the mark, since a folder may be there and yet refuse that. One in which the data was seen
+   * must still hold it.
+   */
+  async #untilAvailable({ isKnown }: { isKnown: boolean }): Promise<void> {
+    const { dataDir, defaultDataDir } = this.#options;
     for (;;) {
       try {
-        await writeFile(markFile, '', { flag });
-        this.#isMarked = true;
+        if (isKnown && !holdsData(dataDir)) throw new Error(`There is no data in ${dataDir}`);
+        await writeFile(path.join(dataDir, DATA_MARK), '');
+        this.#wasSeen = true;
         if (this.#status.phase === 'error') this.#setStatus({ phase: 'complete', percent: 100 });
         return;
       } catch (error) {
@@ -148,7 +167,8 @@ export class DataDirStartup {
     trouble: { kind: 'move-failed' | 'unavailable'; path: string },
     reason: unknown,
   ): Promise<RecoveryChoice> {
-    const error = { ...trouble, reason: errorMessage(reason) };
+    const isDiskFull = DISK_IS_FULL.has(errorCode(reason) ?? '');
+    const error = { ...trouble, ...(isDiskFull && { isDiskFull }), reason: errorMessage(reason) };
     this.#setStatus({ phase: 'error', percent: 0, error });
     this.#options.onTrouble();
     return new Promise((resolve) => {
@@ -173,8 +193,8 @@ export const getDataDirStartup = service(
     new DataDirStartup({
       bootFile: BOOT_FILE,
       dataDir: DATA_DIR,
-      markFile: DATA_MARK_FILE,
       defaultDataDir: DEFAULT_DATA_DIR,
+      isAnyGameRunning: () => getGames().getRunningCount() > 0,
       onTrouble: showMainWindow,
       relaunch: restartNow,
     }),
