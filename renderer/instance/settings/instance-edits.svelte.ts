@@ -49,12 +49,16 @@ export class InstanceEdits {
   lan = $state(false);
 
   readonly #storedVersion: Required<Chosen>;
+  readonly #storedName: string;
+  /** What the record holds as far as this dialog knows. */
+  #stored: InstancePatch;
 
   constructor(instance: InstanceRecord) {
     const { gameType, versionId, disableDiscordRpc, resolution } = instance;
     // Their game versions are on disk only, where the picker finds them by their own ids.
     const isLocal = gameType === 'custom' || gameType === 'optifine';
 
+    this.#storedName = instance.name;
     this.name = instance.name;
     this.icon = instance.icon ?? null;
     this.allowModpackModUpdates = instance.allowModpackModUpdates ?? false;
@@ -87,6 +91,7 @@ export class InstanceEdits {
     this.compatibilityMode = instance.compatibilityMode ?? false;
     this.dns = instance.dns ?? false;
     this.lan = instance.lan ?? false;
+    this.#stored = this.#settings();
   }
 
   /** The choice may lack its entry still: then it can't be installed. */
@@ -102,12 +107,27 @@ export class InstanceEdits {
     );
   }
 
-  /** Names every setting, since one without a value removes the stored one. */
-  toPatch(storedName: string): InstancePatch {
+  /**
+   * Only what the user has changed: the rest may have got another value elsewhere meanwhile. A
+   * setting without a value removes the stored one.
+   */
+  toPatch(): InstancePatch {
+    const changed = Object.entries(this.#settings()).filter(
+      ([name, value]) => !isSame(value, this.#stored[name as keyof InstancePatch]),
+    );
+    return Object.fromEntries(changed);
+  }
+
+  /** The patch has reached the record. */
+  noteStored(patch: InstancePatch): void {
+    this.#stored = { ...this.#stored, ...patch };
+  }
+
+  #settings(): InstancePatch {
     const command = (text: string) => (this.customLaunchHooks && text.trim()) || undefined;
     const rpc = flagOf(this.discordRpc);
     return {
-      name: this.name.trim() || storedName,
+      name: this.name.trim() || this.#storedName,
       icon: this.icon ?? undefined,
       memoryMax: wholeNumber(this.memoryMax),
       resolution: this.#resolution(),
@@ -137,6 +157,10 @@ export class InstanceEdits {
     if (width && height) return { width, height, fullscreen };
     return fullscreen ? { fullscreen } : undefined;
   }
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a) === JSON.stringify(b);
 }
 
 function overrideOf(flag: boolean | undefined): Override {

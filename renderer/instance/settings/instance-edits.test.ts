@@ -25,29 +25,35 @@ const SETTINGS: Partial<InstanceRecord> = {
 
 describe('the edited settings of an instance', () => {
   test('change nothing until the user does', () => {
-    const { name, icon } = sampleInstance();
-    const edits = new InstanceEdits(sampleInstance(SETTINGS));
-    expect(edits.toPatch('Meadow')).toEqual({ name, icon, ...SETTINGS });
+    expect(new InstanceEdits(sampleInstance(SETTINGS)).toPatch()).toEqual({});
+    expect(new InstanceEdits(sampleInstance()).toPatch()).toEqual({});
   });
 
-  test('name every setting, so that those without a value are removed', () => {
-    const patch = new InstanceEdits(sampleInstance()).toPatch('Meadow');
-    expect(Object.keys(patch).sort()).toEqual(['name', 'icon', ...Object.keys(SETTINGS)].sort());
+  test('remove what the user has emptied, and count from what was stored last', () => {
+    const edits = new InstanceEdits(sampleInstance(SETTINGS));
+    Object.assign(edits, { name: 'Hills', envVars: '' });
+    const patch = edits.toPatch();
+    expect(patch).toEqual({ name: 'Hills', envVars: undefined });
+    expect(Object.keys(patch)).toContain('envVars');
+    edits.noteStored(patch);
+    expect(edits.toPatch()).toEqual({});
+    edits.name = 'Meadow';
+    expect(edits.toPatch()).toEqual({ name: 'Meadow' });
   });
 
   test.each<[Partial<InstanceEdits>, InstancePatch]>([
-    [{ name: '  ' }, { name: 'Meadow' }],
-    [{ memoryMax: 0 }, { memoryMax: undefined }],
+    [{ name: '  ' }, {}],
+    [{ memoryMax: 0 }, {}],
     [{ memoryMax: 3000.4 }, { memoryMax: 3000 }],
-    [{ width: -1280, height: 720 }, { resolution: undefined }],
-    [{ width: 1280 }, { resolution: undefined }],
+    [{ width: -1280, height: 720 }, {}],
+    [{ width: 1280 }, {}],
     [{ width: 1280, fullscreen: true }, { resolution: { fullscreen: true } }],
-    [{ jvmArgs: ' \n\n ' }, { jvmArgs: undefined }],
+    [{ jvmArgs: ' \n\n ' }, {}],
     [{ jvmArgs: '-Da\n\n -Db' }, { jvmArgs: ['-Da', ' -Db'] }],
-    [{ preLaunchCommand: 'mount' }, { customLaunchHooks: false, preLaunchCommand: undefined }],
+    [{ preLaunchCommand: 'mount' }, {}],
     [{ discordRpc: 'disabled' }, { disableDiscordRpc: true }],
   ])('%o is stored as %o', (changes, stored) => {
     const edits = Object.assign(new InstanceEdits(sampleInstance()), changes);
-    expect(edits.toPatch('Meadow')).toMatchObject(stored);
+    expect(edits.toPatch()).toEqual(stored);
   });
 });

@@ -142,7 +142,8 @@ export class InstanceSettings {
   /** Answers whether all was stored; the user is told what was not. */
   async #store(): Promise<boolean> {
     const { edits, instance } = this;
-    if (!(await instancesStore.update(instance.id, edits.toPatch(instance.name)))) {
+    const patch = edits.toPatch();
+    if (!(await instancesStore.update(instance.id, patch))) {
       showAlert({
         type: 'error',
         title: m.settings_instance_save_failed(),
@@ -150,6 +151,7 @@ export class InstanceSettings {
       });
       return false;
     }
+    edits.noteStored(patch);
     if (Object.keys(edits.keybindChanges).length === 0) return true;
     const answer = await this.#saveKeybinds();
     if (answer.success) {

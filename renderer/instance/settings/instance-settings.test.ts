@@ -70,8 +70,8 @@ test('what was edited in any section is stored, and the dialog closes', async ()
   press('Window');
   press('1280×720');
   await save();
-  expect(fakeApi.calls('instances.update')).toMatchObject([
-    ['meadow', { memoryMax: 6144, resolution: { width: 1280, height: 720 }, dns: true }],
+  expect(fakeApi.calls('instances.update')).toEqual([
+    ['meadow', { memoryMax: 6144, resolution: { width: 1280, height: 720, fullscreen: false } }],
   ]);
   expect(instanceSettingsDialogStore.isOpen).toBe(false);
 });
