@@ -316,6 +316,14 @@ describe('a copy', () => {
     expect(Boolean(manifest.modpackLink)).toBe('mods' in include && include.mods);
   });
 
+  it('is complete, though the source is deleted meanwhile', async () => {
+    const include = { mods: true, worlds: true, resourcepacks: true, screenshots: true };
+    const copying = api.instances.duplicate('source', { name: 'Copy', include });
+    expect(await api.instances.delete('source')).toMatchObject({ success: true });
+    await copying;
+    expect(filesOf('copy')).toHaveLength(5);
+  });
+
   it('that fails leaves nothing, and the source as it was', async () => {
     const before = filesOf('source');
     mkdirSync(`${instances.getManifestPath('copy')}.tmp`, { recursive: true });
