@@ -47,6 +47,13 @@ export function placeOfMenu(event: MouseEvent): { x: number; y: number } {
   return { x: left + 16, y: bottom };
 }
 
+/** For `onfocusout` of what holds a button and the list that it opens. */
+export function closeListWhenLeft(event: FocusEvent & { currentTarget: HTMLElement }): void {
+  const { currentTarget: holder, relatedTarget } = event;
+  if (!(relatedTarget instanceof Node) || holder.contains(relatedTarget)) return;
+  holder.querySelector<HTMLElement>('[popover]:popover-open')?.hidePopover();
+}
+
 function clamp(position: number, room: number): number {
   return Math.min(Math.max(position, EDGE), Math.max(EDGE, room - EDGE));
 }

@@ -1,0 +1,49 @@
+import type { Attachment } from 'svelte/attachments';
+
+/** A second press that comes sooner was meant for the button that is gone. */
+const DOUBLE_PRESS_MS = 500;
+
+/**
+ * For a row of buttons that give way to others once they are pressed: a keyboard that loses its
+ * button so goes on with the one that took the place.
+ */
+export const keepFocus: Attachment<HTMLElement> = (row) => {
+  const buttons = () => [...row.querySelectorAll('button')];
+  let place = -1;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const follow = () => {
+    const { activeElement } = document;
+    const isLost = !activeElement || activeElement.matches('body, :disabled');
+    if (!isLost) return;
+    const shown = buttons();
+    const successor = shown[Math.min(place, shown.length - 1)];
+    // It may be busy first.
+    if (!successor || successor.disabled) return;
+    stop();
+    successor.focus({ preventScroll: true });
+  };
+  const changes = new MutationObserver(() => {
+    clearTimeout(timer);
+    timer = setTimeout(follow, DOUBLE_PRESS_MS);
+  });
+  const stop = () => {
+    clearTimeout(timer);
+    changes.disconnect();
+  };
+  const start = ({ target, detail }: MouseEvent) => {
+    stop();
+    // A pointer needs no focus.
+    if (detail > 0) return;
+    place = buttons().indexOf((target as Element).closest('button')!);
+    changes.observe(row, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+  };
+
+  row.addEventListener('click', start, true);
+  window.addEventListener('pointerdown', stop, true);
+  return () => {
+    stop();
+    row.removeEventListener('click', start, true);
+    window.removeEventListener('pointerdown', stop, true);
+  };
+};
