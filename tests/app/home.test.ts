@@ -67,7 +67,13 @@ test('a player reads the news, finds a server, joins it, and comes back with one
   await player.press('Join');
   await player.see('Latest Release');
   await player.take('join');
+  // The game is still to be installed, and its services are out of order.
+  services.mojang.trouble('/', { status: 503 });
   await player.press('Join Server');
+  await player.see('Installation Failed');
+  await player.take('no-service');
+  services.mojang.recover();
+  await player.press('Retry');
   expect(await serverOf('latest-release')).toBe('valley.example.org');
   await player.seeNoDialog();
   await endGame();

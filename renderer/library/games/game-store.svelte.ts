@@ -332,8 +332,9 @@ export class GameStore {
   ): Promise<boolean> {
     if (this.isRunning(instanceId)) return false;
     if (downloadsStore.isUnderWay(instanceId)) return false;
-    const icon = instancesStore.getById(instanceId)?.icon;
-    downloadsStore.setInstanceDownloadName(instanceId, name, icon, { retry });
+    // The player may have asked for a world, which has a name of its own.
+    const instance = instancesStore.getById(instanceId) ?? { name, icon: undefined };
+    downloadsStore.setInstanceDownloadName(instanceId, instance.name, instance.icon, { retry });
     this.invalidateInstallation(instanceId);
 
     const failed = (error: string | undefined) =>
