@@ -1,5 +1,8 @@
 import type { AccountType, SkinVariant } from './accounts.ts';
 
+/** The services take no larger picture. */
+export const MAX_SKIN_BYTES = 24_576;
+
 /** What the active Microsoft account wears and owns. */
 export interface Appearance {
   /** Without dashes. */

@@ -233,6 +233,9 @@ it('keeps, changes and removes saved looks', async () => {
   expect(await api.skin.presets.update(first.id, {})).toEqual({ code: 'NOT_FOUND' });
   const changed = await api.skin.presets.update(second.id, { name: 'Best' });
   expect(await api.skin.presets.list()).toEqual([changed.data]);
+  const picture = { bytes: withHeight(red, 65), variant: 'slim', cape } as const;
+  expect(await api.skin.presets.create(picture)).toEqual({ code: 'INVALID_IMAGE' });
+  expect(await api.skin.presets.update(second.id, picture)).toEqual({ code: 'INVALID_IMAGE' });
 });
 
 it('refuses everything about looks for an offline account', async () => {

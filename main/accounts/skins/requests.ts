@@ -7,7 +7,7 @@ import { broadcastToWindows, serve } from '../../core/bridge.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
 import type { AppearanceService } from './appearance-service.ts';
 import type { SkinCache } from './skin-cache.ts';
-import { textureIdOf } from './skin-picture.ts';
+import { textureIdOf, validateSkinPng } from './skin-picture.ts';
 import type { SkinPresetStore } from './skin-preset-store.ts';
 import { fetchTexture } from './texture-download.ts';
 
@@ -88,11 +88,15 @@ export function registerSkinRequests(options: SkinRequestOptions): void {
     create(wanted) {
       const uuid = activeUuid();
       if (!uuid) return { code: 'FORBIDDEN' };
+      const problem = validateSkinPng(wanted.bytes);
+      if (problem) return { code: problem };
       return answerPreset(presets.create(uuid, wanted), 'LIMIT_REACHED');
     },
     update(id, changes) {
       const uuid = activeUuid();
       if (!uuid) return { code: 'FORBIDDEN' };
+      const problem = changes.bytes && validateSkinPng(changes.bytes);
+      if (problem) return { code: problem };
       return answerPreset(presets.update(uuid, id, changes), 'NOT_FOUND');
     },
     remove(id) {

@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { ServiceResultCode } from '../../../bridge/records/service-result.ts';
+import { MAX_SKIN_BYTES } from '../../../bridge/records/skins.ts';
 import { readPngSize } from '../../base/files/png.ts';
-
-const MAX_SKIN_BYTES = 24_576;
 
 /** SHA-1 of the picture, in lower-case hexadecimal. */
 export function textureIdOf(bytes: Uint8Array): string {

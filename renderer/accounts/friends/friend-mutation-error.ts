@@ -7,6 +7,7 @@ export function friendMutationError({ code, detailsStatus }: ServiceResult<unkno
   if (detailsStatus === 'ALREADY_FRIENDS') return m.friends_error_already_friends();
   if (detailsStatus === 'UNKNOWN_PROFILE') return m.friends_error_unknown_profile();
   if (detailsStatus === 'INVITE_REJECTED') return m.friends_error_invite_rejected();
+  if (code === 'SIGN_IN_NEEDED') return m.login_expired();
   if (code === 'FORBIDDEN') return m.friends_error_invite_rejected();
   if (code === 'UNKNOWN_PROFILE') return m.friends_error_unknown_profile();
   if (code === 'CONNECTION_ISSUE') return m.friends_state_connection_issue();

@@ -106,6 +106,7 @@ test('what others did is news, but neither the first list nor what the player di
 
 test.each<[string, () => ServiceResult<FriendsList>, string]>([
   ['a refusal', () => ({ code: 'FORBIDDEN' }), 'temporary_unavailable'],
+  ['an ended session', () => ({ code: 'SIGN_IN_NEEDED' }), 'sign_in_needed'],
   ['no connection', () => ({ code: 'CONNECTION_ISSUE' }), 'connection_issue'],
   [
     'no answer at all',
@@ -197,6 +198,7 @@ test.each<[() => ServiceResult<FriendsList>, string]>([
     () => ({ code: 'FORBIDDEN', detailsStatus: 'ALREADY_FRIENDS' }),
     "You're already friends with that player.",
   ],
+  [() => ({ code: 'SIGN_IN_NEEDED' }), 'Your Microsoft sign in has expired.'],
   [() => ({ code: 'FORBIDDEN' }), "That player isn't accepting friend invites."],
   [() => ({ code: 'CONNECTION_ISSUE' }), 'Check your connection'],
   [

@@ -3,6 +3,7 @@ import type { ServiceResult } from '../../../bridge/records/service-result.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { featureToggleStore } from '../../base/features/feature-toggle-store.svelte.ts';
+import { networkStatusStore } from '../../base/network/network-status-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 import { answerOf } from '../service-answer.ts';
 import { authStore } from '../signin/auth-store.svelte.ts';
@@ -22,6 +23,7 @@ export type FriendsState =
   | 'success'
   /** The player takes no part in the friends list. */
   | 'disabled'
+  | 'sign_in_needed'
   | 'temporary_unavailable'
   | 'connection_issue'
   | 'generic_error';
@@ -71,7 +73,11 @@ export class FriendsStore {
   init(): void {
     if (this.#subscriptions.length > 0) return;
     const follow = () => this.#followAccount();
-    this.#subscriptions = [authStore.onChange(follow), featureToggleStore.onChange(follow)];
+    this.#subscriptions = [
+      authStore.onChange(follow),
+      featureToggleStore.onChange(follow),
+      networkStatusStore.onReconnect(() => void this.#tick({ force: true })),
+    ];
     follow();
   }
 
@@ -226,6 +232,9 @@ export class FriendsStore {
         this.#state = 'temporary_unavailable';
         if (retryAfterMs) run.lastFetchAt = Date.now() + retryAfterMs - this.#interval;
         break;
+      case 'SIGN_IN_NEEDED':
+        this.#state = 'sign_in_needed';
+        break;
       case 'CONNECTION_ISSUE':
         this.#state = 'connection_issue';
         break;
@@ -263,7 +272,14 @@ export class FriendsStore {
       }
       return true;
     }
-    showAlert({ type: 'error', title: m.common_error(), message: friendMutationError(result) });
+    showAlert({
+      type: 'error',
+      title: m.common_error(),
+      message: friendMutationError(result),
+      ...(result.code === 'SIGN_IN_NEEDED' && {
+        action: { label: m.login_sign_in_again(), onClick: () => authStore.startAddingAccount() },
+      }),
+    });
     return false;
   }
 

@@ -16,17 +16,15 @@ export class PresetPictures {
   async follow(presets: readonly SkinPreset[]): Promise<void> {
     const pass = ++this.#lastPass;
     const known = this.#addresses;
-    const addresses = new Map<string, string>();
-    for (const { id, textureId } of presets) {
-      if (addresses.has(textureId)) continue;
-      let address = known.get(textureId);
-      if (!address) {
-        const picture = await skinStore.presetTexture(id);
-        if (pass !== this.#lastPass) return;
-        if (picture) address = pngBytesToDataUrl(picture);
+    const wanted = new Map(presets.map(({ id, textureId }) => [textureId, id]));
+    this.#addresses = new Map([...known].filter(([textureId]) => wanted.has(textureId)));
+    for (const [textureId, id] of wanted) {
+      if (known.has(textureId)) continue;
+      const picture = await skinStore.presetTexture(id);
+      if (pass !== this.#lastPass) return;
+      if (picture) {
+        this.#addresses = new Map([...this.#addresses, [textureId, pngBytesToDataUrl(picture)]]);
       }
-      if (address) addresses.set(textureId, address);
     }
-    this.#addresses = addresses;
   }
 }

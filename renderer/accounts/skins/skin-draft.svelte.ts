@@ -1,5 +1,6 @@
 import type { SkinVariant } from '../../../bridge/records/accounts.ts';
-import type { PresetCape, SkinPreset } from '../../../bridge/records/skins.ts';
+import type { ServiceResultCode } from '../../../bridge/records/service-result.ts';
+import { MAX_SKIN_BYTES, type PresetCape, type SkinPreset } from '../../../bridge/records/skins.ts';
 import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
 import { skinStore } from './skin-store.svelte.ts';
 
@@ -21,7 +22,7 @@ export class SkinDraft {
   #bytes = $state.raw<Uint8Array>();
   #skinUrl = $state<string | null>(null);
   #isSaving = $state(false);
-  #hasFailed = $state(false);
+  #failure = $state<ServiceResultCode | null>(null);
   variant = $state<SkinVariant>('classic');
   cape = $state.raw<PresetCape>({ mode: 'none' });
 
@@ -48,11 +49,16 @@ export class SkinDraft {
     return this.#isSaving;
   }
 
-  get hasFailed(): boolean {
-    return this.#hasFailed;
+  /** Why the picture was not taken or the skin not saved. */
+  get failure(): ServiceResultCode | null {
+    return this.#failure;
   }
 
   async pick(file: File): Promise<void> {
+    if (file.size > MAX_SKIN_BYTES) {
+      this.#failure = 'PAYLOAD_TOO_LARGE';
+      return;
+    }
     let bytes: Uint8Array;
     try {
       bytes = new Uint8Array(await file.arrayBuffer());
@@ -63,7 +69,7 @@ export class SkinDraft {
     this.variant = await variantOf(bytes);
     this.#bytes = bytes;
     this.#skinUrl = pngBytesToDataUrl(bytes);
-    this.#hasFailed = false;
+    this.#failure = null;
   }
 
   /** Answers whether it is saved now. */
@@ -75,7 +81,7 @@ export class SkinDraft {
       ? await skinStore.update(this.#preset.id, { variant, cape })
       : await skinStore.create({ bytes: this.#bytes!, variant, cape });
     this.#isSaving = false;
-    this.#hasFailed = saved === null;
+    this.#failure = saved ? null : (skinStore.errorCode ?? 'ERROR');
     return saved !== null;
   }
 }

@@ -4,6 +4,7 @@ import { m, type Message } from '../../messages/messages.ts';
 const TEXTS: Partial<Record<ServiceResultCode, Message>> = {
   INVALID_IMAGE: m.customization_error_invalid_image,
   PAYLOAD_TOO_LARGE: m.customization_error_too_large,
+  SIGN_IN_NEEDED: m.login_expired,
   TOO_MANY_REQUESTS: m.customization_error_rate_limited,
   CONNECTION_ISSUE: m.customization_error_offline,
   SERVICE_NOT_AVAILABLE: m.customization_error_offline,
@@ -12,6 +13,9 @@ const TEXTS: Partial<Record<ServiceResultCode, Message>> = {
 };
 
 /** Why a change of skins failed, in words for the player. */
-export function skinErrorText(code: ServiceResultCode): string {
-  return (TEXTS[code] ?? m.customization_error_generic)();
+export function skinErrorText(
+  code: ServiceResultCode,
+  otherwise: Message = m.customization_error_generic,
+): string {
+  return (TEXTS[code] ?? otherwise)();
 }

@@ -200,7 +200,7 @@ export class SkinStore {
     if (this.#load !== load || this.appearance !== before) return undefined;
     // The back end may know already that another account is active.
     if (data && !this.#isAbout(data.uuid)) return undefined;
-    // "FORBIDDEN" is an account that must sign in again, which is said elsewhere.
+    // "FORBIDDEN": no Microsoft account is active any more.
     if (tellsErrors && !data && code !== 'FORBIDDEN') this.errorCode = code;
     return data;
   }
