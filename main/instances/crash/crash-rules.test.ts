@@ -124,6 +124,14 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
   expect(await analyse(lines)).toEqual(findings);
 });
 
+it.each([
+  'java.lang.OutOfMemoryError: unable to create native thread: possibly out of memory',
+  'java.lang.OutOfMemoryError: unable to create new native thread',
+  'Could not reserve enough space for 16777216KB object heap',
+])('gives one advice for a computer without memory: %s', async (line) => {
+  expect(await analyse([line])).toEqual([{ id: 'insufficient_memory', actions: [] }]);
+});
+
 it('looks only at the newest file of this run', async () => {
   leaveHsErr('hs-err-memory', -1);
   writeFileSync(path.join(directory, 'hs_err_pid1.txt'), readFileSync(fixture('hs-err-memory')));

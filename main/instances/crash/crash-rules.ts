@@ -46,6 +46,10 @@ const DRIVER_RULES: CrashRule[] = [
   },
 ];
 
+/** What Java prints when the computer, and not the game's share of it, is short of memory. */
+const MACHINE_IS_FULL =
+  /unable to create (?:new )?native thread|Could not reserve enough space for/;
+
 const CRASH_RULES: CrashRule[] = [
   {
     id: 'forge_early_display',
@@ -56,7 +60,8 @@ const CRASH_RULES: CrashRule[] = [
   {
     id: 'insufficient_memory',
     priority: 60,
-    matches: ({ hsErr }) => hsErr?.insufficientMemory ?? false,
+    matches: ({ hsErr, logLines }) =>
+      hsErr?.insufficientMemory || logLines.some((line) => MACHINE_IS_FULL.test(line)),
   },
   {
     id: 'page_file_disabled',
@@ -78,6 +83,8 @@ const CRASH_RULES: CrashRule[] = [
   {
     id: 'out_of_memory',
     priority: 40,
+    // The advice is the opposite: more memory for the game.
+    conflictsWith: ['insufficient_memory'],
     matches: ({ logLines }) => logLines.some((line) => line.includes('java.lang.OutOfMemoryError')),
   },
 ];
