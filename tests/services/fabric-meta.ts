@@ -9,6 +9,8 @@ interface Loader {
   library: string;
   mappings: string;
   gameVersions: string[];
+  /** Newest first; the usual ones when absent. */
+  loaderVersions?: string[];
   idSuffix?: string;
   /** How the service says that it has nothing for a game version; an empty list when absent. */
   unknown?: StandInAnswer;
@@ -45,6 +47,7 @@ const LOADERS = {
     library: 'org.quiltmc:quilt-loader',
     mappings: 'net.fabricmc:intermediary',
     gameVersions: ['1.20.4', '1.20.1'],
+    loaderVersions: ['0.16.0-beta.1', '0.15.3', '0.15.2'],
     unknown: { status: 404 },
   },
   ornithe: {
@@ -78,10 +81,10 @@ export async function startFabricMeta(maven: StandIn, mojang: StandIn): Promise<
 }
 
 function addLoader(service: StandIn, loader: Loader, repository: string): void {
-  const { base, route, library, mappings, gameVersions } = loader;
-  const loaderVersions = LOADER_VERSIONS.map((version, i) => ({
+  const { base, route, library, mappings, gameVersions, loaderVersions: names } = loader;
+  const loaderVersions = (names ?? LOADER_VERSIONS).map((version, i) => ({
     separator: '.',
-    build: LOADER_VERSIONS.length - i,
+    build: 100 - i,
     maven: `${library}:${version}`,
     version,
     stable: i === 0,

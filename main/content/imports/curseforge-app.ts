@@ -8,6 +8,7 @@ import { isPlainName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { curseforgeAppDir } from '../../core/other-launchers.ts';
 import { getInstances } from '../../core/registry.ts';
+import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
 import { fetchIconBytes } from '../icons/icon-bytes.ts';
 import { toDataUrl } from '../icons/image-format.ts';
 import { writeCurseforgeAppManifest, type CurseforgeAddon } from './curseforge-app-manifest.ts';
@@ -84,7 +85,7 @@ export function curseforgeAppLoader(
   const [, loader, version = ''] = /^(neoforge|forge|fabric|quilt)-(.*)$/i.exec(name ?? '') ?? [];
   const gameType = loader?.toLowerCase() as GameType | undefined;
   if (!gameType) return undefined;
-  if (gameType === 'neoforge') return { gameType, loaderVersion: version };
+  if (gameType === 'neoforge') return { gameType, loaderVersion: withoutGameVersion(version) };
   if (gameType === 'forge') return { gameType, loaderVersion: forgeVersion?.trim() || version };
   const ending = `-${gameVersion}`;
   const isForGame = gameVersion !== '' && version.endsWith(ending);

@@ -80,6 +80,7 @@ it.each<[string[], object]>([
 it.each<[string, string | undefined, string | undefined]>([
   ['forge-47.2.0', '47.2.1', 'forge 47.2.1'],
   ['neoforge-20.4.80', undefined, 'neoforge 20.4.80'],
+  ['neoforge-1.20.1-47.1.106', undefined, 'neoforge 47.1.106'],
   ['fabric-0.15.7-1.20.1', undefined, 'fabric 0.15.7'],
   ['Quilt-0.20.0', undefined, 'quilt 0.20.0'],
   ['rift-1', undefined, undefined],

@@ -1,3 +1,4 @@
+import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
 import type { PackLoader } from './mrpack-index.ts';
 import { readPackDocument } from './pack-document.ts';
 
@@ -51,5 +52,7 @@ export function curseforgePrimaryLoader({ minecraft }: CurseforgeManifest): Pack
   const { modLoaders = [] } = minecraft;
   const { id = '' } = modLoaders.find(({ primary }) => primary) ?? modLoaders[0] ?? {};
   const name = LOADERS.find((loader) => id.toLowerCase().startsWith(`${loader}-`));
-  return name === undefined ? undefined : { name, version: id.slice(name.length + 1) };
+  if (name === undefined) return undefined;
+  const version = id.slice(name.length + 1);
+  return { name, version: name === 'neoforge' ? withoutGameVersion(version) : version };
 }

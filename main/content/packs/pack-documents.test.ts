@@ -74,6 +74,7 @@ it.each([
 it.each([
   [[{ id: 'FORGE-47.2.0' }], { name: 'forge', version: '47.2.0' }],
   [[{ id: 'forge-1' }, { id: 'neoforge-2', primary: true }], { name: 'neoforge', version: '2' }],
+  [[{ id: 'neoforge-1.20.1-47.1.106' }], { name: 'neoforge', version: '47.1.106' }],
   [[{ id: 'rift-1' }], undefined],
   [undefined, undefined],
 ])('a CurseForge pack with the loaders %j', (modLoaders, expected) => {

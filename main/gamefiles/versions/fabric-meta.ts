@@ -89,12 +89,19 @@ export async function latestFabricMetaLoader(
   const address = `${loaderUrl(config)}/${encodeURIComponent(gameVersion)}`;
   try {
     const builds = await fetchJson<{ loader: { version: string } }[]>(address);
-    return builds[0]?.loader.version;
+    const versions = builds.map(({ loader }) => loader.version);
+    return newestBehindBetas(versions) ?? versions[0];
   } catch (error) {
     // So some services say that they have none for this version.
     if (error instanceof FetchError && NO_LOADER.has(error.status)) return undefined;
     throw error;
   }
+}
+
+/** Quilt lists its betas too. Nothing when the newest version is none. */
+function newestBehindBetas(versions: readonly string[]): string | undefined {
+  const newest = versions.find((version) => !version.includes('-'));
+  return newest === versions[0] ? undefined : newest;
 }
 
 /** Every game version with the newest loaders. The times come from the list of parent versions. */
@@ -106,7 +113,10 @@ export async function listFabricMetaVersions(
     fetchJson<{ version: string; stable: boolean }[]>(`${config.versionsUrl}/game`),
     fetchJson<{ version: string }[]>(loaderUrl(config)),
   ]);
-  const offered = loaders.slice(0, OFFERED_LOADERS);
+  const recommended = newestBehindBetas(loaders.map(({ version }) => version));
+  const offered = loaders.filter(
+    ({ version }, index) => index < OFFERED_LOADERS || version === recommended,
+  );
   const parentById = new Map(parents.versions.map((parent) => [parent.id, parent]));
 
   const versions = games.flatMap((game) => {
@@ -120,7 +130,7 @@ export async function listFabricMetaVersions(
       minecraft: game.version,
       mcversion: game.version,
       loader: loader.version,
-      recommended: false,
+      recommended: loader.version === recommended,
       installMethod: 0,
     }));
   });

@@ -29,12 +29,16 @@ test.each([
   ['21.0.5', '1.21'],
   ['26.1.0.3', '26.1'],
   ['26.1.2.7-beta', '26.1.2'],
+  ['26.2.0.0-alpha.3+snapshot-3', '26.2-snapshot-3'],
+  ['26.1.1.0-alpha.1+rc-1', '26.1.1-rc-1'],
 ])('NeoForge %s is for %s', (version, gameVersion) => {
   expect(neoForgeGameVersion(version)).toBe(gameVersion);
 });
 
 test.each([
   ['next', 'Invalid NeoForge version: next'],
+  ['21.0.0-alpha.1.21', 'Invalid NeoForge version: 21.0.0-alpha.1.21'],
+  ['0.25w14craftmine.3-beta', 'Invalid NeoForge version: 0.25w14craftmine.3-beta'],
   ['20', 'NeoForge version missing minor component: 20'],
   ['26.1', 'NeoForge version missing hotfix component: 26.1'],
 ])('NeoForge %s is no version', (version, message) => {

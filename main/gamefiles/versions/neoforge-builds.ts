@@ -13,6 +13,8 @@ const FIRST_GAME_VERSION = '1.20.1';
 /** Their installers don't work. */
 const BROKEN: ReadonlySet<string> = new Set(['1.20.1-47.1.7', '47.1.82']);
 
+const VERSION = /^(\d+(?:\.\d+)*)(?:-beta|-alpha\.\d+\+((?:snapshot|pre|rc)-\d+))?$/;
+
 type Artifact = 'forge' | 'neoforge';
 const ARTIFACTS: readonly Artifact[] = ['forge', 'neoforge'];
 
@@ -26,10 +28,18 @@ export async function listAllNeoForgeVersions(): Promise<LoaderBuild[]> {
   }
 }
 
-/** The game version of a NeoForge version: "20.4.80-beta" is for 1.20.4, "26.1.0.3" for 26.1. */
+/**
+ * The game version of a NeoForge version: "20.4.80-beta" is for 1.20.4, "26.1.0.3" for 26.1, and
+ * "26.1.0.0-alpha.2+snapshot-1" for 26.1-snapshot-1.
+ */
 export function neoForgeGameVersion(version: string): string {
-  const [first = '', second, third] = version.replace(/-beta$/, '').split('.');
-  if (!/^\d+$/.test(first)) throw new Error(`Invalid NeoForge version: ${version}`);
+  const [, numbers, snapshot] = VERSION.exec(version) ?? [];
+  if (numbers === undefined) throw new Error(`Invalid NeoForge version: ${version}`);
+  const release = releaseOf(version, numbers.split('.'));
+  return snapshot === undefined ? release : `${release}-${snapshot}`;
+}
+
+function releaseOf(version: string, [first, second, third]: string[]): string {
   if (Number(first) < 26) {
     if (second === undefined) {
       throw new Error(`NeoForge version missing minor component: ${version}`);
@@ -40,6 +50,12 @@ export function neoForgeGameVersion(version: string): string {
     throw new Error(`NeoForge version missing hotfix component: ${version}`);
   }
   return third === '0' ? `${first}.${second}` : `${first}.${second}.${third}`;
+}
+
+/** The first builds are called "1.20.1-47.1.106", by their repository and by CurseForge. */
+export function withoutGameVersion(version: string): string {
+  const prefix = `${FIRST_GAME_VERSION}-`;
+  return version.startsWith(prefix) ? version.slice(prefix.length) : version;
 }
 
 /** Oldest first. */
@@ -56,9 +72,9 @@ async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
     return [
       {
         raw,
-        loaderVersion: artifact === 'forge' ? raw.replace(/^1\.20\.1-/, '') : raw,
+        loaderVersion: withoutGameVersion(raw),
         mcVersion,
-        stable: !raw.endsWith('-beta'),
+        stable: !/-(?:alpha|beta)/.test(raw),
         format: 2,
         installerUrl: `${folder}/${raw}/${artifact}-${raw}-installer.jar`,
         loader: 'neoforge',

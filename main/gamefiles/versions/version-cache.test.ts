@@ -59,7 +59,7 @@ describe('lists of versions', () => {
     ['legacy-fabric', 'fabric-loader-0.15.3-1.12.2', 'release', '2017-09-18T08:39:46+00:00'],
     ['babric', 'fabric-loader-0.15.3-b1.7.3', 'release', '2011-07-07T22:00:00+00:00'],
     ['ornithe', 'fabric-loader-0.15.3-1.12.2-ornithe-gen2', 'release', '2017-09-18T08:39:46+00:00'],
-    ['quilt', 'quilt-loader-0.15.3-1.20.4', 'release', '2023-12-07T12:56:20+00:00'],
+    ['quilt', 'quilt-loader-0.16.0-beta.1-1.20.4', 'release', '2023-12-07T12:56:20+00:00'],
     ['forge', '1.20.4-forge-49.0.14', 'release', ''],
     ['neoforge', '1.20.4-neoforge-20.4.237', 'release', ''],
   ])('%s is listed, offline too', async (gameType, id, type, releaseTime) => {

@@ -100,6 +100,17 @@ test('that a loader has nothing for a game version is no failure, however it is 
   expect(await Promise.all(answers)).toEqual([undefined, undefined, undefined]);
 });
 
+test('a beta that leads the list of Quilt is not what players get', async () => {
+  expect(await latestFabricMetaLoader('quilt', '1.20.4')).toBe('0.15.3');
+  const { versions } = await cache.getModdedManifest('quilt');
+  const forGame = versions.filter(({ minecraft }) => minecraft === '1.20.4');
+  expect(forGame.map(({ loader, recommended }) => [loader, recommended])).toEqual([
+    ['0.16.0-beta.1', false],
+    ['0.15.3', true],
+    ['0.15.2', false],
+  ]);
+});
+
 test('Ornithe gets its newer libraries, in place of the old ones and besides them', async () => {
   const version = await resolve(await cache.getVersionJson(await newestOf('ornithe')));
   const names = version.libraries.map((library) => library.name);
