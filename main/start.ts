@@ -9,7 +9,7 @@ import { startAnalytics } from './core/analytics/analytics.ts';
 import { HIDDEN_ARGUMENT, parseLaunchInstanceArg } from './core/command-line.ts';
 import { runDataDirStartup } from './core/data-dir/startup.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
-import { APP_USER_MODEL_ID, secureDnsResolvers } from './core/endpoints.ts';
+import { APP_USER_MODEL_ID, isServiceAddress, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
 import { setQuitting } from './core/quitting.ts';
@@ -96,6 +96,7 @@ export async function start(args: string[]): Promise<void> {
 function connectNetwork(): void {
   openNetwork({
     headersFor: requestHeadersFor,
+    mayAskInClear: isServiceAddress,
     proxy: findProxySettings(),
     ...(appSettings.secureDns && { secureDnsResolvers }),
   });

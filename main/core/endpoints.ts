@@ -102,6 +102,11 @@ export function secureDnsResolvers(): string[] {
   return [endpointTable.CLOUDFLARE_DNS_URL, endpointTable.GOOGLE_DNS_URL];
 }
 
+/** Whether one of the services is there. */
+export function isServiceAddress({ origin }: URL): boolean {
+  return Object.values(table).some((address) => address && URL.parse(address)?.origin === origin);
+}
+
 /** Puts other addresses in place; `undefined` takes one away. */
 export function replaceEndpoints(addresses: Partial<EndpointTable>): void {
   Object.assign(table, addresses);

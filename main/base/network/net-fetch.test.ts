@@ -65,3 +65,16 @@ test('a proxy that makes no sense is left out', async () => {
   openNetwork({ proxy: Promise.resolve({ httpProxy: 'ftp://[', noProxy: '' }) });
   expect((await netFetch(`${service.url}/document`)).status).toBe(200);
 });
+
+test('only services that may be are asked without encryption, also after a redirect', async () => {
+  openNetwork({ mayAskInClear: ({ origin }) => origin === service.url });
+  service.on('GET', '/away', () => ({
+    status: 302,
+    headers: { location: `${other.url}/document` },
+  }));
+  expect((await netFetch(`${service.url}/document`)).status).toBe(200);
+  for (const address of [`${other.url}/document`, `${service.url}/away`]) {
+    await expect(netFetch(address)).rejects.toThrow();
+  }
+  expect(other.requests).toEqual([]);
+});

@@ -29,6 +29,11 @@ export interface NetworkOptions {
   secureDnsResolvers?: () => string[];
   /** What each request to that address sends unless its caller says otherwise. */
   headersFor?: (address: URL) => Record<string, string>;
+  /**
+   * Which services may be asked without encryption. Others are asked with it, whatever a document or
+   * a redirect says: so nobody's files can call devices in the player's own network.
+   */
+  mayAskInClear?: (address: URL) => boolean;
   /** Requests wait for the answer: which way they leave the machine. */
   proxy?: Promise<ProxySettings | undefined>;
 }
@@ -46,6 +51,7 @@ const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
 let dispatcher: Dispatcher | Promise<Dispatcher> = new Agent();
 let headersFor: NonNullable<NetworkOptions['headersFor']> = () => ({});
+let mayAskInClear: NonNullable<NetworkOptions['mayAskInClear']> = () => true;
 let isOpen = false;
 
 /** Lets requests through from now on. */
@@ -56,6 +62,7 @@ export function openNetwork(options: NetworkOptions = {}): void {
     ? proxy.then((found) => createDispatcher(connections, found))
     : new Agent(connections);
   if (options.headersFor) headersFor = options.headersFor;
+  if (options.mayAskInClear) mayAskInClear = options.mayAskInClear;
   isOpen = true;
 }
 
@@ -90,7 +97,7 @@ export async function plainFetch(
 ): Promise<NetResponse> {
   const { signal } = options;
   const packed = await packForm(options.body);
-  let url = new URL(address);
+  let url = encrypted(new URL(address));
   let method = options.method ?? 'GET';
   let body = packed.body;
   let ownHeaders = requestHeaders(options, packed.type);
@@ -119,7 +126,14 @@ export async function plainFetch(
 
 function redirectTarget({ statusCode, headers }: Dispatcher.ResponseData, from: URL): URL | null {
   if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return null;
-  return URL.parse(String(headers.location), from.href);
+  const target = URL.parse(String(headers.location), from.href);
+  return target && encrypted(target);
+}
+
+function encrypted(address: URL): URL {
+  const url = new URL(address);
+  if (url.protocol === 'http:' && !mayAskInClear(url)) url.protocol = 'https:';
+  return url;
 }
 
 function without(headers: Record<string, string>, names: string[]): Record<string, string> {
