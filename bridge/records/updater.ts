@@ -17,7 +17,7 @@ export interface UpdateLockState {
   reason: 'clock-sanity' | 'ahead' | 'policy' | 'unverified' | 'grace' | 'stale' | 'none';
 }
 
-export type UpdaterErrorKind = 'network' | 'verification' | 'unknown' | 'install-failed';
+export type UpdaterErrorKind = 'network' | 'verification' | 'disk' | 'unknown' | 'install-failed';
 
 export type UpdaterErrorStage = 'check' | 'download' | 'install';
 

@@ -159,6 +159,10 @@ export class AppUpdater {
     const file = files.find(({ url }) => url.endsWith('.zip'));
     if (!file) throw new Error(`The feed has no archive of version ${version}`);
     const archive = path.join(this.#cacheDir, `${version}.zip`);
+    const isWhole = async (): Promise<boolean> =>
+      (await fileDigest(archive, 'sha512')) === file.sha512.toLowerCase();
+    // Of an attempt for which the disk was too full to unpack it.
+    if (existsSync(archive) && (await isWhole())) return archive;
     const start = performance.now();
     let lastPercent = 0;
     await streamToFileWithRetry(new URL(file.url, feed).href, archive, {
@@ -169,10 +173,9 @@ export class AppUpdater {
         this.#report(percent, (received * 1000) / (performance.now() - start));
       },
     });
-    const sha512 = await fileDigest(archive, 'sha512');
-    if (sha512 === file.sha512.toLowerCase()) return archive;
+    if (await isWhole()) return archive;
     await rm(archive, { force: true });
-    throw new Error(`sha512 checksum mismatch, expected ${file.sha512}, got ${sha512}`);
+    throw new Error(`sha512 checksum mismatch: ${archive} is not what the feed describes`);
   }
 
   #report(percent: number, bytesPerSecond = 0): void {

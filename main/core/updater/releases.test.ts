@@ -100,6 +100,7 @@ test.each([
   [new DOMException('Aborted', 'AbortError'), 'network'],
   [new Error('connect ECONNREFUSED 127.0.0.1:1'), 'network'],
   [new Error('sha512 checksum mismatch'), 'verification'],
+  [Object.assign(new Error('no space'), { code: 'ENOSPC' }), 'disk'],
   [new Error('The archive entry is damaged'), 'unknown'],
 ])('%s is of the kind %s', (error, kind) => {
   expect(classifyUpdaterError(error)).toBe(kind);

@@ -433,8 +433,8 @@ export class UpdateManager {
   #recordError(error: unknown, errorStage: UpdaterErrorStage): void {
     this.#isInstallForced = false;
     const errorKind = classifyUpdaterError(error);
-    if (errorKind !== 'network' && errorStage !== 'check' && this.#recover(error, errorStage))
-      return;
+    const canRecover = errorStage !== 'check' && !['network', 'disk'].includes(errorKind);
+    if (canRecover && this.#recover(error, errorStage)) return;
     this.#setPhase('error');
     this.#error = { errorMessage: errorMessage(error), errorKind, errorStage };
     this.#sendStatus();

@@ -1,5 +1,5 @@
 import type { UpdaterErrorKind } from '../../../bridge/records/updater.ts';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { FetchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
 import { isConnectionProblem, ManifestHttpError } from './release-manifest.ts';
 
@@ -12,8 +12,13 @@ const PASSING: readonly FetchErrorKind[] = [
   'aborted',
 ];
 
+/** The disk is full, or refuses to be written. */
+const DISK_CODES = new Set(['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM']);
+
 /** What to tell the player of a failure, and whether another attempt makes sense. */
 export function classifyUpdaterError(error: unknown): UpdaterErrorKind {
+  const cause = error instanceof Error ? error.cause : undefined;
+  if ([error, cause].some((each) => DISK_CODES.has(errorCode(each) ?? ''))) return 'disk';
   if (error instanceof ManifestHttpError) {
     return error.status >= 500 || error.status === 429 ? 'network' : 'unknown';
   }

@@ -16,6 +16,7 @@ export function updaterErrorBody(
   if (kind === 'install-failed') {
     return m.updater_error_body_install_failed({ version: version ?? '' });
   }
+  if (kind === 'disk') return m.install_fail_io();
   if (stage === 'install') return m.updater_error_body_install();
   if (stage === 'download') {
     return kind === 'verification'
@@ -29,6 +30,7 @@ export function updaterErrorBody(
 export function updaterErrorMessage(kind: UpdaterErrorKind | null): string {
   if (kind === 'network') return m.updater_error_network();
   if (kind === 'verification') return m.updater_error_verification();
+  if (kind === 'disk') return m.install_fail_io();
   if (kind === 'install-failed') return m.updater_error_install_failed();
   return m.updater_error_generic();
 }
