@@ -3,6 +3,7 @@ import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
 import { openNetwork } from './base/network/net-fetch.ts';
 import { findProxySettings } from './base/network/proxy-settings.ts';
+import { trustSystemCertificates } from './base/network/system-certificates.ts';
 import { platformInfo } from './base/platform-info.ts';
 import { handleImageScheme } from './content/icons/image-scheme.ts';
 import { startAnalytics } from './core/analytics/analytics.ts';
@@ -98,6 +99,7 @@ function connectNetwork(): void {
     headersFor: requestHeadersFor,
     mayAskInClear: isServiceAddress,
     proxy: findProxySettings(),
+    certificates: trustSystemCertificates(),
     ...(appSettings.secureDns && { secureDnsResolvers }),
   });
 }

@@ -17,7 +17,7 @@ export function nodeFile() {
 }
 
 /** The back end's sources ask for it. */
-const NEEDED_NODE = [24, 2];
+const NEEDED_NODE = [24, 5];
 
 /** Ends with one clear line. */
 export function fail(line) {
@@ -29,7 +29,7 @@ export function fail(line) {
 export async function prepare() {
   await bringPackagesUpToDate(root).catch((error) => fail(error.message));
   if (nodeFile() !== broughtNode && !isNewEnough(process.versions.node)) {
-    fail('The packages brought no Node.js for this machine. Install Node.js 24 or newer.');
+    fail('The packages brought no Node.js for this machine. Install Node.js 24.5 or newer.');
   }
   // Elsewhere the program itself looks for a browser, and the start needn't wait for two searches.
   const canInstall = process.getuid?.() === 0 && isDebian();

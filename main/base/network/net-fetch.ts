@@ -36,6 +36,8 @@ export interface NetworkOptions {
   mayAskInClear?: (address: URL) => boolean;
   /** Requests wait for the answer: which way they leave the machine. */
   proxy?: Promise<ProxySettings | undefined>;
+  /** Requests wait until it is known whose certificates count. */
+  certificates?: Promise<void>;
 }
 
 /**
@@ -56,11 +58,11 @@ let isOpen = false;
 
 /** Lets requests through from now on. */
 export function openNetwork(options: NetworkOptions = {}): void {
-  const { secureDnsResolvers: resolvers, proxy } = options;
+  const { secureDnsResolvers: resolvers, proxy, certificates } = options;
   const connections = resolvers ? { connect: { lookup: new SecureDns({ resolvers }).lookup } } : {};
-  dispatcher = proxy
-    ? proxy.then((found) => createDispatcher(connections, found))
-    : new Agent(connections);
+  dispatcher = Promise.all([proxy, certificates]).then(([found]) =>
+    createDispatcher(connections, found),
+  );
   if (options.headersFor) headersFor = options.headersFor;
   if (options.mayAskInClear) mayAskInClear = options.mayAskInClear;
   isOpen = true;
