@@ -9,7 +9,7 @@ import { event, local, message, request, syncRequest, type PageSide } from './me
 import type {
   AccountSummary,
   AccountType,
-  AuthState,
+  InitialAuthState,
   LoginResult,
   SkinVariant,
 } from './records/accounts.ts';
@@ -204,7 +204,7 @@ export const API = {
   },
 
   auth: {
-    initialize: request<() => AuthState>('auth:initialize'),
+    initialize: request<() => InitialAuthState>('auth:initialize'),
     /** Waits for the user's browser. */
     loginMicrosoft: request<() => LoginResult>('auth:login-microsoft'),
     cancelMicrosoftLogin: request<() => void>('auth:cancel-microsoft-login'),

@@ -26,6 +26,12 @@ export interface AuthState {
   activeAccount: AccountSummary | null;
 }
 
+/** After a start. */
+export interface InitialAuthState extends AuthState {
+  /** Players whose accounts can't be read without the system's keyring. */
+  sealedNames?: string[];
+}
+
 export type AuthFailureReason =
   | 'unknown'
   | 'cancelled'

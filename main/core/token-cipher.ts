@@ -20,9 +20,9 @@ export function chooseTokenCipher(
   secrets: SecretStore,
   platform: PlatformName = platformInfo.platform,
 ): TokenCipher {
-  return platform === 'linux' && !secrets.isAvailable
-    ? new MachineKeyCipher()
-    : new OsKeychainCipher(secrets, platform);
+  if (platform !== 'linux') return new OsKeychainCipher(secrets, platform);
+  const machineKey = new MachineKeyCipher();
+  return secrets.isAvailable ? new OsKeychainCipher(secrets, platform, machineKey) : machineKey;
 }
 
 /** The one of this run: a keyring that comes or goes meanwhile changes nothing. */
@@ -31,10 +31,13 @@ export const getTokenCipher = service(() => chooseTokenCipher(getPlatform().secr
 class OsKeychainCipher implements TokenCipher {
   readonly #secrets: SecretStore;
   readonly #platform: PlatformName;
+  /** Of the time before there was a keyring. */
+  readonly #former: TokenCipher | undefined;
 
-  constructor(secrets: SecretStore, platform: PlatformName) {
+  constructor(secrets: SecretStore, platform: PlatformName, former?: TokenCipher) {
     this.#secrets = secrets;
     this.#platform = platform;
+    this.#former = former;
   }
 
   encrypt(plain: string): string {
@@ -46,7 +49,12 @@ class OsKeychainCipher implements TokenCipher {
 
   decrypt(encrypted: string): string {
     this.#requireSecrets('Cannot decrypt tokens.');
-    return this.#secrets.decrypt(Buffer.from(encrypted, 'base64'));
+    try {
+      return this.#secrets.decrypt(Buffer.from(encrypted, 'base64'));
+    } catch (error) {
+      if (!this.#former) throw error;
+      return this.#former.decrypt(encrypted);
+    }
   }
 
   describe(): string {

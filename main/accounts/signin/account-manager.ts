@@ -77,6 +77,11 @@ export class AccountManager {
     this.#tellListeners();
   }
 
+  /** Players whose accounts are stored and can't be read now. */
+  get sealedNames(): string[] {
+    return this.#store.sealedNames;
+  }
+
   /** Called with the active account when the accounts were read and after every change. */
   onUpdate(listener: ActiveAccountListener): () => void {
     this.#updateListeners.add(listener);

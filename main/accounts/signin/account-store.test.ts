@@ -60,6 +60,7 @@ describe('the account store', () => {
     writeFileSync(otherMachine, 'def456');
     const elsewhere = store(otherMachine);
     expect(elsewhere.load()).toEqual({ accounts: [steve], activeAccountId: null });
+    expect(elsewhere.sealedNames).toEqual([alex.username]);
     // A start that can't decrypt must not cost the account, whatever is saved meanwhile.
     for (let times = 0; times < 2; times++) {
       elsewhere.save({ accounts: [steve], activeAccountId: 'o1' });
@@ -105,6 +106,16 @@ it('encrypts with the machine key only on a Linux system without a keyring', () 
   secrets.isAvailable = false;
   expect(chooseTokenCipher(secrets, 'linux')).toBeInstanceOf(MachineKeyCipher);
   expect(chooseTokenCipher(secrets, 'darwin').describe()).toMatch(/^oskeychain/);
+});
+
+it('still reads what was encrypted before there was a keyring', () => {
+  const secrets = new RecordingSecrets();
+  secrets.isAvailable = false;
+  const before = chooseTokenCipher(secrets, 'linux').encrypt('token');
+  secrets.isAvailable = true;
+  const cipher = chooseTokenCipher(secrets, 'linux');
+  expect(cipher.decrypt(before)).toBe('token');
+  expect(cipher.decrypt(cipher.encrypt('token'))).toBe('token');
 });
 
 it('notices a ciphertext that was changed', () => {

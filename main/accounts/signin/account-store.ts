@@ -46,6 +46,11 @@ export class AccountStore {
     return this.#cipher.describe();
   }
 
+  /** Whose accounts wait for another start's keyring. */
+  get sealedNames(): string[] {
+    return this.#sealed.map(({ username }) => username);
+  }
+
   /** Accounts that can't be used now are left out; the file itself stays as it is. */
   load(): AccountList {
     this.#sealed = [];

@@ -22,7 +22,8 @@ export function registerAuthRequests(accounts: AccountManager): void {
       log.info(
         `Account manager initialized: ${state.accounts.length} account(s), active: ${state.activeAccount?.username ?? 'none'}`,
       );
-      return state;
+      const { sealedNames } = accounts;
+      return sealedNames.length > 0 ? { ...state, sealedNames } : state;
     },
 
     async loginMicrosoft() {

@@ -6,6 +6,7 @@ import type {
 } from '../../../bridge/records/accounts.ts';
 import { api } from '../../base/api.ts';
 import { trackEvent } from '../../base/track-event.ts';
+import { m } from '../../messages/messages.ts';
 import { normalizeLoginResult } from './login-error-texts.ts';
 
 /**
@@ -65,6 +66,9 @@ export class AuthStore {
     const state = await this.#request(() => api.auth.initialize(), 'Failed to initialize');
     this.#isInitialized = true;
     this.#takeOver(state ?? this.#state);
+    if (state?.sealedNames) {
+      this.#error = m.login_error_keyring({ names: state.sealedNames.join(', ') });
+    }
   }
 
   /** Answers once the user has finished in the browser. Nothing when that failed or was cancelled. */
