@@ -109,5 +109,12 @@ function notServed(channel: string): Error {
 }
 
 function failure(id: number, error: unknown): BackMessage {
-  return { type: 'failure', id, message: errorMessage(error), code: errorCode(error) };
+  return { type: 'failure', id, message: textForPlayer(error), code: errorCode(error) };
+}
+
+/** What a service answers in another shape than ever before ends as a mistake of the program. */
+function textForPlayer(error: unknown): string {
+  if (!(error instanceof TypeError)) return errorMessage(error);
+  log.error('A request ran into something unforeseen:', error);
+  return 'Something unforeseen happened. The log of the launcher says more.';
 }

@@ -4,6 +4,7 @@ import { Catalogue } from '../../../tests/services/catalogue/catalogue.ts';
 import type { ProjectPlan, VersionPlan } from '../../../tests/services/catalogue/plans.ts';
 import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
+import { appSettings } from '../../core/settings.ts';
 import { CurseforgeClient } from './curseforge-client.ts';
 import { ModrinthClient } from './modrinth-client.ts';
 import type { PlatformClient, UpdateCandidate } from './platform-client.ts';
@@ -128,6 +129,14 @@ describe('with the catalogue', () => {
     const [version] = await curseforge.getVersions(id);
     expect([allowDistribution, version!.files[0]!.url]).toEqual([false, null]);
     expect(await curseforge.getDownloadUrl(id, version!.id)).toBeNull();
+  });
+
+  it('names a key of the player’s own that is refused', async () => {
+    services.curseforge.trouble('/v', { status: 403 });
+    await expect(curseforge.search({})).rejects.toThrow(/\(HTTP 403\)$/);
+    appSettings.curseforgeApiKey = services.curseforge.apiKey;
+    await expect(curseforge.search({})).rejects.toThrow('check your own API key');
+    appSettings.curseforgeApiKey = '';
   });
 
   it('tells a missing project from a platform that can not be asked', async () => {

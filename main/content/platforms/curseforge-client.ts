@@ -11,7 +11,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { getCurseforgeApiKey } from './curseforge-key.ts';
+import { getCurseforgeApiKey, isOwnCurseforgeKey } from './curseforge-key.ts';
 import {
   CURSEFORGE_GAME_ID,
   curseforgeClassIdFor,
@@ -52,7 +52,11 @@ export class CurseforgeClient implements FingerprintPlatform {
   readonly #request = platformRequest('CurseForge', () => {
     const key = this.#apiKey();
     if (!key) throw new Error('CurseForge API key not configured. Set it in Settings.');
-    return { base: endpointTable.CURSEFORGE_API_BASE, headers: { 'x-api-key': key } };
+    return {
+      base: endpointTable.CURSEFORGE_API_BASE,
+      headers: { 'x-api-key': key },
+      ...(isOwnCurseforgeKey(key) && { ifForbidden: 'check your own API key in the settings' }),
+    };
   });
 
   constructor(cache: TtlCache, apiKey: () => string) {

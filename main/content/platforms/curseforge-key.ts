@@ -6,6 +6,10 @@ export function getCurseforgeApiKey(): string {
   return appSettings.curseforgeApiKey || buildSettings.curseforgeApiKey;
 }
 
+export function isOwnCurseforgeKey(key: string): boolean {
+  return key === appSettings.curseforgeApiKey;
+}
+
 export function setCurseforgeApiKey(key: string): void {
   appSettings.curseforgeApiKey = key;
   saveSettings();

@@ -10,10 +10,10 @@ class PlatformError extends Error {
   /** The HTTP status, when an answer arrived. */
   readonly status: number | undefined;
 
-  constructor(platform: string, { kind, status, message }: FetchError) {
+  constructor(platform: string, { kind, status, message }: FetchError, ifForbidden?: string) {
     // A retired interface never comes back.
-    const advice = status === 410 ? `${message}, update the launcher` : message;
-    super(`${kind}: ${platform} API error (${advice})`);
+    const advice = { 403: ifForbidden, 410: 'update the launcher' }[status ?? 0];
+    super(`${kind}: ${platform} API error (${advice ? `${message}, ${advice}` : message})`);
     this.status = status;
   }
 }
@@ -21,13 +21,20 @@ class PlatformError extends Error {
 /** Sends one request, a POST when there is a body, and answers its JSON. */
 export type PlatformRequest = <T>(path: string, body?: object) => Promise<T>;
 
+interface Target {
+  base: string;
+  headers?: Record<string, string>;
+  /** What the player can do about it. */
+  ifForbidden?: string;
+}
+
 export function platformRequest(
   platform: 'Modrinth' | 'CurseForge',
-  target: () => { base: string; headers?: Record<string, string> },
+  target: () => Target,
 ): PlatformRequest {
   const log = createLogger(platform);
   return async <T>(path: string, body?: object): Promise<T> => {
-    const { base, headers } = target();
+    const { base, headers, ifForbidden } = target();
     try {
       return await fetchJson<T>(base + path, {
         ...RETRIES,
@@ -43,7 +50,7 @@ export function platformRequest(
       if (!(error instanceof FetchError)) throw error;
       const { kind, status } = error;
       log.warn('Fetch failed', { path, kind, ...(status !== undefined && { status }) });
-      throw new PlatformError(platform, error);
+      throw new PlatformError(platform, error, ifForbidden);
     }
   };
 }

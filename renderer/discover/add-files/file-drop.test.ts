@@ -2,6 +2,7 @@ import { flushSync } from 'svelte';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { until } from '../../../tests/until.ts';
+import { LAYER_HEIGHTS, openLayer } from '../../base/controls/layers.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance } from '../../base/testing/sample-records.ts';
@@ -139,6 +140,15 @@ test('files go to the instance on screen, and one word tells what came of it', a
     { title: 'Some files could not be imported', body: '2 of 3 item(s) added to this folder' },
   ]);
   expect(fakeApi.calls('content.manifest.refresh')).toEqual([['meadow']]);
+});
+
+test('over a dialog, which instance gets the files is asked', async () => {
+  navigationStore.navigateToDetail('instance', 'meadow');
+  const element = document.createElement('div');
+  const closeLayer = openLayer({ element, height: LAYER_HEIGHTS.base, onEscape: () => {} });
+  await drop('a.jar');
+  closeLayer();
+  expect(addToInstanceStore.isOpen).toBe(true);
 });
 
 test('without an instance there is nothing to ask', async () => {
