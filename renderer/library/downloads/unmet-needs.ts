@@ -12,15 +12,16 @@ export const DEPENDENCY_FAILURES: Readonly<Record<DependencyFailure, () => strin
 /** `name`: of the content, or the instance, that was installed all the same. */
 export function tellUnmetNeeds(name: string, needs: readonly UnmetNeed[] = []): void {
   if (needs.length === 0) return;
-  const lines = needs.map((need) => `${need.name}: ${reasonOf(need)}`);
+  const lines = needs.map((need) => `• ${need.name}: ${reasonOf(need)}`);
   const failures = needs
     .filter((need) => need.reason === 'install-failed')
+    .filter(({ failure }) => failure.reason !== 'manual_download')
     .map(({ name, failure }) => `${name}\t${failure.detail}`);
   showAlert({
     type: 'warning',
     wide: true,
     title: m.install_unmet_title(),
-    message: [m.install_unmet_message({ name }), ...lines].join('\n\n'),
+    message: `${m.install_unmet_message({ name })}\n\n${lines.join('\n')}`,
     details: failures.join('\n') || undefined,
   });
 }
