@@ -268,6 +268,13 @@ export function contentLoadersFor(id: string, { forInstall = false } = {}): stri
   return [...type.contentLoaders];
 }
 
+/** NeoForge began as a copy of Forge, and in that version of the game still runs its mods. */
+export function withLoadersInCommon(loaders: readonly string[], gameVersion?: string): string[] {
+  const names = new Set(loaders.map((loader) => loader.toLowerCase()));
+  const runsForge = gameVersion === '1.20.1' && names.has('neoforge') && !names.has('forge');
+  return runsForge ? [...loaders, 'forge'] : [...loaders];
+}
+
 const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
 
 /** The plain game needs a loader for all else. */

@@ -22,6 +22,8 @@ test.each<[Partial<InstanceRecord>, string[]]>([
   [{ modLoaders: ['Fabric'], gameType: 'quilt' }, ['fabric']],
   [{ gameType: 'quilt' }, ['quilt', 'fabric']],
   [{ gameType: 'babric' }, ['babric', 'fabric']],
+  [{ gameType: 'neoforge' }, ['neoforge', 'forge']],
+  [{ gameType: 'neoforge', minecraftVersion: '1.21.1' }, ['neoforge']],
   [{ gameType: 'custom' }, ['custom']],
 ])('the loaders of %o', (fields, loaders) => {
   expect(instanceLoaders(instance(fields))).toEqual(loaders);

@@ -2,6 +2,7 @@ import {
   contentLoadersFor,
   getGameType,
   takesContent,
+  withLoadersInCommon,
   type GameType,
 } from '../../bridge/game-types.ts';
 import type { ContentType, ProjectVersion } from '../../bridge/records/content.ts';
@@ -31,10 +32,10 @@ const LOADER_PREFERENCE = ['fabric', 'quilt', 'neoforge', 'forge'] as const;
 export function instanceLoaders({
   modLoaders,
   gameType,
-}: Pick<InstanceRecord, 'modLoaders' | 'gameType'>): string[] {
-  if (modLoaders?.length) return lowerCase(modLoaders);
-  const loaders = contentLoadersFor(gameType);
-  return loaders.length > 0 ? loaders : [gameType];
+  minecraftVersion,
+}: Pick<InstanceRecord, 'modLoaders' | 'gameType' | 'minecraftVersion'>): string[] {
+  const own = modLoaders?.length ? lowerCase(modLoaders) : contentLoadersFor(gameType);
+  return own.length > 0 ? withLoadersInCommon(own, minecraftVersion) : [gameType];
 }
 
 /** Only mods depend on the loader, and a mod that is also a data pack runs on any. */

@@ -1,4 +1,4 @@
-import { contentLoadersFor } from '../../bridge/game-types.ts';
+import { contentLoadersFor, withLoadersInCommon } from '../../bridge/game-types.ts';
 import type { ContentPlatform, ContentType, SearchSort } from '../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { isLoaderlessGameType } from '../library/instances/game-type-labels.ts';
@@ -115,7 +115,7 @@ class ContentBrowserStore {
       instanceId,
       contentType,
       gameVersion: gameVersion ?? null,
-      loaders: searchLoaders(loaders),
+      loaders: searchLoaders(loaders, gameVersion),
       gameVersionOverride: CLOSED.gameVersionOverride,
       sortBy: CLOSED.sortBy,
     });
@@ -157,11 +157,11 @@ class ContentBrowserStore {
 }
 
 /** An instance also takes the mods of the loader that its own is made from. */
-function searchLoaders(loaders: readonly string[]): string[] {
+function searchLoaders(loaders: readonly string[], gameVersion?: string): string[] {
   const all = loaders
     .filter((loader) => loader !== 'vanilla' && loader !== 'optifine')
     .flatMap((loader) => [loader, ...contentLoadersFor(loader)]);
-  return [...new Set(all)];
+  return withLoadersInCommon([...new Set(all)], gameVersion);
 }
 
 export const contentBrowserStore = new ContentBrowserStore();

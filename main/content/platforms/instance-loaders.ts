@@ -1,4 +1,4 @@
-import { contentLoadersFor } from '../../../bridge/game-types.ts';
+import { contentLoadersFor, withLoadersInCommon } from '../../../bridge/game-types.ts';
 import type {
   ContentSource,
   ContentType,
@@ -8,7 +8,14 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
 /** The loaders whose mods an instance runs; none when it can't take mods. */
-export function instanceContentLoaders({
+export function instanceContentLoaders(
+  instance: Pick<InstanceRecord, 'modLoaders' | 'gameType' | 'minecraftVersion'>,
+): string[] {
+  return withLoadersInCommon(instancePackLoaders(instance), instance.minecraftVersion);
+}
+
+/** The same for modpacks, which bring their loader along. */
+export function instancePackLoaders({
   modLoaders,
   gameType,
 }: Pick<InstanceRecord, 'modLoaders' | 'gameType'>): string[] {

@@ -6,7 +6,7 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { getInstances } from '../../core/registry.ts';
-import { instanceContentLoaders } from '../platforms/instance-loaders.ts';
+import { instancePackLoaders } from '../platforms/instance-loaders.ts';
 import { platformOf, type ReadOptions } from '../platforms/platform-client.ts';
 import { filterVersionsByLoaders, isNewer, sortNewestFirst } from '../platforms/version-choice.ts';
 import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
@@ -44,7 +44,7 @@ async function findNewerVersion(
   const installed = await client.findVersion(link.versionId, options);
   const projectId = installed?.projectId ?? link.projectId;
   const versions = await client.getVersions(projectId, { gameVersions: [gameVersion] }, options);
-  const loaders = instanceContentLoaders(instance);
+  const loaders = instancePackLoaders(instance);
   const [newest] = sortNewestFirst(
     versions.filter(
       (version) => version.gameVersions.includes(gameVersion) && runsWith(version, loaders),

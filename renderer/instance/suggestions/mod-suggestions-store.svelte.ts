@@ -1,5 +1,5 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
-import { contentLoadersFor } from '../../../bridge/game-types.ts';
+import { contentLoadersFor, withLoadersInCommon } from '../../../bridge/game-types.ts';
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import {
@@ -33,7 +33,10 @@ class ModSuggestionsStore {
   }
 
   async resolve(suggestion: ModSuggestion, instance: InstanceRecord): Promise<void> {
-    const loaders = contentLoadersFor(instance.gameType, { forInstall: true });
+    const loaders = withLoadersInCommon(
+      contentLoadersFor(instance.gameType, { forInstall: true }),
+      gameVersionOf(instance),
+    );
     const key = keyOf(suggestion, instance);
     if (loaders.length === 0 || this.#found.has(key) || this.#lookups.has(key)) return;
     this.#lookups.add(key);
