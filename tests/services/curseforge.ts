@@ -136,7 +136,8 @@ export class CurseforgeService extends StandIn {
     const categories = JSON.parse(query.get('categoryIds') ?? '[]') as number[];
     const game = query.get('gameVersion');
     // Alone it doesn't count.
-    const loader = game === null ? null : query.get('modLoaderType');
+    const loaders =
+      game === null ? [null] : loadersOf(query.get('modLoaderTypes'), query.get('modLoaderType'));
     const found = this.#shelf.projects
       .filter((project) => matches(project, query.get('searchFilter')))
       .filter(({ type }) => !classId || CLASSES[type] === classId)
@@ -144,7 +145,7 @@ export class CurseforgeService extends StandIn {
         const own = project.categories.map((slug) => categoryId(project.type, slug));
         return categories.length === 0 || own.some((id) => categories.includes(id));
       })
-      .filter(({ versions }) => versions.some(filterOf(game, loader)))
+      .filter(({ versions }) => loaders.some((loader) => versions.some(filterOf(game, loader))))
       .sort(ORDERS[query.get('sortField') ?? '1'] ?? (() => 0));
     if (query.get('sortOrder') === 'asc') found.reverse();
     const page = found.slice(index, index + pageSize);
@@ -350,6 +351,11 @@ function indexOf(releases: Release[]): object[] {
       }),
     );
   });
+}
+
+/** The list counts in place of the single one. */
+function loadersOf(list: string | null, single: string | null): (string | null)[] {
+  return list ? (JSON.parse(list) as number[]).map(String) : [single];
 }
 
 function filterOf(game: string | null, loader: string | null): (version: VersionPlan) => boolean {

@@ -254,6 +254,66 @@ describe('with as many mods as a large modpack brings', () => {
   );
 });
 
+function project(slug: string, loaders: string[]): ProjectPlan {
+  return {
+    slug,
+    type: 'mod',
+    name: slug,
+    summary: '',
+    authors: ['Ann'],
+    categories: [],
+    downloads: 1,
+    followers: 0,
+    versions: [{ number: '1', published: '2024-01-01', games: ['1.20.4'], loaders }],
+  };
+}
+
+describe('of mods for several loaders', () => {
+  /** Each tenth is for Quilt, and the last 300 are for Forge. */
+  const projects = Array.from({ length: 600 }, (_, index) =>
+    project(`mod-${index}`, [index % 10 === 0 && index < 300 ? 'quilt' : 'forge']),
+  );
+
+  beforeAll(async () => void (services = await startContentPlatforms(new Catalogue(projects))));
+  afterAll(() => stop(services));
+  beforeEach(() => connect(services));
+
+  it('CurseForge fills each page, and no mod is on two of them', async () => {
+    const query = { type: 'mod', loaders: ['quilt'], limit: 8 } as const;
+    const pageAt = (offset: number) =>
+      curseforge.search({ ...query, loaders: [...query.loaders], offset });
+    const pages = [];
+    for (const offset of [0, 8, 16, 24]) pages.push(await pageAt(offset));
+    expect(pages.map(({ hits }) => hits.length)).toEqual([8, 8, 8, 6]);
+    expect(new Set(pages.flatMap(({ hits }) => hits.map(({ id }) => id))).size).toBe(30);
+    expect(pages[0]!.totalHits).toBeGreaterThan(32);
+    expect(services.curseforge.requests.length).toBeLessThanOrEqual(16);
+    connect(services);
+    expect((await pageAt(16)).hits).not.toEqual([]);
+  });
+
+  it('several loaders are looked for at once', async () => {
+    const query = { gameVersions: ['1.20.4'], loaders: ['quilt', 'forge'], limit: 1 };
+    for (const client of [modrinth, curseforge]) {
+      expect((await client.search(query)).totalHits).toBe(600);
+    }
+  });
+});
+
+describe('of projects for servers and players', () => {
+  beforeAll(async () => {
+    const projects = [project('plugin', ['paper']), project('mod', ['forge', 'paper'])];
+    services = await startContentPlatforms(new Catalogue(projects));
+  });
+  afterAll(() => stop(services));
+  beforeEach(() => connect(services));
+
+  it('Modrinth gives only what the game can load', async () => {
+    const { hits } = await modrinth.search({ type: 'mod' });
+    expect(hits.map(({ slug }) => slug)).toEqual(['mod']);
+  });
+});
+
 describe('of a mod with more files than CurseForge lists', () => {
   const version = (number: string, game: string, loader = 'forge'): VersionPlan => ({
     number,

@@ -36,6 +36,8 @@ import { filterVersionsByLoaders, sortNewestFirst } from './version-choice.ts';
 const log = createLogger('CurseForge');
 
 const FILES_PER_REQUEST = 50;
+/** For one page of a search. */
+const MAX_READS = 4;
 
 interface Answer<T> {
   data: T;
@@ -43,6 +45,12 @@ interface Answer<T> {
 
 interface SearchAnswer extends Answer<CurseforgeMod[]> {
   pagination: { index: number; pageSize: number; totalCount: number };
+}
+
+/** Where a page of a search begins, and how many results were left out before it. */
+interface SearchPlace {
+  offset: number;
+  skipped: number;
 }
 
 /** Asks CurseForge. Without a key nothing is asked, and all reads answer that there is nothing. */
@@ -67,18 +75,11 @@ export class CurseforgeClient implements FingerprintPlatform {
   async search(query: SearchQuery): Promise<SearchResult> {
     if (!this.#apiKey()) return { hits: [], offset: 0, limit: 0, totalHits: 0 };
     const key = `curseforge:search:${JSON.stringify(query)}`;
-    return this.#cache.getOrAsk(key, API_CACHE_TTL.SEARCH, async () => {
-      const path = `/mods/search?${curseforgeSearchParams(query)}`;
-      const { data, pagination } = await this.#request<SearchAnswer>(path);
-      // The platform looks at loaders only together with a game version.
-      const loaders = query.gameVersions?.length ? [] : query.loaders;
-      return {
-        hits: filterVersionsByLoaders(data.map(mapCurseforgeProject), loaders),
-        offset: pagination.index,
-        limit: pagination.pageSize,
-        totalHits: Math.min(pagination.totalCount, MAX_RESULTS),
-      };
-    });
+    // The platform looks at loaders only together with a game version.
+    const isFiltered = !query.gameVersions?.length && Boolean(query.loaders?.length);
+    return this.#cache.getOrAsk(key, API_CACHE_TTL.SEARCH, () =>
+      isFiltered ? this.#searchByLoader(query) : this.#search(query),
+    );
   }
 
   getProject(id: string): Promise<Project | null> {
@@ -231,6 +232,51 @@ export class CurseforgeClient implements FingerprintPlatform {
   /** In one request, however many they are; without those that are not offered any more. */
   async getOfferedVersions(fileIds: readonly string[]): Promise<ProjectVersion[]> {
     return toOffered(await this.#readFiles(fileIds));
+  }
+
+  async #search(query: SearchQuery): Promise<SearchResult> {
+    const path = `/mods/search?${curseforgeSearchParams(query)}`;
+    const { data, pagination } = await this.#request<SearchAnswer>(path);
+    return {
+      hits: data.map(mapCurseforgeProject),
+      offset: pagination.index,
+      limit: pagination.pageSize,
+      totalHits: Math.min(pagination.totalCount, MAX_RESULTS),
+    };
+  }
+
+  /**
+   * Reads on until the page is full, or long enough. The next page goes on where this one has ended;
+   * what was left out on the way doesn't count as found.
+   */
+  async #searchByLoader(query: SearchQuery): Promise<SearchResult> {
+    const { offset = 0, limit = 20 } = query;
+    const placesKey = `curseforge:places:${JSON.stringify({ ...query, offset: 0 })}`;
+    const places = this.#cache.get<SearchPlace[]>(placesKey) ?? [];
+    const known = places.findLast((place) => place.offset <= offset) ?? { offset: 0, skipped: 0 };
+    const start = offset + known.skipped;
+
+    const found: Project[] = [];
+    let hits: Project[] = [];
+    let total = Infinity;
+    for (let asked = 0; asked < MAX_READS && start + found.length < total; asked++) {
+      const index = start + found.length;
+      const pageSize = asked === 0 ? limit : Math.min(MAX_PAGE_SIZE, MAX_RESULTS - index);
+      const page = await this.#search({ ...query, offset: index, limit: pageSize });
+      found.push(...page.hits);
+      total = page.totalHits;
+      hits = filterVersionsByLoaders(found, query.loaders).slice(0, limit);
+      if (hits.length >= limit || page.hits.length === 0) break;
+    }
+    const read = hits.length < limit ? found.length : found.indexOf(hits.at(-1)!) + 1;
+    // A page that isn't full takes up the place of one.
+    const next = { offset: offset + limit, skipped: start + read - (offset + limit) };
+    const others = places.filter((place) => place.offset !== next.offset);
+    const sorted = [...others, next].sort((a, b) => a.offset - b.offset);
+    this.#cache.set(placesKey, sorted, API_CACHE_TTL.SEARCH);
+    const isLast = start + read >= total;
+    const totalHits = isLast ? offset + hits.length : total - next.skipped;
+    return { hits, offset, limit, totalHits };
   }
 
   /** Undefined when it can't be had. */

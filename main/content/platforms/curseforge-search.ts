@@ -14,8 +14,11 @@ const SORT_FIELDS = { relevance: 1, follows: 2, updated: 3, downloads: 6, newest
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
   const { loaders = [] } = query;
-  // The platform takes one loader at a time. What runs on Quilt is mostly made for Fabric.
+  // A list counts in place of the single one. What runs on Quilt is mostly made for Fabric.
   const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
+  const loaderTypes = [
+    ...new Set(loaders.flatMap((loader) => curseforgeLoaderTypeFor([loader]) ?? [])),
+  ];
   const pageSize = Math.min(limit, MAX_PAGE_SIZE);
   return new URLSearchParams({
     gameId: String(CURSEFORGE_GAME_ID),
@@ -23,6 +26,7 @@ export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
     ...(query.query && { searchFilter: query.query }),
     ...(gameVersions[0] && { gameVersion: gameVersions[0] }),
     ...(loaderType && { modLoaderType: String(loaderType) }),
+    ...(loaderTypes.length > 1 && { modLoaderTypes: JSON.stringify(loaderTypes) }),
     ...(categories.length > 0 && { categoryIds: JSON.stringify(categories.map(Number)) }),
     ...(sortBy && { sortField: String(SORT_FIELDS[sortBy] ?? SORT_FIELDS.relevance) }),
     sortOrder: query.sortOrder === 'asc' ? 'asc' : 'desc',

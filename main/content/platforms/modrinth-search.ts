@@ -1,6 +1,12 @@
+import { gameTypesForProjectType } from '../../../bridge/game-types.ts';
 import type { SearchQuery } from '../../../bridge/records/content.ts';
 
 const MAX_LIMIT = 100;
+
+/** Besides mods the platform calls data packs and plugins of servers so, which have other loaders. */
+const MOD_LOADERS = [
+  ...new Set(gameTypesForProjectType('mod').flatMap(({ contentLoaders }) => contentLoaders)),
+];
 
 export function modrinthSearchParams(query: SearchQuery): URLSearchParams {
   const facets = buildModrinthFacets(query);
@@ -20,11 +26,12 @@ function buildModrinthFacets({
   loaders = [],
   categories = [],
 }: SearchQuery): string {
+  const wantedLoaders = type === 'mod' && loaders.length === 0 ? MOD_LOADERS : loaders;
   const groups = [
     // The platform lists data packs as mods, with a loader of their own.
     type ? [`project_type:${type}`, ...(type === 'datapack' ? ['categories:datapack'] : [])] : [],
     gameVersions.map((version) => `versions:${version}`),
-    loaders.map((loader) => `categories:${loader}`),
+    wantedLoaders.map((loader) => `categories:${loader}`),
     ...categories.map((category) => [`categories:${category}`]),
   ].filter((group) => group.length > 0);
   return groups.length > 0 ? JSON.stringify(groups) : '';
