@@ -1,4 +1,8 @@
-/** By instance: settles when the task that was queued last has ended. */
+type Part = 'content' | 'worlds';
+
+type Lock = <T>(instances: string | readonly string[], task: () => T | Promise<T>) => Promise<T>;
+
+/** By part and instance: settles when the task that was queued last has ended. */
 const ends = new Map<string, Promise<unknown>>();
 
 /**
@@ -7,21 +11,28 @@ const ends = new Map<string, Promise<unknown>>();
  * runs after all that were asked for earlier, however they ended. A task that needs two instances
  * names both at once; asking for a lock within a lock may wait for ever.
  */
-export async function withInstanceLock<T>(
-  instances: string | readonly string[],
-  task: () => T | Promise<T>,
-): Promise<T> {
-  const ids = [instances].flat();
-  const result = Promise.all(ids.map((id) => ends.get(id))).then(() => task());
-  const end = result.catch(() => {});
-  for (const id of ids) ends.set(id, end);
-  try {
-    return await result;
-  } finally {
-    for (const id of ids) if (ends.get(id) === end) ends.delete(id);
-  }
-}
+export const withInstanceLock = lockFor('content', 'worlds');
+
+/** The same for mods, packs and the manifest alone: a large world may be copied meanwhile. */
+export const withContentLock = lockFor('content');
+
+/** The same for bringing worlds in and out. Whoever deletes one needs the whole instance. */
+export const withWorldsLock = lockFor('worlds');
 
 export function isAnyInstanceLocked(): boolean {
   return ends.size > 0;
+}
+
+function lockFor(...parts: Part[]): Lock {
+  return async (instances, task) => {
+    const keys = [instances].flat().flatMap((id) => parts.map((part) => `${part}/${id}`));
+    const result = Promise.all(keys.map((key) => ends.get(key))).then(() => task());
+    const end = result.catch(() => {});
+    for (const key of keys) ends.set(key, end);
+    try {
+      return await result;
+    } finally {
+      for (const key of keys) if (ends.get(key) === end) ends.delete(key);
+    }
+  };
 }

@@ -16,7 +16,7 @@ import { isInstanceRunning } from './content-tools.ts';
 const MAX_SELECTORS = 2000;
 
 /** Changes an item, or fails with what to tell the player. */
-type Change = (
+export type Change = (
   item: ContentItem,
   place: { instance: InstanceRecord; manifest: ContentManifest },
 ) => Promise<'changed' | 'unchanged' | 'removed'>;
@@ -26,12 +26,13 @@ export async function changeMany(
   instanceId: string,
   selectors: readonly ContentSelector[],
   change: Change,
+  withLock = withInstanceLock,
 ): Promise<BulkContentResult> {
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return refused('instance_not_found');
   if (isInstanceRunning(instance)) return refused('instance_running');
 
-  return withInstanceLock(instanceId, async () => {
+  return withLock(instanceId, async () => {
     const manifest = loadContentManifest(instanceId);
     const { entries, failed } = selectItems(manifest, selectors);
     const removed = new Set<ContentItem>();

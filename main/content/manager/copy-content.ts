@@ -11,7 +11,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { failureOf, refused, selectItems } from './bulk-change.ts';
 import { freeCopyName, itemContentFolder, itemPath } from './content-folders.ts';
@@ -31,7 +31,7 @@ export async function copyContentToInstance(
   if (!source || !target || sourceId === targetId) return refused('instance_not_found');
   if (isInstanceRunning(target)) return refused('instance_running');
 
-  return withInstanceLock([sourceId, targetId], async () => {
+  return withContentLock([sourceId, targetId], async () => {
     const { entries, failed } = selectItems(loadContentManifest(sourceId), selectors);
     const manifest = loadContentManifest(targetId);
     const skipped: typeof failed = [];

@@ -7,7 +7,7 @@ import type {
   UnmetNeed,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock, withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { contentTypeOf } from '../platforms/instance-loaders.ts';
@@ -32,7 +32,8 @@ export function installContent(
   options: ContentInstallOptions,
   tools: ContentTools,
 ): Promise<InstallContentResult> {
-  return withInstanceLock(instanceId, async () => {
+  const withLock = options.contentType === 'world' ? withInstanceLock : withContentLock;
+  return withLock(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return failed(INSTANCE_NOT_FOUND);
     const { contentType = 'mod', origin = 'user', filePath, abortSignal } = options;

@@ -1,5 +1,5 @@
 import type { ModpackLink } from '../../../bridge/records/content.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import type { ContentTools } from './content-tools.ts';
@@ -34,7 +34,7 @@ export function setModpackVersionDatePublished(
 
 /** Answers whether there is a link to change. */
 function changeLink(instanceId: string, change: Partial<ModpackLink>): Promise<boolean> {
-  return withInstanceLock(instanceId, () => {
+  return withContentLock(instanceId, () => {
     if (!getInstances().getInstance(instanceId)) return false;
     const manifest = loadContentManifest(instanceId);
     if (!manifest.modpackLink) return false;

@@ -5,7 +5,7 @@ import type {
   UnmanagedFile,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstallations, getInstances } from '../../core/registry.ts';
 import { lookUpProjects, type ProjectRef } from '../platforms/project-lookup.ts';
 import { isGone } from './content-folders.ts';
@@ -46,7 +46,7 @@ export async function reconcileInstalling(
   if (!instance) return { ...NO_CHANGES, manifest: emptyContentManifest() };
   // Before the lock is taken: a silent platform must not keep the player from switching his mods.
   const answers = await askPlatforms(instance, loadContentManifest(instanceId), tools);
-  return withInstanceLock(instanceId, async () => {
+  return withContentLock(instanceId, async () => {
     const manifest = loadContentManifest(instanceId);
     if (!getInstances().getInstance(instanceId)) return { ...NO_CHANGES, manifest };
     const renamed = await followRenamedFiles(instance, manifest);

@@ -9,9 +9,9 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
-import { changeMany } from './bulk-change.ts';
+import { changeMany, type Change } from './bulk-change.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
@@ -23,7 +23,7 @@ export function toggleContent(
   selector: ContentSelector,
   { now }: ContentTools,
 ): Promise<boolean> {
-  return withInstanceLock(instanceId, async () => {
+  return withContentLock(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return false;
     const manifest = loadContentManifest(instanceId);
@@ -46,12 +46,13 @@ export function setContentEnabledBulk(
   enabled: boolean,
   { now }: ContentTools,
 ): Promise<BulkContentResult> {
-  return changeMany(instanceId, selectors, async (item, { instance, manifest }) => {
+  const change: Change = async (item, { instance, manifest }) => {
     if (item.contentType === 'world') throw new Error('unsupported_content_type');
     if (item.enabled === enabled) return 'unchanged';
     await switchItem(instance, item, { manifest, enabled, now: now() });
     return 'changed';
-  });
+  };
+  return changeMany(instanceId, selectors, change, withContentLock);
 }
 
 /** A file that is gone doesn't keep its entry from being switched. */

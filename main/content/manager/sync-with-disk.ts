@@ -10,7 +10,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock, withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { platformOf } from '../platforms/platform-client.ts';
 import { contentTypeFromPath, isPresent } from './content-folders.ts';
@@ -103,7 +103,7 @@ export function addUnmanagedToManifest(
   identity: FileIdentity,
   { now }: ContentTools,
 ): Promise<boolean> {
-  return withInstanceLock(instanceId, async () => {
+  return withContentLock(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return false;
     const manifest = loadContentManifest(instanceId);

@@ -16,7 +16,7 @@ import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { writeLevelDat } from '../../../tests/nbt.ts';
 import { until } from '../../../tests/until.ts';
-import { isAnyInstanceLocked } from '../../core/instance-lock.ts';
+import { isAnyInstanceLocked, withContentLock } from '../../core/instance-lock.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { copyWorld, deleteWorld, listWorlds, moveWorld } from './instance-worlds.ts';
@@ -122,7 +122,8 @@ test('a world whose original is deleted meanwhile arrives as a whole', async () 
   const files = Object.fromEntries(Array.from({ length: 300 }, (_, n) => [`${n}.mca`, 'built']));
   addWorld('one', 'World', { 'level.dat': 'mine', ...files });
   const copying = copyWorld('one', 'World', 'two');
-  expect(isAnyInstanceLocked()).toBe(true);
+  await withContentLock('one', () => expect(isAnyInstanceLocked()).toBe(true));
+  expect(existsSync(path.join(savesOf('two'), 'World'))).toBe(false);
   expect(await deleteWorld('one', 'World')).toEqual({ success: true });
   expect(await copying).toEqual({ success: true, newFolderName: 'World' });
   expect(readdirSync(path.join(savesOf('two'), 'World'))).toHaveLength(301);

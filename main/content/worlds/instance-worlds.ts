@@ -14,7 +14,7 @@ import {
 } from '../../base/files/whole-folders.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withInstanceLock, withWorldsLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
@@ -163,7 +163,7 @@ async function transfer(
     worldDir: path.join(savesDirOf(from), folderName),
     targetSavesDir: savesDirOf(to),
   };
-  return withInstanceLock([fromId, toId], async () => {
+  return withWorldsLock([fromId, toId], async () => {
     if (!existsSync(places.worldDir)) return NO_WORLD;
     await mkdir(places.targetSavesDir, { recursive: true });
     return run(places);
@@ -220,7 +220,7 @@ function freeNameFor({ worldDir, targetSavesDir }: Places): string {
 
 /** Half a world that a killed program left, or what remains of one that it was deleting. */
 async function clearLeftovers(instance: InstanceRecord): Promise<void> {
-  await withInstanceLock(instance.id, () => clearHiddenLeftovers(savesDirOf(instance))).catch(
+  await withWorldsLock(instance.id, () => clearHiddenLeftovers(savesDirOf(instance))).catch(
     (error: unknown) => log.warn(`Failed to clear the saves of ${instance.id}:`, error),
   );
 }
