@@ -23,19 +23,27 @@ export async function renderMarkdown(
   { breaks = false }: Options = {},
 ): Promise<string> {
   if (!text) return '';
-  const [{ Marked }, { default: purifier }] = await Promise.all([
-    import('marked'),
-    import('dompurify'),
-  ]);
+  const [{ Marked }, sanitize] = await Promise.all([import('marked'), loadSanitizer()]);
   // Form elements are removed, also the boxes of task lists.
   const checkbox = ({ checked }: { checked: boolean }) => (checked ? '☑ ' : '☐ ');
   const converter = new Marked({ breaks, renderer: { checkbox } });
-  return purifier.sanitize(converter.parse(text, { async: false }), RULES);
+  return sanitize(converter.parse(text, { async: false }));
 }
 
 /** For texts that come as HTML: a converter would take their indented lines for code. */
 export async function sanitizeHtml(html: string): Promise<string> {
   if (!html) return '';
+  return (await loadSanitizer())(html);
+}
+
+async function loadSanitizer(): Promise<(html: string) => string> {
   const { default: purifier } = await import('dompurify');
-  return purifier.sanitize(html, RULES);
+  purifier.removeHook('afterSanitizeAttributes', describePicture);
+  purifier.addHook('afterSanitizeAttributes', describePicture);
+  return (html) => purifier.sanitize(html, RULES);
+}
+
+/** Of a picture without a description, its whole address would be read out. */
+function describePicture(element: Element): void {
+  if (element.matches('img:not([alt])')) element.setAttribute('alt', '');
 }

@@ -28,7 +28,7 @@ test('line breaks count where that is asked for', async () => {
 test.each([
   ['<script>alert(1)</script>a', 'a'],
   ['<style>* { display: none }</style>a', 'a'],
-  ['<img src="x" onerror="alert(1)">', '<img src="x">'],
+  ['<img src="x" onerror="alert(1)">', '<img src="x" alt="">'],
   ['<a href="javascript:alert(1)">a</a>', '<a>a</a>'],
   ['<form action="https://a.example"><input name="b"><button>c</button></form>', 'c'],
   ['<p id="app" class="fixed" popover="auto" data-autofocus="">a</p>', '<p>a</p>'],
