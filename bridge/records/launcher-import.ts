@@ -49,7 +49,9 @@ export interface ImportSelection {
 }
 
 export type ImportRunResult =
-  { id: string; success: true; instanceId: string } | { id: string; success: false; error: string };
+  | { id: string; success: true; instanceId: string }
+  /** `code` tells of some failures what they are: "ENOSPC", "VERSION_NOT_FOUND". */
+  | { id: string; success: false; error: string; code?: string };
 
 export type ImportPhase = 'version' | 'gamedata' | 'finalizing';
 

@@ -36,13 +36,11 @@ export interface Instances {
   allocateInstanceId(name: string): string;
   /** The instance was made, or won't be. */
   releaseInstanceId(id: string): void;
-  /** Fails when there is such a folder, so that what it holds is the caller's own. */
-  createInstanceDirectory(id: string): string;
   /** Adds the instance; its game files are installed in the background. Never touches its folder. */
   importCustomInstance(imported: InstanceImport): Promise<InstanceRecord>;
 }
 
-/** An instance of another launcher, whose files lie in their new folder already. */
+/** An instance of another launcher. */
 export interface InstanceImport extends Pick<
   InstanceRecord,
   | 'id'

@@ -11,8 +11,9 @@ const ROUNDS = 5;
 export async function run(): Promise<void> {
   const folder = await mkdtemp(path.join(tmpdir(), 'bench-import-'));
   const [source, target] = [path.join(folder, 'source'), path.join(folder, 'target')];
+  const { signal } = new AbortController();
   const copies = {
-    ours: () => copyGameFolder({ source, target, keep: () => true, onEntry: () => {} }),
+    ours: () => copyGameFolder({ source, target, keep: () => true, onEntry: () => {}, signal }),
     plain: async () => cpSync(source, target, { recursive: true }),
   };
   try {

@@ -5,16 +5,16 @@ import path from 'node:path';
 /** Lies in the folder of a new instance while files are copied into it. */
 const MARK = '.copy-unfinished';
 
-/** When the program is killed meanwhile, the instance would look as if all its worlds had come. */
+/**
+ * When the copy fails or the program is killed meanwhile, the instance would look as if all its
+ * worlds had come. Then the mark stays.
+ */
 export async function markedWhile(directory: string, copy: () => Promise<void>): Promise<void> {
   const mark = path.join(directory, MARK);
   await mkdir(directory, { recursive: true });
   await writeFile(mark, '');
-  try {
-    await copy();
-  } finally {
-    await rm(mark, { force: true });
-  }
+  await copy();
+  await rm(mark, { force: true });
 }
 
 /** Answers true once: the player knows by then, and may play with what has come. */

@@ -94,7 +94,7 @@ export interface GameFolderCopy {
   keep: KeepEntry;
   /** Called with the name of each entry at the top of the folder, when its turn has come. */
   onEntry: (name: string) => void;
-  signal?: AbortSignal;
+  signal: AbortSignal;
 }
 
 /** The same for what an import takes out of the game folder of another launcher. */
@@ -103,42 +103,45 @@ export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
   await copyTrees(await findKept(copy), {
     ...COPY_OPTIONS,
     onTree: ({ source }) => onEntry(path.basename(source)),
-    ...(signal && { signal }),
+    signal,
   });
 }
 
 /**
- * Takes the entries away from there, and hands over each that went. From another volume they are only
+ * Takes the entries away from there; after a failure they are back. From another volume they are only
  * copied.
  */
-export async function moveGameFolder(
-  move: GameFolderCopy & { onMoved: (tree: CopiedTree) => void },
-): Promise<void> {
-  for (const tree of await findKept(move)) {
-    move.onEntry(path.basename(tree.source));
-    try {
-      await renameReplacing(tree.source, tree.destination);
-      move.onMoved(tree);
-    } catch (error) {
-      if (errorCode(error) !== 'EXDEV') throw error;
-      await copyTrees([tree], COPY_OPTIONS);
+export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
+  const { onEntry, signal } = move;
+  const moved: CopiedTree[] = [];
+  try {
+    for (const tree of await findKept(move)) {
+      signal.throwIfAborted();
+      onEntry(path.basename(tree.source));
+      try {
+        await renameReplacing(tree.source, tree.destination);
+        moved.push(tree);
+      } catch (error) {
+        if (errorCode(error) !== 'EXDEV') throw error;
+        await copyTrees([tree], { ...COPY_OPTIONS, signal });
+      }
     }
+  } catch (error) {
+    await moveBack(moved);
+    throw error;
   }
 }
 
-/** Over nothing that is there by now. Answers whether all are back where they were. */
-export async function moveBack(moved: readonly CopiedTree[]): Promise<boolean> {
-  let areBack = true;
+/** Over nothing that is there by now. */
+async function moveBack(moved: readonly CopiedTree[]): Promise<void> {
   for (const { source, destination } of moved) {
     try {
       if (existsSync(source)) throw new Error('There is another one by now');
       await renameFile(destination, source);
     } catch (error) {
       log.error(`${destination} stays, and did not go back to ${source}:`, errorMessage(error));
-      areBack = false;
     }
   }
-  return areBack;
 }
 
 async function findKept({ source, target, keep }: GameFolderCopy): Promise<CopiedTree[]> {

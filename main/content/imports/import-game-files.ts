@@ -3,7 +3,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { Logger } from '../../base/log.ts';
 import { getContentManager } from '../manager/content-manager.ts';
 import { markedWhile } from './broken-off-copy.ts';
-import { copyGameFolder, type KeepEntry } from './game-folder-copy.ts';
+import { copyGameFolder, moveGameFolder, type KeepEntry } from './game-folder-copy.ts';
 import type { ReportStep } from './import-source.ts';
 import { getRunningImports } from './running-imports.ts';
 
@@ -11,19 +11,21 @@ interface GameFiles {
   /** One that is missing holds nothing. */
   source: string | undefined;
   keep: KeepEntry;
+  /** Takes them away from there. */
+  move?: boolean;
   onStep: ReportStep;
 }
 
-/** Copies the game folder of another launcher into a new instance. */
+/** Brings the game folder of another launcher into a new instance. */
 export async function copyIntoInstance(
   { id, directory }: InstanceRecord,
-  { source, keep, onStep }: GameFiles,
+  { source, keep, move = false, onStep }: GameFiles,
 ): Promise<void> {
   onStep({ phase: 'gamedata' });
   if (!source || !existsSync(source)) return;
   await getRunningImports().copyInto(id, (signal) =>
     markedWhile(directory, () =>
-      copyGameFolder({
+      (move ? moveGameFolder : copyGameFolder)({
         source,
         target: directory,
         keep,

@@ -101,7 +101,12 @@ describe('the official launcher', () => {
     const results = await run('official', 'home', 'broken', 'harbour');
     expect(results).toEqual([
       { id: 'home', success: true, instanceId: 'lantern-home' },
-      { id: 'broken', success: false, error: 'Loader version 0.0.1 not found for 1.20.1' },
+      {
+        id: 'broken',
+        success: false,
+        error: 'Loader version 0.0.1 not found for 1.20.1',
+        code: 'VERSION_NOT_FOUND',
+      },
       { id: 'harbour', success: true, instanceId: 'harbour' },
     ]);
     expect(record('lantern-home')).toMatchObject({
@@ -133,8 +138,6 @@ describe('the official launcher', () => {
       '1 gamedata',
       '1 finalizing',
       '2 version',
-      '2 gamedata',
-      '2 finalizing',
       '3 version',
       '3 gamedata',
       '3 finalizing',

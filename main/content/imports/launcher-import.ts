@@ -8,7 +8,7 @@ import type {
   ImportSourceId,
   PreviousVersionDetection,
 } from '../../../bridge/records/launcher-import.ts';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { officialLauncherDir } from '../../core/other-launchers.ts';
@@ -94,7 +94,13 @@ export function runImport(
         if (sourceId === 'tarnwick3') completeWelcome();
       } catch (error) {
         log.error(`Failed to import ${sourceId} item ${id}:`, error);
-        results.set(selection, { id, success: false, error: errorMessage(error) });
+        const code = errorCode(error);
+        results.set(selection, {
+          id,
+          success: false,
+          error: errorMessage(error),
+          ...(code && { code }),
+        });
       }
     }
     const hasSuccess = [...results.values()].some(({ success }) => success);

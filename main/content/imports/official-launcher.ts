@@ -1,21 +1,10 @@
-import type { GameType } from '../../../bridge/game-types.ts';
-import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorMessage } from '../../base/errors.ts';
-import type { CopiedTree } from '../../base/files/copy-trees.ts';
-import { removeAll } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
 import { officialLauncherDir } from '../../core/other-launchers.ts';
-import { getInstances, type InstanceImport } from '../../core/registry.ts';
-import {
-  copyGameFolder,
-  isCopiedInstanceEntry,
-  keepForOfficialImport,
-  moveBack,
-  moveGameFolder,
-} from './game-folder-copy.ts';
-import { identifyCopiedContent } from './import-game-files.ts';
-import { sortItems, type ImportSource, type ReportStep } from './import-source.ts';
+import { getInstances } from '../../core/registry.ts';
+import { isCopiedInstanceEntry, keepForOfficialImport } from './game-folder-copy.ts';
+import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
+import { sortItems, type ImportSource } from './import-source.ts';
 import { parseJvmArgs } from './jvm-arguments.ts';
 import {
   classifyProfileVersion,
@@ -53,9 +42,28 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
     const instanceName = name.trim() || textOf(profile.name) || versionId;
     const id = instances.allocateInstanceId(instanceName);
     try {
-      const directory = instances.createInstanceDirectory(id);
-      const instance = { ...version, id, directory, name: instanceName, versionId };
-      const record = await importProfile(profile, instance, { root, move, onStep });
+      onStep({ phase: 'version' });
+      await copyProfileVersionChain(root, versionId, { isCustom: version.gameType === 'custom' });
+      await copyProfileAssets(root, versionId);
+      // Before the files: whatever breaks that off, the player finds what has come.
+      const record = await instances.importCustomInstance({
+        ...version,
+        id,
+        directory: instances.getInstanceDirectory(id),
+        name: instanceName,
+        versionId,
+        ...settingsOf(profile),
+      });
+      const ownFolder = resolveProfileGameDir(root, profile.gameDir);
+      await copyIntoInstance(record, {
+        source: ownFolder ?? root,
+        keep: ownFolder
+          ? keepForOfficialImport
+          : (entry) => isCopiedInstanceEntry(entry, version.gameType),
+        move,
+        onStep,
+      });
+      onStep({ phase: 'finalizing' });
       await identifyCopiedContent(record, { launcher: 'official launcher', log });
     } finally {
       instances.releaseInstanceId(id);
@@ -64,37 +72,6 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
     return id;
   },
 };
-
-async function importProfile(
-  profile: OfficialProfile,
-  instance: InstanceImport & { gameType: GameType },
-  { root, move, onStep }: { root: string; move: boolean; onStep: ReportStep },
-): Promise<InstanceRecord> {
-  const { versionId, gameType, directory } = instance;
-  const moved: CopiedTree[] = [];
-  try {
-    onStep({ phase: 'version' });
-    await copyProfileVersionChain(root, versionId, { isCustom: gameType === 'custom' });
-    await copyProfileAssets(root, versionId);
-
-    onStep({ phase: 'gamedata' });
-    const ownFolder = resolveProfileGameDir(root, profile.gameDir);
-    await (move ? moveGameFolder : copyGameFolder)({
-      source: ownFolder ?? root,
-      target: directory,
-      keep: ownFolder ? keepForOfficialImport : (name) => isCopiedInstanceEntry(name, gameType),
-      onEntry: (detail) => onStep({ phase: 'gamedata', detail }),
-      onMoved: (tree) => moved.push(tree),
-    });
-
-    onStep({ phase: 'finalizing' });
-    return await getInstances().importCustomInstance({ ...instance, ...settingsOf(profile) });
-  } catch (error) {
-    // Without an instance, nobody would find the player's worlds here. The rest are copies.
-    if (await moveBack(moved)) await removeCopies(directory);
-    throw error;
-  }
-}
 
 function settingsOf({ javaArgs, javaDir, icon, resolution }: OfficialProfile) {
   const { width, height } = isJsonObject(resolution) ? resolution : {};
@@ -111,10 +88,4 @@ function settingsOf({ javaArgs, javaDir, icon, resolution }: OfficialProfile) {
       },
     }),
   };
-}
-
-async function removeCopies(directory: string): Promise<void> {
-  await removeAll(directory).catch((error: unknown) => {
-    log.warn(`Failed to remove the unfinished ${directory}:`, errorMessage(error));
-  });
 }

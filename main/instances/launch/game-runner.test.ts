@@ -262,10 +262,13 @@ describe('a launch is refused', () => {
     expect(await refused('one')).toBeUndefined();
   });
 
-  test('once, when the launcher was killed while they arrived', async () => {
+  test.each([
+    ['the launcher was killed while they arrived', () => new Promise<void>(() => {})],
+    ['not all of them could be copied', () => Promise.reject(new Error('The disk is full'))],
+  ])('once, when %s', async (_, end) => {
     const { directory } = getInstanceManager().getInstance('one')!;
     await new Promise<void>((begin) => {
-      void markedWhile(directory, () => (begin(), new Promise(() => {})));
+      markedWhile(directory, () => (begin(), end())).catch(() => {});
     });
     expect(await refused('one')).toBe('LAUNCH_FAILED');
     expect(await refused('one')).toBeUndefined();

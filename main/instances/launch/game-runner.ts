@@ -290,8 +290,8 @@ export class GameRunner {
     }
     if (takeBrokenOffCopy(instance.directory)) {
       const message =
-        'The launcher was ended while it copied the files of this instance: worlds or mods may be ' +
-        'missing. Import it again, or press Play once more to go on without them.';
+        'Not all files of this instance were copied: worlds or mods may be missing. Import it ' +
+        'again, or press Play once more to go on without them.';
       throw new GameRunnerError('LAUNCH_FAILED', message);
     }
     return instance;

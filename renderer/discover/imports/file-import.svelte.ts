@@ -2,6 +2,7 @@ import { untrack } from 'svelte';
 import { errorMessage } from '../../../bridge/error-message.ts';
 import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { api } from '../../base/api.ts';
+import { fileFailureText } from '../../library/downloads/failure-texts.ts';
 import type { FileImportStore } from '../../library/imports/file-import-stores.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 
@@ -138,7 +139,9 @@ export class FileImport<Preview> {
   }
 
   #failure(error: unknown): Phase<Preview> {
-    return { kind: 'error', message: errorMessage(error) || this.#kind.unreadable() };
+    const { code } = Object(error) as { code?: unknown };
+    const message = fileFailureText(errorMessage(error), code);
+    return { kind: 'error', message: message || this.#kind.unreadable() };
   }
 }
 

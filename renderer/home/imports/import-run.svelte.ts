@@ -6,6 +6,7 @@ import type {
 } from '../../../bridge/records/launcher-import.ts';
 import { api } from '../../base/api.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { fileFailureText } from '../../library/downloads/failure-texts.ts';
 import { launcherImportStore } from './launcher-import-store.svelte.ts';
 
 /** How far an item is when the phase begins. */
@@ -58,7 +59,10 @@ export class ImportRun {
         const name = names.get(result.id);
         if (result.success) {
           void downloadsStore.nameStartedDownload(result.instanceId, name || 'Instance');
-        } else failures.push(`${name || result.id}: ${result.error || 'Unknown error'}`);
+        } else {
+          const reason = fileFailureText(result.error || 'Unknown error', result.code);
+          failures.push(`${name || result.id}: ${reason}`);
+        }
       }
       const imported = results.length - failures.length;
       launcherImportStore.reportImported(imported);

@@ -61,6 +61,7 @@ test('one profile of a shared folder comes over, and who failed says why', async
         run: () => [
           { id: 'b', success: true, instanceId: 'b' },
           { id: 'c', success: false, error: 'No such version' },
+          { id: 'd', success: false, error: 'ENOSPC: no space left', code: 'ENOSPC' },
         ],
       },
     },
@@ -82,6 +83,7 @@ test('one profile of a shared folder comes over, and who failed says why', async
   ]);
   expect(dialogText()).toContain('Some profiles could not be imported');
   expect(dialogText()).toContain('c: No such version');
+  expect(dialogText()).toContain('d: Could not write files to disk');
   expect(counts).toEqual([1]);
   unsubscribe();
 });
