@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, rmdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
@@ -10,16 +10,18 @@ const log = createLogger('Files');
 const HIDDEN = /^\.(?:unfinished|deleted)-/;
 
 /**
- * For a file or folder that takes its time: `make` makes it where nobody looks, and only when it is complete
- * does it get its place and the name that is free then. Answers that place.
+ * For a file or folder that takes its time: `make` makes it where nobody looks. Only when it is
+ * complete does it get its place, under the name that is free then. Answers that place.
  */
 export async function addWhenComplete(
   folder: string,
   chooseName: () => string,
   make: (place: string) => Promise<void>,
 ): Promise<string> {
-  const hidden = await makeHidden(folder, 'unfinished');
+  const hidden = hiddenName(folder, 'unfinished');
+  await mkdir(hidden);
   try {
+    // One level deeper, where the game finds no world either.
     const made = path.join(hidden, 'new');
     await make(made);
     const place = path.join(folder, chooseName());
@@ -35,18 +37,14 @@ export async function addWhenComplete(
  * when any file in it is open.
  */
 export async function removeAsWhole(target: string): Promise<void> {
-  const hidden = await makeHidden(path.dirname(target), 'deleted');
-  const aside = path.join(hidden, path.basename(target));
+  const hidden = hiddenName(path.dirname(target), 'deleted');
+  await renameFile(target, hidden);
   try {
-    await renameFile(target, aside);
-    await removeAll(aside);
+    await removeAll(hidden);
   } catch (error) {
     // Where the player finds what is left of it.
-    await renameFile(aside, target).catch(() => {});
+    await renameFile(hidden, target).catch(() => {});
     throw error;
-  } finally {
-    // Not with what could not be put back.
-    await rmdir(hidden).catch(() => {});
   }
 }
 
@@ -61,11 +59,8 @@ export async function clearHiddenLeftovers(folder: string): Promise<void> {
   for (const name of names) await removeHidden(path.join(folder, name));
 }
 
-/** What lies one level deeper is found by no game either. */
-async function makeHidden(folder: string, what: 'unfinished' | 'deleted'): Promise<string> {
-  const hidden = path.join(folder, `.${what}-${randomUUID().slice(0, 8)}`);
-  await mkdir(hidden);
-  return hidden;
+function hiddenName(folder: string, what: 'unfinished' | 'deleted'): string {
+  return path.join(folder, `.${what}-${randomUUID().slice(0, 8)}`);
 }
 
 async function removeHidden(folder: string): Promise<void> {

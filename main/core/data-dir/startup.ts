@@ -98,7 +98,7 @@ export class DataDirStartup {
       forgetMove();
       return;
     }
-    if (isAnyGameRunning()) {
+    if (isAnyGameRunning() && !hasArrived()) {
       log.warn(`A game runs, and would go on saving there: the data stays in ${source}`);
       this.#relaunchWith(source);
     }
@@ -138,8 +138,8 @@ export class DataDirStartup {
     if (dataDir === defaultDataDir) return;
     const { isMarked = false } = readBootConfig(bootFile);
     await this.#untilAvailable({ isKnown: isMarked });
-    if (!isMarked || !hasBootBackup(bootFile))
-      writeBootConfig(bootFile, { dataDir, isMarked: true });
+    if (isMarked && hasBootBackup(bootFile)) return;
+    writeBootConfig(bootFile, { dataDir, isMarked: true });
   }
 
   /**
