@@ -58,20 +58,12 @@ import type { WorldInfo, WorldOperationResult } from './records/worlds.ts';
 type HashAlgorithm = 'sha1' | 'sha512';
 
 /** Takes the project's first item, unless the path still names one. */
-type RemoveContent = (
+type ChangeContent = (
   instanceId: string,
   projectId: string,
   source: ContentSource,
   filePath?: string,
 ) => SuccessResult;
-
-/** Answers whether the item was switched between enabled and disabled. */
-type ToggleContent = (
-  instanceId: string,
-  projectId: string,
-  source: ContentSource,
-  filePath?: string,
-) => boolean;
 
 // Two members send this request.
 const checkModpackUpdate = 'content:check-modpack-update';
@@ -145,8 +137,8 @@ export const CONTENT_API = {
     findDuplicates: request<(instanceId: string) => DuplicateModGroup[]>(
       'content:find-duplicate-mods',
     ),
-    remove: request<RemoveContent>('content:remove-mod'),
-    toggle: request<ToggleContent>('content:toggle-mod'),
+    remove: request<ChangeContent>('content:remove-mod'),
+    toggle: request<ChangeContent>('content:toggle-mod'),
   },
 
   bulk: {
@@ -178,8 +170,8 @@ export const CONTENT_API = {
           options?: InstallContentOptions,
         ) => InstallContentResult
       >('content:install-content'),
-    removeContent: request<RemoveContent>('content:remove-content'),
-    toggleContent: request<ToggleContent>('content:toggle-content'),
+    removeContent: request<ChangeContent>('content:remove-content'),
+    toggleContent: request<ChangeContent>('content:toggle-content'),
     verifyAndRepair: request<(instanceId: string) => ContentRepairReport>(
       'content:verify-and-repair',
     ),
@@ -198,7 +190,7 @@ export const CONTENT_API = {
       (instanceId: string, filePath: string, identity: FileIdentity) => boolean
     >('content:import-unmanaged'),
     /** Leaves the file alone. */
-    removeFromManifest: request<RemoveContent>('content:remove-from-manifest'),
+    removeFromManifest: request<ChangeContent>('content:remove-from-manifest'),
     checkModpackUpdate: request<(instanceId: string) => ModpackUpdate | null>(checkModpackUpdate),
   },
 

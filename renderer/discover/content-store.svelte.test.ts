@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ContentItem, ModUpdate } from '../../bridge/records/content.ts';
+import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
 import {
   sampleContentItem,
@@ -144,13 +145,13 @@ test('an instance that gets the id of a deleted one doesn’t get its content', 
 });
 
 test('an operation that ends late does not bring back the instance that was left', async () => {
-  const toggles = held<boolean>();
+  const toggles = held<SuccessResult>();
   fakeApi.answer({ content: { mods: { toggle: toggles.ask } } });
   await store.loadManifest('a');
   const toggled = store.toggleMod('a', sampleContentItem());
   await store.loadManifest('b');
-  await toggles.answer('a', true);
-  expect(await toggled).toBe(true);
+  await toggles.answer('a', { success: true });
+  expect(await toggled).toEqual({ success: true });
   expect(store.currentInstanceId).toBe('b');
   expect(fakeApi.calls('content.manifest.get')).toEqual([['a'], ['b']]);
 });

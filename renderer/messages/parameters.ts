@@ -102,6 +102,7 @@ export const PARAMETERS = {
   mods_dep_warn_disable_title_n: ['count'],
   mods_incompatible_game_version: ['version'],
   mods_incompatible_loader: ['modLoader', 'instanceLoader'],
+  mods_switch_failed: ['name'],
   mods_update_all: ['count'],
   mods_update_one_to_version: ['version'],
   new_instance_create_failed: ['error'],

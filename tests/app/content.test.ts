@@ -92,9 +92,9 @@ test('content is found, installed, kept up to date, switched, repaired and copie
       id,
       lanterns!.projectId,
     );
-  expect(await toggle()).toBe(true);
+  expect(await toggle()).toEqual({ success: true });
   expect(filesOf(id, 'mods')).toContain('lanterns-everywhere-2.1.0.jar.disabled');
-  expect(await toggle()).toBe(true);
+  expect(await toggle()).toEqual({ success: true });
 
   const damaged = path.join(program.home, 'data', 'instances', id, lanterns!.filePath);
   writeFileSync(damaged, 'half a jar');

@@ -383,21 +383,27 @@ test('an instance that is deleted meanwhile gets no manifest again', async () =>
 describe('switching', () => {
   test('gives the file another name, in its own folder', async () => {
     const { projectId, source, filePath } = await given('fabric', 'flint-api', '0.96.4');
-    expect(await content.mods.toggle('fabric', projectId, source)).toBe(true);
+    expect(await content.mods.toggle('fabric', projectId, source)).toEqual({ success: true });
     expect(filesOf('fabric')).toEqual([`${filePath}.disabled`]);
     expect(loadContentManifest('fabric').content).toMatchObject([
       { enabled: false, filePath: `${filePath}.disabled` },
     ]);
-    expect(await content.mods.toggle('fabric', projectId, source)).toBe(true);
+    expect(await content.mods.toggle('fabric', projectId, source)).toEqual({ success: true });
     expect(filesOf('fabric')).toEqual([filePath]);
-    expect(await content.mods.toggle('fabric', 'unknown', source)).toBe(false);
+    expect(await content.mods.toggle('fabric', 'unknown', source)).toEqual({
+      success: false,
+      error: 'Content not found in manifest',
+    });
   });
 
   test('never writes over the other one of two copies', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
     put('fabric', `${item.filePath}.disabled`, 'another build');
     const before = loadContentManifest('fabric');
-    expect(await content.mods.toggle('fabric', item.projectId, item.source)).toBe(false);
+    expect(await content.mods.toggle('fabric', item.projectId, item.source)).toEqual({
+      success: false,
+      error: `${item.filePath}.disabled exists already`,
+    });
     expect(await content.bulk.setEnabled('fabric', [item], false)).toMatchObject({
       ok: 0,
       failed: [{ name: 'Flint API' }],
@@ -675,7 +681,7 @@ test('mods can be switched while a platform takes its time to tell what a file i
   services.modrinth.requests.length = 0;
   const refreshed = content.manifest.refresh('fabric');
   await until(() => expect(services.modrinth.requestsTo('/v2/version_files')).not.toEqual([]));
-  expect(await content.mods.toggle('fabric', projectId, source)).toBe(true);
+  expect(await content.mods.toggle('fabric', projectId, source)).toEqual({ success: true });
   renameSync(path.join(root, 'fabric/mods/renamed.jar'), path.join(root, 'fabric/mods/other.jar'));
   answered.resolve();
   expect((await refreshed).manifest.content).toMatchObject([

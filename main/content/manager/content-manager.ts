@@ -76,8 +76,7 @@ export class ContentManager {
     return resolveDependencies(instanceId, { version, project }, this.#tools);
   }
 
-  /** Answers whether the item was switched between on and off. */
-  toggleContent(instanceId: string, selector: ContentSelector): Promise<boolean> {
+  toggleContent(instanceId: string, selector: ContentSelector): Promise<SuccessResult> {
     return toggleContent(instanceId, selector, this.#tools);
   }
 

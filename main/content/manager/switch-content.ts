@@ -6,7 +6,9 @@ import type {
   ContentSelector,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
@@ -15,28 +17,36 @@ import { changeMany, type Change } from './bulk-change.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
-import { log, type ContentTools } from './content-tools.ts';
+import {
+  INSTANCE_NOT_FOUND,
+  isInstanceRunning,
+  log,
+  NOT_IN_MANIFEST,
+  type ContentTools,
+} from './content-tools.ts';
 
-/** Switches one item on or off. Answers whether that worked. */
+/** Switches one item on or off. */
 export function toggleContent(
   instanceId: string,
   selector: ContentSelector,
   { now }: ContentTools,
-): Promise<boolean> {
+): Promise<SuccessResult> {
   return withContentLock(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
-    if (!instance) return false;
+    if (!instance) return { success: false, error: INSTANCE_NOT_FOUND };
     const manifest = loadContentManifest(instanceId);
     const item = findItem(manifest, selector);
-    if (!item || item.contentType === 'world') return false;
+    if (!item) return { success: false, error: NOT_IN_MANIFEST };
     try {
       await switchItem(instance, item, { manifest, enabled: !item.enabled, now: now() });
-      saveContentManifest(instanceId, manifest);
-      return true;
     } catch (error) {
       log.warn(`Failed to switch ${item.filePath}:`, error);
-      return false;
+      // Windows renames no file that the game has open.
+      const isHeld = errorCode(error) !== undefined && isInstanceRunning(instance);
+      return { success: false, error: isHeld ? 'instance_running' : errorMessage(error) };
     }
+    saveContentManifest(instanceId, manifest);
+    return { success: true };
   });
 }
 
@@ -46,12 +56,8 @@ export function setContentEnabledBulk(
   enabled: boolean,
   { now }: ContentTools,
 ): Promise<BulkContentResult> {
-  const change: Change = async (item, { instance, manifest }) => {
-    if (item.contentType === 'world') throw new Error('unsupported_content_type');
-    if (item.enabled === enabled) return 'unchanged';
-    await switchItem(instance, item, { manifest, enabled, now: now() });
-    return 'changed';
-  };
+  const change: Change = (item, { instance, manifest }) =>
+    switchItem(instance, item, { manifest, enabled, now: now() });
   return changeMany(instanceId, selectors, change, withContentLock);
 }
 
@@ -60,7 +66,9 @@ async function switchItem(
   instance: InstanceRecord,
   item: ContentItem,
   { manifest, enabled, now }: { manifest: ContentManifest; enabled: boolean; now: Date },
-): Promise<void> {
+): Promise<'changed' | 'unchanged'> {
+  if (item.contentType === 'world') throw new Error('unsupported_content_type');
+  if (item.enabled === enabled) return 'unchanged';
   const filePath = pathWhen(enabled, item.filePath);
   if (filePath !== item.filePath) {
     const [from, to] = [itemPath(instance, item), itemPath(instance, { filePath })];
@@ -72,4 +80,5 @@ async function switchItem(
   }
   const filename = path.posix.basename(filePath);
   Object.assign(item, { enabled, filePath, filename, updatedAt: now.toISOString() });
+  return 'changed';
 }

@@ -334,7 +334,7 @@ export const sampleAnswers: EveryAnswer = {
       }),
       findDuplicates: () => [],
       remove: success,
-      toggle: () => true,
+      toggle: () => ({ success: true }),
     },
     bulk: {
       setEnabled: bulkDone,
@@ -348,7 +348,7 @@ export const sampleAnswers: EveryAnswer = {
       setModpackLocked: no,
       installContent: installFailed,
       removeContent: success,
-      toggleContent: () => true,
+      toggleContent: () => ({ success: true }),
       verifyAndRepair: () => ({
         success: true,
         verified: 0,

@@ -107,27 +107,13 @@ export class InstanceContent extends ContentUpdates {
     if (force || pause >= REFRESH_PAUSE_MS) await this.#startRefresh(instanceId);
   }
 
-  /** Switches an item on or off. Answers whether that worked. */
-  async toggleMod(
-    instanceId: string,
-    { projectId, source, filePath }: ContentSelector,
-  ): Promise<boolean> {
-    return this.#change(instanceId, () =>
-      api.content.mods.toggle(instanceId, projectId, source, filePath),
-    );
+  /** Switches an item on or off. */
+  toggleMod(instanceId: string, item: ContentSelector): Promise<SuccessResult> {
+    return this.#changeItem(api.content.mods.toggle, instanceId, item);
   }
 
-  async removeMod(
-    instanceId: string,
-    { projectId, source, filePath }: ContentSelector,
-  ): Promise<SuccessResult> {
-    try {
-      const answer = await api.content.mods.remove(instanceId, projectId, source, filePath);
-      if (answer.success) await this.reloadManifest(instanceId);
-      return answer;
-    } catch (error) {
-      return { success: false, error: errorMessage(error) || 'Removal failed' };
-    }
+  removeMod(instanceId: string, item: ContentSelector): Promise<SuccessResult> {
+    return this.#changeItem(api.content.mods.remove, instanceId, item);
   }
 
   async setContentEnabledBulk(
@@ -250,6 +236,20 @@ export class InstanceContent extends ContentUpdates {
       logFailure('Mods that are installed twice are unknown:', error);
     }
     if (this.#currentInstanceId === instanceId) this.#duplicateMods = found;
+  }
+
+  async #changeItem(
+    request: typeof api.content.mods.toggle,
+    instanceId: string,
+    { projectId, source, filePath }: ContentSelector,
+  ): Promise<SuccessResult> {
+    try {
+      const answer = await request(instanceId, projectId, source, filePath);
+      if (answer.success) await this.reloadManifest(instanceId);
+      return answer;
+    } catch (error) {
+      return { success: false, error: errorMessage(error) || 'The request failed' };
+    }
   }
 
   /** For requests that answer whether they worked. */

@@ -133,7 +133,7 @@ describe('the selection', () => {
     const off = { ...mod, enabled: false, filePath: `${mod.filePath}.disabled` };
     fakeApi.answer({
       content: {
-        mods: { toggle: () => true },
+        mods: { toggle: () => ({ success: true }) },
         manifest: { get: () => ({ schemaVersion: 1, content: [off] }) },
       },
     });
@@ -142,13 +142,18 @@ describe('the selection', () => {
   });
 });
 
-test('an item that can’t be deleted says why', async () => {
+test('an item that can’t be deleted or switched says why', async () => {
   const mod = item('mod');
   await install([mod]);
-  const failure = { success: false as const, error: 'The game holds the file' };
-  fakeApi.answer({ content: { mods: { remove: () => failure } } });
+  const failWith = (error: string) => () => ({ success: false as const, error });
+  const [remove, toggle] = [failWith('No rights'), failWith('instance_running')];
+  fakeApi.answer({ content: { mods: { remove, toggle } } });
   await actions.delete(mod, { isSure: true });
-  expect(toasts()).toEqual([['Delete failed', 'The game holds the file']]);
+  await actions.toggle(mod);
+  expect(toasts()).toEqual([
+    ['Delete failed', 'No rights'],
+    ['Couldn\'t switch "mod"', 'The game has this file open. Stop the game first.'],
+  ]);
 });
 
 describe('several items at once', () => {

@@ -48,8 +48,12 @@ export class RowActions {
     if (this.#isLocked()) return;
     if (item.enabled && (await askAboutDependents('disable', [item])) === 'refused') return;
     const isSelected = this.#selection.has(item);
-    const hasWorked = await contentStore.toggleMod(this.#instanceId, item);
-    if (hasWorked && isSelected) this.#selection.add(pathWhen(!item.enabled, item.filePath));
+    const answer = await contentStore.toggleMod(this.#instanceId, item);
+    if (!answer.success) {
+      const isHeld = answer.error === 'instance_running';
+      const reason = isHeld ? m.mods_switch_running() : answer.error;
+      tellFailure(m.mods_switch_failed({ name: item.name }), reason);
+    } else if (isSelected) this.#selection.add(pathWhen(!item.enabled, item.filePath));
   }
 
   async delete(item: ContentItem, { isSure }: { isSure: boolean }): Promise<void> {
@@ -88,12 +92,10 @@ export class RowActions {
 
   async #remove(item: ContentItem): Promise<void> {
     const answer = await contentStore.removeMod(this.#instanceId, item);
-    if (answer.success) return;
-    toastStore.push({
-      icon: 'alert-triangle',
-      tone: 'error',
-      title: m.common_delete_failed(),
-      body: answer.error,
-    });
+    if (!answer.success) tellFailure(m.common_delete_failed(), answer.error);
   }
+}
+
+function tellFailure(title: string, body: string): void {
+  toastStore.push({ icon: 'alert-triangle', tone: 'error', title, body });
 }
