@@ -182,6 +182,7 @@ export async function writeCurseforgeApp(root: string): Promise<void> {
       [`mods/${other.filename}`]: other.bytes,
       'logs/latest.log': '',
     }),
+    'Instances/Damaged/minecraftinstance.json': { gameVersion: 1.2 },
     'Instances/Odd/minecraftinstance.json': {
       gameVersion: '1.20.1',
       baseModLoader: { name: 'rift-1' },

@@ -66,6 +66,7 @@ export const PARAMETERS = {
   files_imported_message: ['count', 'total'],
   friends_remove_confirm_body: ['name'],
   friends_status_playing_server: ['address'],
+  import_common_came: ['names'],
   import_common_progress: ['current', 'total'],
   import_merge_before_title: ['launcher'],
   import_merge_footer_summary: ['size', 'free', 'launcher'],

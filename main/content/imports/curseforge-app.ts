@@ -15,7 +15,7 @@ import { writeCurseforgeAppManifest, type CurseforgeAddon } from './curseforge-a
 import { keepForCurseforgeImport } from './game-folder-copy.ts';
 import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
 import { imageFileToDataUrl, MAX_ICON_BYTES } from './import-icon.ts';
-import { listedItem, sortItems, unreadableItem, type ImportSource } from './import-source.ts';
+import { describeItems, listedItem, unreadableItem, type ImportSource } from './import-source.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 import { firstWithInstances, listInstanceFolders } from './instance-folders.ts';
 
@@ -46,8 +46,8 @@ export const CURSEFORGE_APP: ImportSource = {
   async list(root) {
     const instancesDir = await findInstancesDir(root);
     const folders = await listInstanceFolders(instancesDir, DESCRIPTION);
-    const items = folders.map((folder) => describe(path.join(instancesDir, folder)));
-    return sortItems(await Promise.all(items));
+    const sources = folders.map((folder) => [folder, path.join(instancesDir, folder)] as const);
+    return describeItems(sources, describe);
   },
 
   async run(root, folder, { name, onStep }) {

@@ -3,6 +3,10 @@ import type {
   ImportPhase,
   ImportReason,
 } from '../../../bridge/records/launcher-import.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+
+const log = createLogger('Instance/Import');
 
 /** Another launcher, or several that keep their data alike. */
 export interface ImportSource {
@@ -64,9 +68,23 @@ export function unreadableItem(id: string): ImportItem {
   });
 }
 
-/** Importable ones first, then by name. */
-export function sortItems(items: readonly ImportItem[]): ImportItem[] {
-  return items.toSorted(
+/**
+ * Importable ones first, then by name. Their descriptions come from outside: one that makes no sense
+ * hides no other.
+ */
+export async function describeItems<T>(
+  sources: Iterable<readonly [id: string, source: T]>,
+  describe: (source: T, id: string) => Promise<ImportItem>,
+): Promise<ImportItem[]> {
+  const items = Array.from(sources, async ([id, source]) => {
+    try {
+      return await describe(source, id);
+    } catch (error) {
+      log.warn(`What describes "${id}" makes no sense:`, errorMessage(error));
+      return unreadableItem(id);
+    }
+  });
+  return (await Promise.all(items)).toSorted(
     (a, b) => Number(b.importable) - Number(a.importable) || a.name.localeCompare(b.name),
   );
 }

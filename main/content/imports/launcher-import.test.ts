@@ -217,6 +217,7 @@ it('brings instances of the CurseForge app, with what that knew of their content
   await writeCurseforgeApp(root);
   expect((await list('curseforge')).items).toMatchObject([
     { id: 'Rails', gameType: 'forge', badges: [{ kind: 'mods', count: 2 }] },
+    { id: 'Damaged', reason: 'unreadable' },
     { id: 'Odd', reason: 'unknown-loader' },
   ]);
   expect(await run('curseforge', 'Rails')).toMatchObject([{ instanceId: 'rails' }]);
@@ -303,12 +304,19 @@ it('moves the files of one profile, after the others have copied theirs', async 
 });
 
 it.skipIf(process.platform !== 'linux')(
-  'offers the profiles of the previous major version once',
+  'offers the profiles of the previous major version once, if there are any to bring',
   async () => {
     vi.stubEnv('HOME', root);
     const folder = path.join(root, '.minecraft');
+    const { launcherImport } = installations.api.instances;
+    const { detectTarnwick3, getDefaultPath, run: runImport } = launcherImport;
+    expect(await getDefaultPath('official')).toBeNull();
+    const profiles = { newest: { lastVersionId: 'latest-release' } };
+    writeFiles(folder, { 'launcher_profiles.json': { profiles }, 'tarnwick/tarnwick.json': {} });
+    expect(await getDefaultPath('official')).toBe(folder);
+    expect(await detectTarnwick3()).toEqual({ found: false, dir: null });
+
     await writeOfficialLauncher(folder, installations.services);
-    const { detectTarnwick3, run: runImport } = installations.api.instances.launcherImport;
     appSettings.welcomeCompleted = false;
     expect(await detectTarnwick3()).toEqual({ found: true, dir: folder });
     const importing = runImport('tarnwick3', folder, [{ id: 'harbour', name: '' }]);

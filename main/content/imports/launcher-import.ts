@@ -39,21 +39,25 @@ const PREVIOUS_VERSION_MARKERS = [
   'tarnwick-fx.jar',
 ];
 
-/** Null for a launcher that isn't known. */
+/** Null for a launcher that isn't there. */
 export function getDefaultPath(source: ImportSourceId): string | null {
-  return IMPORT_SOURCES.get(source)?.getDefaultPath() ?? null;
+  const folder = IMPORT_SOURCES.get(source)?.getDefaultPath();
+  return folder && existsSync(folder) ? folder : null;
 }
 
 /**
  * The previous major version kept its data in the official launcher's folder. A window that opens
- * anew during the import must not offer it a second time.
+ * anew during the import must not offer it a second time, and nobody is offered profiles that can't
+ * come over, such as those that always play the newest version.
  */
-export function detectPreviousLauncherInstall(): PreviousVersionDetection {
-  if (getRunningImports().isAnyRunning()) return { found: false, dir: null };
+export async function detectPreviousLauncherInstall(): Promise<PreviousVersionDetection> {
+  const nothing = { found: false, dir: null } as const;
+  if (getRunningImports().isAnyRunning()) return nothing;
   const dir = officialLauncherDir();
   const has = (name: string): boolean => existsSync(path.join(dir, name));
-  const found = has(PROFILES_FILE) && PREVIOUS_VERSION_MARKERS.some(has);
-  return found ? { found, dir } : { found: false, dir: null };
+  if (!has(PROFILES_FILE) || !PREVIOUS_VERSION_MARKERS.some(has)) return nothing;
+  const { items, error } = await listImportItems('tarnwick3', dir);
+  return error || items.some(({ importable }) => importable) ? { found: true, dir } : nothing;
 }
 
 export async function listImportItems(source: ImportSourceId, root: string): Promise<ImportList> {

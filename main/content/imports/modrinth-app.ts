@@ -12,7 +12,7 @@ import { getInstances } from '../../core/registry.ts';
 import { keepForModrinthImport } from './game-folder-copy.ts';
 import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
 import { imageFileToDataUrl } from './import-icon.ts';
-import { listedItem, sortItems, type ImportSource } from './import-source.ts';
+import { describeItems, listedItem, type ImportSource } from './import-source.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 import { countMods } from './mmc-folder.ts';
 import {
@@ -32,7 +32,8 @@ export const MODRINTH_APP: ImportSource = {
     const root = findRoot(folder);
     if (!root) throw new Error('Could not find a Modrinth App installation in this folder');
     const { dataDir, rows } = await readModrinthAppRows(root);
-    return sortItems(await Promise.all(rows.map((row) => describe(row, dataDir))));
+    const sources = rows.map((row) => [row.path, row] as const);
+    return describeItems(sources, (row) => describe(row, dataDir));
   },
 
   async run(folder, itemId, { name, onStep }) {

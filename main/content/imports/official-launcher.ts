@@ -4,7 +4,7 @@ import { officialLauncherDir } from '../../core/other-launchers.ts';
 import { getInstances } from '../../core/registry.ts';
 import { isCopiedInstanceEntry, keepForOfficialImport } from './game-folder-copy.ts';
 import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
-import { sortItems, type ImportSource } from './import-source.ts';
+import { describeItems, type ImportSource } from './import-source.ts';
 import { parseJvmArgs } from './jvm-arguments.ts';
 import {
   classifyProfileVersion,
@@ -27,8 +27,7 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
 
   async list(root) {
     const profiles = await readLauncherProfiles(root);
-    const items = Array.from(profiles, ([key, profile]) => describeProfile(root, key, profile));
-    return sortItems(await Promise.all(items));
+    return describeItems(profiles, (profile, key) => describeProfile(root, key, profile));
   },
 
   async run(root, key, { name, move = false, onStep }) {

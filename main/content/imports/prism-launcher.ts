@@ -8,7 +8,7 @@ import { createLogger } from '../../base/log.ts';
 import { prismLauncherDirs } from '../../core/other-launchers.ts';
 import { findInstanceIcon } from './import-icon.ts';
 import { importMmcInstance } from './import-mmc.ts';
-import { listedItem, sortItems, unreadableItem, type ImportSource } from './import-source.ts';
+import { describeItems, listedItem, unreadableItem, type ImportSource } from './import-source.ts';
 import { firstWithInstances, listInstanceFolders } from './instance-folders.ts';
 import { parseIniLike } from './key-value-text.ts';
 import {
@@ -30,8 +30,8 @@ export const PRISM_LAUNCHER: ImportSource = {
   async list(root) {
     const instancesDir = await findInstancesDir(root);
     const folders = await listInstanceFolders(instancesDir, MMC_SETTINGS_FILE);
-    const items = folders.map((folder) => describe(root, path.join(instancesDir, folder)));
-    return sortItems(await Promise.all(items));
+    const sources = folders.map((folder) => [folder, path.join(instancesDir, folder)] as const);
+    return describeItems(sources, (instanceDir) => describe(root, instanceDir));
   },
 
   async run(root, folder, { name, onStep }) {

@@ -18,7 +18,8 @@ const PHASE_WEIGHTS: Record<ImportPhase, number> = {
 
 /** What has become of the selections. */
 export interface ImportOutcome {
-  imported: number;
+  /** By their names. */
+  imported: string[];
   /** One line for each that failed. */
   failures: string[];
 }
@@ -54,18 +55,19 @@ export class ImportRun {
     try {
       const results = await launcherImport.run(source, folder, selections);
       const names = new Map(selections.map(({ id, name }) => [id, name]));
+      const imported: string[] = [];
       const failures: string[] = [];
       for (const result of results) {
         const name = names.get(result.id);
         if (result.success) {
           void downloadsStore.nameStartedDownload(result.instanceId, name || 'Instance');
+          imported.push(name || result.id);
         } else {
           const reason = fileFailureText(result.error || 'Unknown error', result.code);
           failures.push(`${name || result.id}: ${reason}`);
         }
       }
-      const imported = results.length - failures.length;
-      launcherImportStore.reportImported(imported);
+      launcherImportStore.reportImported(imported.length);
       return { imported, failures };
     } finally {
       unsubscribe();

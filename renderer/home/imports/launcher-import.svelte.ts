@@ -8,6 +8,7 @@ import type {
 import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { api } from '../../base/api.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
 import {
   analyzeSharing,
   groupImportItems,
@@ -206,9 +207,12 @@ export class LauncherImport {
     }));
     this.#step = 'importing';
     try {
-      const { failures } = await this.run.start(this.#sourceId!, this.#folder, selections);
-      if (failures.length > 0) this.#fail(source.someFailed(), failures.join('\n'));
-      else launcherImportStore.close();
+      const outcome = await this.run.start(this.#sourceId!, this.#folder, selections);
+      const { imported, failures } = outcome;
+      if (failures.length === 0) return launcherImportStore.close();
+      const came =
+        imported.length > 0 ? [m.import_common_came({ names: imported.join(', ') })] : [];
+      this.#fail(source.someFailed(), [...failures, ...came].join('\n'));
     } catch (error) {
       this.#fail(source.error(), errorMessage(error));
     }

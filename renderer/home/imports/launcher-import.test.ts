@@ -83,6 +83,7 @@ test('one profile of a shared folder comes over, and who failed says why', async
   ]);
   expect(dialogText()).toContain('Some profiles could not be imported');
   expect(dialogText()).toContain('c: No such version');
+  expect(dialogText()).toContain('Imported: b');
   expect(dialogText()).toContain('d: Could not write files to disk');
   expect(counts).toEqual([1]);
   unsubscribe();
