@@ -171,19 +171,22 @@ describe('remote images', () => {
     expect(readImageDimensions(answers[0]!)).toEqual({ width: 100, height: 50 });
   });
 
-  it('leaves an address alone for five minutes after a failure', async () => {
+  it('leaves an address alone for five minutes after a refusal', async () => {
     const images = open();
     expect(await ask(images, 'late.png')).toBeUndefined();
     service.get('/late.png', Buffer.from('here'));
-    service.get('/cut.png', Buffer.from('here'));
-    service.trouble('/cut.png', { cutAfterBytes: 2 }, 1);
-    expect(await ask(images, 'cut.png')).toBeUndefined();
-    for (const name of ['late.png', 'cut.png']) {
-      expect(await ask(images, name)).toBeUndefined();
-    }
-    expect(service.requests).toHaveLength(2);
+    expect(await ask(images, 'late.png')).toBeUndefined();
+    expect(service.requests).toHaveLength(1);
     clock.advance(300_000);
     expect((await ask(images, 'late.png'))?.toString()).toBe('here');
+  });
+
+  it.each([{ cutAfterBytes: 2 }, { status: 503 }])('has a picture right after %o', async (why) => {
+    const images = open();
+    service.get('/back.png', Buffer.from('here'));
+    service.trouble('/back.png', why, 1);
+    expect(await ask(images, 'back.png')).toBeUndefined();
+    expect((await ask(images, 'back.png'))?.toString()).toBe('here');
   });
 
   it('takes more bytes only for a picture that is to be scaled', async () => {

@@ -72,17 +72,26 @@ export class RemoteImages {
     return stored.bytes;
   }
 
-  /** Requests for the same picture share one fetch; after a failure the address gets a pause. */
+  /**
+   * Requests for the same picture share one fetch; an address whose server has refused it gets a
+   * pause. After an outage it is there at once.
+   */
   async #fetchOnce(request: RemoteImageRequest): Promise<Buffer | undefined> {
     const key = keyOf(request);
     const failedAt = this.#failedAt.get(key) ?? -Infinity;
     if (this.#clock.now() - failedAt < FAILURE_PAUSE_MS) return undefined;
-    const bytes = await this.#shareFetch(() => this.#fetch(request), key);
-    if (bytes) this.#failedAt.delete(key);
-    else this.#failedAt.set(key, this.#clock.now());
-    return bytes;
+    try {
+      const bytes = await this.#shareFetch(() => this.#fetch(request), key);
+      if (bytes) this.#failedAt.delete(key);
+      else this.#failedAt.set(key, this.#clock.now());
+      return bytes;
+    } catch (error) {
+      log.debug(`Fetch failed for ${request.remote}: ${errorMessage(error)}`);
+      return undefined;
+    }
   }
 
+  /** Undefined for what the server refuses, or nobody could use. Fails when it can't be reached. */
   async #fetch(request: RemoteImageRequest): Promise<Buffer | undefined> {
     const { remote, maxWidth, persist } = request;
     const downloaded = await download(remote, maxWidth ? MAX_BYTES.toScale : MAX_BYTES.asIs);
@@ -139,21 +148,18 @@ export class RemoteImages {
 
 /** Undefined for anything but a whole picture of an acceptable size. */
 async function download(address: string, maxBytes: number): Promise<Buffer | undefined> {
-  try {
-    const response = await netFetch(address, {
-      cache: 'no-store',
-      headersTimeoutMs: SILENCE_MS,
-      idleTimeoutMs: SILENCE_MS,
-    });
-    if (response.ok) {
-      const bytes = await response.bytesUpTo(maxBytes);
-      return bytes?.length ? bytes : undefined;
-    }
-    log.debug(`Fetch returned ${response.status} for ${address}`);
-    await response.discard();
-  } catch (error) {
-    log.debug(`Fetch failed for ${address}: ${errorMessage(error)}`);
+  const response = await netFetch(address, {
+    cache: 'no-store',
+    headersTimeoutMs: SILENCE_MS,
+    idleTimeoutMs: SILENCE_MS,
+  });
+  if (response.ok) {
+    const bytes = await response.bytesUpTo(maxBytes);
+    return bytes?.length ? bytes : undefined;
   }
+  await response.discard();
+  if (response.status >= 500) throw new Error(`HTTP ${response.status}`);
+  log.debug(`Fetch returned ${response.status} for ${address}`);
   return undefined;
 }
 

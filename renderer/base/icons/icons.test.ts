@@ -1,8 +1,12 @@
+import { flushSync } from 'svelte';
 import { expect, test } from 'vitest';
+import { fakeApi } from '../testing/fake-api.ts';
+import { show } from '../testing/shown-components.ts';
 import { BUILTIN_INSTANCE_ICONS } from './built-in-icons.ts';
 import { fitInto } from './downscale-image.ts';
 import { isInlineOrCustomIcon, resolveInstanceIconUrl } from './instance-icon-url.ts';
 import { remoteImageUrl } from './remote-image-url.ts';
+import RemotePicture from './RemotePicture.svelte';
 
 test('every picture that can be chosen is there', () => {
   expect(BUILTIN_INSTANCE_ICONS.filter((name) => !resolveInstanceIconUrl(name))).toEqual([]);
@@ -37,4 +41,16 @@ test('what a document gives in place of an address is no picture', () => {
   expect([odd, 7 as unknown as string, null, ''].map((url) => remoteImageUrl(url))).toEqual(
     Array.from({ length: 4 }),
   );
+});
+
+test('a picture that could not be loaded is tried again when the machine is online again', () => {
+  show(RemotePicture, { url: 'https://cdn.example/a.png' });
+  const picture = () => document.querySelector('img');
+  picture()!.dispatchEvent(new Event('error'));
+  flushSync();
+  expect(picture()).toBeNull();
+  fakeApi.setOnline(false);
+  fakeApi.setOnline(true);
+  flushSync();
+  expect(picture()).not.toBeNull();
 });
