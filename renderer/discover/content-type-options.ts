@@ -5,6 +5,7 @@ import Package from '@lucide/svelte/icons/package';
 import Paintbrush from '@lucide/svelte/icons/paintbrush';
 import Puzzle from '@lucide/svelte/icons/puzzle';
 import Sun from '@lucide/svelte/icons/sun';
+import { gameTypesForProjectType, type GameTypeInfo } from '../../bridge/game-types.ts';
 import type { ContentType } from '../../bridge/records/content.ts';
 import { m, type Message } from '../messages/messages.ts';
 
@@ -41,4 +42,9 @@ export function browserContentTypes({
   return CONTENT_TYPE_OPTIONS.filter(({ id }) =>
     isLoaderless ? !['modpack', 'mod', 'shader'].includes(id) : id !== 'modpack',
   ).map(({ id, names }) => ({ id, name: names() }));
+}
+
+/** By which content of a type can be looked for. */
+export function loadersOfType(type: ContentType): GameTypeInfo[] {
+  return gameTypesForProjectType(type).filter(({ modsInstallable }) => modsInstallable);
 }

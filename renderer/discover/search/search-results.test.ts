@@ -1,9 +1,11 @@
 import { flushSync } from 'svelte';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
+import { discoverFilterStore as filters } from '../../base/features/discover-filter-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleProject } from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import ContentHubPage from '../ContentHubPage.svelte';
 import { contentStore } from '../content-store.svelte.ts';
 import ContentSearchResults from './ContentSearchResults.svelte';
 
@@ -73,6 +75,20 @@ test('loaders count for what is made for them', async () => {
   await showResults('resourcepack', ['fabric']);
   expect(searches()).toMatchObject([{ type: 'resourcepack' }]);
   expect(searches()[0]).not.toHaveProperty('loaders');
+});
+
+test('in the hub only loaders count that are offered for the type', async () => {
+  filters.setContentType('mod');
+  filters.setLoaders(['legacy-fabric', 'fabric', 'quilt']);
+  show(ContentHubPage, {});
+  await settle();
+  filters.setContentType('modpack');
+  await settle();
+  expect(searches()).toMatchObject([
+    { type: 'mod', loaders: ['legacy-fabric', 'fabric', 'quilt'] },
+    { type: 'modpack', loaders: ['fabric', 'quilt'] },
+  ]);
+  filters.setLoaders([]);
 });
 
 test('worlds are looked for where there are some', async () => {
