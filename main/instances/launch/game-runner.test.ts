@@ -71,6 +71,7 @@ let api: Api;
 let changes: GameStateChanged[];
 let runner: GameRunner;
 
+let javaUpdates: JavaRuntimeManager['installUpdates'];
 const javaWith = (parts: Partial<JavaRuntimeManager>) =>
   ({ installUpdates: async () => {}, ...parts }) as JavaRuntimeManager;
 
@@ -105,7 +106,8 @@ beforeEach(async () => {
   platform.windows.list()[0]!.show();
   registerInstanceManager(createInstanceManager);
   // The instance has a Java of its own.
-  runner = new GameRunner({ java: javaWith({}) });
+  javaUpdates = vi.fn(async () => {});
+  runner = new GameRunner({ java: javaWith({ installUpdates: javaUpdates }) });
   registerGameRunner(() => runner);
   await getInstanceManager().initialize();
   getAccountManager().loginOffline('Tester');
@@ -146,6 +148,7 @@ test('a game runs from the launch to its end', async () => {
   update({ postExitCommand: `echo '${noted}' > ended.json` });
   expect(await api.game.launch('one')).toEqual({ success: true });
   expect(await api.game.isRunning('one')).toBe(true);
+  expect(javaUpdates).not.toHaveBeenCalled();
   await untilState('stopped');
 
   expect(states()).toEqual(['scanning', 'preparing', 'launching', 'running', 'stopped']);
@@ -160,6 +163,7 @@ test('a game runs from the launch to its end', async () => {
   expect(getInstanceManager().getInstance('one')).toMatchObject({ sessionCount: 1 });
   await until(() => expect(binFolders()).toEqual([]));
   expect(readFileSync(path.join(gameDir, 'ended.json'), 'utf8').trim()).toBe(noted);
+  await until(() => expect(javaUpdates).toHaveBeenCalledOnce());
 });
 
 test.each(['crash-reports/crash-1.txt', undefined])(
