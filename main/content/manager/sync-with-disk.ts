@@ -73,26 +73,26 @@ export async function scanAndIdentifyContent(
 }
 
 /** Downloads the recorded version of an item again. */
-export function reinstallMissingContent(
+export async function reinstallMissingContent(
   instanceId: string,
   selector: ContentSelector,
   tools: ContentTools,
 ): Promise<InstallContentResult> {
-  return withInstanceLock(instanceId, async () => {
+  if (!getInstances().getInstance(instanceId)) return failed(INSTANCE_NOT_FOUND);
+  const item = findItem(loadContentManifest(instanceId), selector);
+  if (!item) return failed(NOT_IN_MANIFEST);
+  const client = platformOf(tools.platforms, item.source);
+  const [version, project] = await Promise.all([
+    client.findVersion(item.versionId),
+    client.findProject(item.projectId),
+  ]);
+  if (!version) return failed('Version not found on source platform');
+  if (!project) return failed('Project not found on source platform');
+  const { contentType, origin, filePath } = item;
+  const wanted = { project, version, contentType, origin, filePath, isRepair: true };
+  return withInstanceLock(instanceId, () => {
     const instance = getInstances().getInstance(instanceId);
-    if (!instance) return failed(INSTANCE_NOT_FOUND);
-    const item = findItem(loadContentManifest(instanceId), selector);
-    if (!item) return failed(NOT_IN_MANIFEST);
-    const client = platformOf(tools.platforms, item.source);
-    const [version, project] = await Promise.all([
-      client.findVersion(item.versionId),
-      client.findProject(item.projectId),
-    ]);
-    if (!version) return failed('Version not found on source platform');
-    if (!project) return failed('Project not found on source platform');
-    const { contentType, origin, filePath } = item;
-    const wanted = { project, version, contentType, origin, filePath, isRepair: true };
-    return installFile(instance, wanted, tools);
+    return instance ? installFile(instance, wanted, tools) : failed(INSTANCE_NOT_FOUND);
   });
 }
 

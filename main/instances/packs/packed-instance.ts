@@ -105,10 +105,10 @@ export class PackedInstance {
   #isFound({ path: filePath, hashes: { sha1 } }: PackFile): boolean {
     return this.playersItems.some(
       ({ gameVersions, fileHash, ...item }) =>
-        gameVersions.length === 0 &&
         keyOf(item.filePath) === keyOf(filePath) &&
         fileHash.sha1 !== undefined &&
-        fileHash.sha1 === sha1?.toLowerCase(),
+        fileHash.sha1 === sha1?.toLowerCase() &&
+        gameVersions.length === 0,
     );
   }
 
