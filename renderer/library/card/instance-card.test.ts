@@ -97,6 +97,19 @@ test.each([
   await pass(0);
 });
 
+test('an instance that is still to be installed says so unasked, and names no version before it is known', async () => {
+  fakeApi.answer({ game: { isInstalled: () => ({ installed: false }) } });
+  show(InstanceCard, {
+    instance: sampleInstance({ type: 'latest-release', minecraftVersion: 'latest-release' }),
+    onPlay: () => {},
+    onViewDetails: () => {},
+    onContextMenu: () => {},
+  });
+  await pass(200);
+  expect(actions()).toBe('Install');
+  expect(document.body.textContent).not.toContain('latest-release');
+});
+
 test('a press on Play shows at once, however long the files are looked for', async () => {
   await showCard();
   expect(actions()).toBe('Play Now');

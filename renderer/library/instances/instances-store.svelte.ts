@@ -237,6 +237,12 @@ export function gameVersionOf(instance: InstanceRecord): string {
   return instancesStore.resolvedVersions.get(instance.id) ?? instance.minecraftVersion;
 }
 
+/** As players read it: empty while only the stand-in of a default instance is known. */
+export function shownGameVersion(instance: InstanceRecord): string {
+  const version = gameVersionOf(instance);
+  return version === instance.type ? '' : version;
+}
+
 /** The version's own id, which names the loader too, such as "fabric-loader-0.16.10-1.21.4". */
 export function getDisplayVersionId(instance: InstanceRecord): string {
   const resolved = isDefaultInstance(instance) && instancesStore.resolvedVersions.get(instance.id);
