@@ -1,5 +1,6 @@
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
+import { makerLinks } from '../../base/maker-links.ts';
 import {
   loadFirstRunCompleted,
   saveFirstRunCompleted,
@@ -48,7 +49,7 @@ function tellOfEarlyAccess(goOn?: () => void): void {
   }
   showAlert({
     title: m.beta_notice_title(),
-    message: m.beta_notice_message(),
+    message: makerLinks.discord ? m.beta_notice_message() : m.beta_notice_message_without_reports(),
     wide: true,
     onClose: () => {
       saveFirstRunCompleted(true);
