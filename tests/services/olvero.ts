@@ -96,10 +96,7 @@ export async function startOlvero(pictures: PictureService): Promise<StandIn> {
       language: 'english',
       createdAt: '2015-05-01T00:00:00Z',
       links: [{ url: `https://${server.address}/`, label: 'Web site' }],
-      ...(server.featured && {
-        coverUrl: pictures.scene(server.id, 1600),
-        social: { youtubeEmbedUrl: 'https://www.youtube-nocookie.com/embed/tarnwick-test' },
-      }),
+      ...(server.featured && { coverUrl: pictures.scene(server.id, 1600) }),
     };
     return { body: detail };
   });

@@ -1,6 +1,7 @@
 import type { ModUpdate } from '../../../bridge/records/content.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
+import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 
 /** Answers whether all of them worked; the user is told when some didn't. */
@@ -8,6 +9,8 @@ export async function applyUpdates(
   ...request: [instanceId: string, updates: readonly ModUpdate[], options?: ApplyOptions]
 ): Promise<boolean> {
   const { applied, failed } = await contentStore.applyUpdates(...request);
+  // Its own dialog has told of the failure, or the user has cancelled it.
+  if (downloadsStore.getInstanceDownload(request[0])?.status === 'error') return false;
   if (failed === 0) return true;
   toastStore.push({
     icon: 'alert-triangle',

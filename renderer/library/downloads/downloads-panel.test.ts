@@ -63,6 +63,7 @@ test('a failure of work that nobody saw stays until it is sent away', () => {
 test('running ones come before those that wait, have failed and are done', () => {
   put('done', { status: 'completed' });
   put('failed', { status: 'error', error: 'offline' });
+  put('stopped', { status: 'error', phase: 'cancelled', error: 'Installation cancelled' });
   put('waiting', { phase: 'queued', queuePosition: 2 });
   put('running', { phase: 'downloading_client', percentage: 12.6 });
   press('Downloads');
@@ -70,6 +71,7 @@ test('running ones come before those that wait, have failed and are done', () =>
     expect.stringMatching(/running Downloading.*13%/),
     expect.stringContaining('waiting Queued - Position 2'),
     expect.stringMatching(/failed Failed.*offline/),
+    expect.stringMatching(/stopped Cancelled $/),
     expect.stringContaining('done Ready'),
   ]);
 });

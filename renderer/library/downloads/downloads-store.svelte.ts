@@ -386,6 +386,11 @@ function failure(error: string): Partial<InstanceDownloadRow> {
   };
 }
 
+/** What the user has cancelled hasn't failed. */
+export function hasFailed({ status, phase }: InstanceDownloadRow): boolean {
+  return status === 'error' && phase !== 'cancelled';
+}
+
 export function newInstanceRow(
   key: string,
   name: string,
