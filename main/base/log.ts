@@ -11,6 +11,8 @@ const ROTATE_BYTES = 8 * 1024 * 1024;
 
 let file: string | undefined;
 let fd: number | undefined;
+/** Of the live file. */
+let size = 0;
 
 /**
  * The logger of one module. The scope names the area and, after a slash, the part.
@@ -41,7 +43,11 @@ function lineOf(message: string, details: unknown[]): string {
 function write(line: string): void {
   if (!file) return;
   try {
-    writeSync((fd ??= open(file)), line);
+    fd ??= open(file);
+    size += writeSync(fd, line);
+    if (size < ROTATE_BYTES) return;
+    closeSync(fd);
+    fd = undefined;
   } catch {
     // A full or unwritable disk must not stop the program; start-up checks the folder itself.
   }
@@ -50,12 +56,14 @@ function write(line: string): void {
 function open(file: string): number {
   mkdirSync(path.dirname(file), { recursive: true });
   const opened = openSync(file, 'a');
-  if (fstatSync(opened).size < ROTATE_BYTES) return opened;
+  size = fstatSync(opened).size;
+  if (size < ROTATE_BYTES) return opened;
   closeSync(opened);
   try {
     renameSync(file, `${file}.old`);
   } catch {
-    // Somebody has it open, and Windows then refuses. It goes on growing until the next start.
+    // Somebody has it open, and Windows then refuses. It grows by as much again before the next try.
   }
+  size = 0;
   return openSync(file, 'a');
 }
