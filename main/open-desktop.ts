@@ -1,5 +1,6 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { errorMessage, StartError } from './base/errors.ts';
+import { checkWritable } from './base/files/check-writable.ts';
 import { openLog } from './base/log.ts';
 import { checkStartFiles } from './base/start-files.ts';
 import { HIDDEN_ARGUMENT } from './core/command-line.ts';
@@ -52,7 +53,7 @@ function isHidden(args: string[]): boolean {
 function checkUserDataDir(): void {
   try {
     mkdirSync(USER_DATA_DIR, { recursive: true });
-    accessSync(USER_DATA_DIR, constants.W_OK);
+    checkWritable(USER_DATA_DIR);
   } catch (error) {
     throw new StartError(`The folder ${USER_DATA_DIR} can't be written: ${errorMessage(error)}`);
   }

@@ -7,9 +7,17 @@ export interface DataDirInfo {
 
 export type DataDirChangeResult = SuccessResult<
   unknown,
-  /** "busy": something is being installed. */
+  /** "busy": something is being installed. "unreadable-name": Java would find nothing there. */
   | {
-      error: 'invalid' | 'same' | 'nested' | 'busy' | 'not-empty' | 'not-writable' | 'write-failed';
+      error:
+        | 'invalid'
+        | 'same'
+        | 'nested'
+        | 'busy'
+        | 'not-empty'
+        | 'unreadable-name'
+        | 'not-writable'
+        | 'write-failed';
     }
   | { error: 'insufficient-space'; requiredBytes: number; freeBytes: number }
 >;

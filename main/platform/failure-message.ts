@@ -7,7 +7,9 @@ const TITLE = 'Tarnwick';
 /** Tells why the program can't go on, also a player who started it without a terminal. */
 export function tellFailure(message: string): void {
   console.error(message);
-  if (process.stderr.isTTY || process.env.TARNWICK_HEADLESS === '1') return;
+  if (process.env.TARNWICK_HEADLESS === '1') return;
+  // On Windows a program without a visible console has one all the same.
+  if (process.stderr.isTTY && !platformInfo.isWindows) return;
   for (const [program, ...args] of messagePrograms(message)) {
     // The next one only where this one isn't installed.
     if (!spawnSync(program!, args, { stdio: 'ignore', windowsHide: true }).error) return;

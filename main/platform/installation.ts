@@ -1,6 +1,7 @@
-import { accessSync, constants, existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { writeTextAtomic } from '../base/files/atomic.ts';
+import { checkWritable } from '../base/files/check-writable.ts';
 import { platformInfo } from '../base/platform-info.ts';
 
 const VERSIONS = 'versions';
@@ -49,7 +50,7 @@ export class Installation {
   /** Else it is updated by whoever has put it there. */
   get isWritable(): boolean {
     try {
-      for (const folder of [this.#folder, this.versionsDir]) accessSync(folder, constants.W_OK);
+      for (const folder of [this.#folder, this.versionsDir]) checkWritable(folder);
       return true;
     } catch {
       return false;

@@ -9,6 +9,7 @@ import { openAddress, openPath, showInFolder } from './opener.ts';
 import type { JumpListTask, Notice, Shell, Shortcut, Support, Tray } from './platform.ts';
 import type { SessionState } from './win32/tray-thread.ts';
 import type { TaskbarButtons } from './win32/taskbar-buttons.ts';
+import { tryLoad } from './win32/try-load.ts';
 import type { DesktopWindows } from './windows.ts';
 
 const log = createLogger('Desktop/Shell');
@@ -57,9 +58,10 @@ export class DesktopShell implements Shell {
     if (this.#isHeadless) return NO_TRAY;
     if (platformInfo.isWindows) {
       // Only Windows has what this loads.
-      const { WindowsTray } = await import('./win32/tray.ts');
-      await this.#taskbar?.identifyProcess();
-      const tray = await WindowsTray.show({ ...options, onSession: this.#onSession });
+      const windows = await tryLoad(import('./win32/tray.ts'));
+      if (!windows) return NO_TRAY;
+      await this.#taskbar?.identifyProcess(options.iconFile);
+      const tray = await windows.WindowsTray.show({ ...options, onSession: this.#onSession });
       if (tray.isShown) this.#showNotice = (notice) => tray.notify(notice);
       return tray;
     }

@@ -7,6 +7,7 @@ import { promisify } from 'node:util';
 import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { GpuDevice, SystemFacts } from './platform.ts';
+import { tryLoad } from './win32/try-load.ts';
 
 interface GpuInfo {
   gpu: {
@@ -64,7 +65,7 @@ export class DesktopSystem implements SystemFacts {
 
   async desktopFolder(): Promise<string> {
     if (platformInfo.isWindows) {
-      const folder = (await import('./win32/desktop-folder.ts')).windowsDesktopFolder();
+      const folder = (await tryLoad(import('./win32/desktop-folder.ts')))?.windowsDesktopFolder();
       if (folder) return folder;
     }
     if (platformInfo.isLinux) {

@@ -93,7 +93,8 @@ test('a packaged program updates itself, and never to half a version', async () 
   expect(await version()).toBe(OLD);
   await updaterIn('downloaded');
   expect([current(), versions()]).toEqual([OLD, [OLD, NEW]]);
-  await program.api((api) => api.updater.installAndRestart());
+  // Its answer may come after the page has gone.
+  await program.api((api) => void api.updater.installAndRestart());
   await waitFor('the new version', async () => ((await version()) === NEW ? true : undefined));
   expect(await updaterIn('up-to-date')).toMatchObject({ lockState: { locked: false } });
   await waitFor('the end of the old version', async () =>

@@ -19,6 +19,8 @@ export interface DataDirChange {
   dataDir: string;
   defaultDataDir: string;
   isInstalling: () => boolean;
+  /** Whether Java finds the way into a folder that is there. */
+  isReadableName: (folder: string) => Promise<boolean>;
   restart: () => void;
 }
 
@@ -46,6 +48,8 @@ export async function changeDataDir(
     const names = isDefault ? [] : await readdir(target);
     holdsLibrary = !isDefault && holdsData(target);
     if (names.length > 0 && !holdsLibrary) return { success: false, error: 'not-empty' };
+    if (!(await options.isReadableName(target)))
+      return { success: false, error: 'unreadable-name' };
     const shortage = holdsLibrary ? undefined : await findShortage(current, target);
     if (shortage) return { success: false, error: 'insufficient-space', ...shortage };
   } catch (error) {

@@ -246,6 +246,7 @@ describe('a change of the folder', () => {
       dataDir: old,
       defaultDataDir: path.join(home, 'default'),
       isInstalling: () => isInstalling,
+      isReadableName: async (folder) => !folder.includes('Łódź'),
       restart: () => restarts++,
     });
 
@@ -256,6 +257,7 @@ describe('a change of the folder', () => {
     ['one inside it', () => path.join(old, 'deeper'), 'nested'],
     ['one around it', () => home, 'nested'],
     ['one with strange files', () => path.join(home, 'full'), 'not-empty'],
+    ['one that Java can not name', () => path.join(home, 'Łódź'), 'unreadable-name'],
     ['a file', () => path.join(home, 'full/file'), 'write-failed'],
   ])('to %s is refused', async (_name, choose, error) => {
     fill(path.join(home, 'full'), { file: '' });

@@ -1,5 +1,7 @@
 import { API } from '../../../bridge/api.ts';
 import { systemClock } from '../../base/clock.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { tryLoad } from '../../platform/win32/try-load.ts';
 import { serve } from '../bridge.ts';
 import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR } from '../paths.ts';
 import { getInstallations } from '../registry.ts';
@@ -21,9 +23,17 @@ export function registerDataDirRequests(): void {
         dataDir: DATA_DIR,
         defaultDataDir: DEFAULT_DATA_DIR,
         isInstalling: () => getInstallations().getAllJobs().length > 0,
+        isReadableName,
         restart: () => void systemClock.after(RESTART_DELAY_MS, () => whenIdle(restart)),
       }),
     recover: (choice) => startup.recover(choice),
   });
   serve(API.migration, { getInitialStateSync: () => startup.status });
+}
+
+/** On Windows, Java knows only the letters of an old code page. */
+async function isReadableName(folder: string): Promise<boolean> {
+  if (!platformInfo.isWindows) return true;
+  const codePage = await tryLoad(import('../../platform/win32/code-page.ts'));
+  return codePage?.hasReadableName(folder) ?? true;
 }

@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { platformInfo } from '../../base/platform-info.ts';
 import { DATA_DIR, USER_DATA_DIR } from '../../core/paths.ts';
+import { tryLoad } from '../../platform/win32/try-load.ts';
 
 /** Windows takes 32767 characters, and as many for a variable; a wrapper needs some of them. */
 const MAX_LINE = 30_000;
@@ -26,8 +27,8 @@ export async function commandForSystem(command: JavaCommand, folder: string): Pr
   if (platformInfo.isLinux) return { ...command, env: withUtf8(command.env) };
   if (!platformInfo.isWindows) return command;
   const folders = [USER_DATA_DIR, DATA_DIR, tmpdir(), folder, path.dirname(command.executable)];
-  const codePage = await import('../../platform/win32/code-page.ts');
-  return shortCommand(readableCommand(command, folders, codePage));
+  const codePage = await tryLoad(import('../../platform/win32/code-page.ts'));
+  return shortCommand(codePage ? readableCommand(command, folders, codePage) : command);
 }
 
 /** On Linux, Java finds no file with a letter that the locale doesn't know. */

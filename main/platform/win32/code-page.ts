@@ -24,6 +24,11 @@ export function toCodePage(text: string): Buffer | undefined {
   return isLossy[0] === 0 ? bytes.subarray(0, size as number) : undefined;
 }
 
+/** Whether such programs, Java among them, can be told of a folder that is there. */
+export function hasReadableName(folder: string): boolean {
+  return toCodePage(folder) !== undefined || toCodePage(shortPath(folder)) !== undefined;
+}
+
 /** The name that such programs can use for a file or folder; its own where the drive keeps none. */
 export function shortPath(path: string): string {
   const name = Buffer.alloc(2 * MAX_PATH_LENGTH);

@@ -9,6 +9,7 @@ import {
   WindowsError,
   type Pointer,
 } from './com.ts';
+import { openSharpWindows } from './sharp-windows.ts';
 
 // Shows the system's own dialog for files. It blocks, so it runs in a process of its own. The request
 // is its argument; it prints the chosen paths as JSON.
@@ -98,5 +99,6 @@ function pathOf(item: Pointer): string {
 const { owner, ...request } = JSON.parse(process.argv[2]!) as FileDialogRequest & {
   owner?: string;
 };
+openSharpWindows();
 const paths = showDialog(request, owner === undefined ? null : BigInt(owner));
 process.stdout.write(JSON.stringify(paths));

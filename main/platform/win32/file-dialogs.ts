@@ -7,11 +7,15 @@ import type { ShowFileDialog } from '../file-dialogs.ts';
 export function windowsFileDialogs(ownerWindow: () => Promise<bigint | undefined>): ShowFileDialog {
   return async (request) => {
     const owner = (await ownerWindow())?.toString();
-    const { stdout } = await promisify(execFile)(process.execPath, [
-      '--disable-warning=ExperimentalWarning',
-      ownProgramFile('file-dialog-process'),
-      JSON.stringify({ ...request, owner }),
-    ]);
+    const { stdout } = await promisify(execFile)(
+      process.execPath,
+      [
+        '--disable-warning=ExperimentalWarning',
+        ownProgramFile('file-dialog-process'),
+        JSON.stringify({ ...request, owner }),
+      ],
+      { windowsHide: true },
+    );
     return JSON.parse(stdout) as string[];
   };
 }

@@ -1,4 +1,5 @@
 import koffi from 'koffi';
+import { openSharpWindows } from './sharp-windows.ts';
 
 // Shows a message until it is closed, in a process of its own: it blocks. Its arguments are the title
 // and the text.
@@ -10,4 +11,5 @@ const show = koffi
 const ERROR_IN_FRONT = 0x10 | 0x10000;
 
 const [title, text] = process.argv.slice(2);
+openSharpWindows();
 show(null, text, title, ERROR_IN_FRONT);

@@ -20,9 +20,9 @@ export class TaskbarButtons {
     this.#identity = options.identity;
   }
 
-  /** Notices of this process then come under the program's name. */
-  async identifyProcess(): Promise<void> {
-    (await loadTaskbar()).identifyProcess(this.#identity());
+  /** Notices of this process then come under the program's name, with this picture. */
+  async identifyProcess(pictureFile: string): Promise<void> {
+    (await loadTaskbar()).identifyProcess(this.#identity(), pictureFile);
   }
 
   /** Gives new windows the name and icon of the program. */

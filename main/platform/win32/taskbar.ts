@@ -36,6 +36,14 @@ const propertiesOf = shell.func(
   'int __stdcall SHGetPropertyStoreForWindow(void *window, void *id, _Out_ void **store)',
 );
 const setOwnId = shell.func('int __stdcall SetCurrentProcessExplicitAppUserModelID(str16 id)');
+const setRegistryValue = koffi
+  .load('advapi32.dll')
+  .func(
+    'int __stdcall RegSetKeyValueW(uintptr_t root, str16 key, str16 name, uint32_t type, str16 text, uint32_t size)',
+  );
+
+const CURRENT_USER = 0x80000001;
+const TEXT = 1;
 
 /** The visible windows of a process, the foremost first. */
 export function windowsOf(processId: number): Pointer[] {
@@ -49,8 +57,13 @@ export function windowsOf(processId: number): Pointer[] {
   return found;
 }
 
-/** Notices of this process then come under the program's name. */
-export function identifyProcess({ appId }: ProgramIdentity): void {
+/** Notices of this process then come under the program's name, with this picture. */
+export function identifyProcess({ appId, name }: ProgramIdentity, pictureFile: string): void {
+  const key = `Software\\Classes\\AppUserModelId\\${appId}`;
+  const describe = (value: string, text: string): unknown =>
+    setRegistryValue(CURRENT_USER, key, value, TEXT, text, 2 * (text.length + 1));
+  describe('DisplayName', name);
+  describe('IconUri', pictureFile);
   check('SetCurrentProcessExplicitAppUserModelID', setOwnId(appId) as number);
 }
 

@@ -10,6 +10,7 @@ import type { Pointer } from './com.ts';
 import { letOthersComeToFront } from './foreground.ts';
 import * as windows from './notify-icon.ts';
 import { ICON_PARTS } from './notify-icon.ts';
+import { openSharpWindows } from './sharp-windows.ts';
 
 // The icon beside the clock, with its menu and notices, in a thread of its own: it sleeps until
 // Windows or the program has a message for it.
@@ -75,6 +76,7 @@ function run(port: MessagePort, { iconFile, tooltip, labels }: TrayThreadOptions
     ...size,
     0,
   ) as Pointer;
+  openSharpWindows();
   // A window of any known class will do: only its procedure counts.
   const place = [0, 0, 0, 0] as const;
   const window = windows.createWindow(

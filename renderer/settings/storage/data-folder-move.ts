@@ -28,6 +28,8 @@ function refusalText(refusal: Extract<DataDirChangeResult, { success: false }>):
       return m.settings_storage_change_error_busy();
     case 'not-empty':
       return m.settings_storage_change_error_not_empty();
+    case 'unreadable-name':
+      return m.settings_storage_change_error_unreadable_name();
     case 'not-writable':
       return m.settings_storage_change_error_not_writable();
     case 'insufficient-space':
