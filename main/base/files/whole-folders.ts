@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir } from 'node:fs/promises';
+import { readdirSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
@@ -28,7 +29,7 @@ export async function addWhenComplete(
     await renameFile(made, place);
     return place;
   } finally {
-    await removeHidden(hidden);
+    await removeIfPossible(hidden);
   }
 }
 
@@ -37,8 +38,7 @@ export async function addWhenComplete(
  * when any file in it is open.
  */
 export async function removeAsWhole(target: string): Promise<void> {
-  const hidden = hiddenName(path.dirname(target), 'deleted');
-  await renameFile(target, hidden);
+  const hidden = await hideForDeletion(target);
   try {
     await removeAll(hidden);
   } catch (error) {
@@ -48,23 +48,31 @@ export async function removeAsWhole(target: string): Promise<void> {
   }
 }
 
+/** The first half of it, for those who may still want it back. Answers the new place. */
+export async function hideForDeletion(target: string): Promise<string> {
+  const hidden = hiddenName(path.dirname(target), 'deleted');
+  await renameFile(target, hidden);
+  return hidden;
+}
+
+/** The second, and for others whose own failure matters more. */
+export async function removeIfPossible(target: string): Promise<void> {
+  await removeAll(target).catch((error: unknown) =>
+    log.warn(`${target} stays for now:`, errorMessage(error)),
+  );
+}
+
 /** Of a program that was ended meanwhile. */
 export function isHiddenLeftover(name: string): boolean {
   return HIDDEN.test(name);
 }
 
-/** To be called while nobody adds or removes anything there. */
+/** To be called while nobody adds or removes anything there; once it was called, everybody may. */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
-  const names = (await readdir(folder)).filter(isHiddenLeftover);
-  for (const name of names) await removeHidden(path.join(folder, name));
+  const names = readdirSync(folder).filter(isHiddenLeftover);
+  for (const name of names) await removeIfPossible(path.join(folder, name));
 }
 
 function hiddenName(folder: string, what: 'unfinished' | 'deleted'): string {
   return path.join(folder, `.${what}-${randomUUID().slice(0, 8)}`);
-}
-
-async function removeHidden(folder: string): Promise<void> {
-  await removeAll(folder).catch((error: unknown) =>
-    log.warn(`${folder} stays for now:`, errorMessage(error)),
-  );
 }

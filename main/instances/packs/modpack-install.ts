@@ -35,14 +35,15 @@ export async function installModpack(run: InstallRun, request: ModpackInstallReq
   const isUpdate = request.mode === 'update';
   const text = isUpdate ? 'Preparing update...' : 'Starting installation...';
   run.onProgress(phaseProgress('preparing', text));
-  if (!isUpdate) createFolder(run);
+  const added = isUpdate ? undefined : await addInstance(run, request);
   const workspace = new PackWorkspace(run.instanceDir);
   const tidyUp = (work: Promise<void>): Promise<void> =>
     work.catch((error: unknown) => log.warn('Cleanup failed:', errorMessage(error)));
   try {
-    const { name, ...pack } = await installWith(workspace, run, request);
+    const opened = added ?? (await openPack(workspace, run, request));
+    await installWith(workspace, run, request, opened);
     await tidyUp(workspace.remove());
-    const { minecraftVersion, gameType, loaderVersion } = pack;
+    const { name, minecraftVersion, gameType, loaderVersion } = opened.pack;
     const loader = loaderVersion ? { name: gameType, version: loaderVersion } : undefined;
     return { modpackName: name, minecraftVersion, loader };
   } catch (error) {
@@ -51,26 +52,54 @@ export async function installModpack(run: InstallRun, request: ModpackInstallReq
   }
 }
 
-function createFolder({ instanceId }: InstallRun): void {
+/** What a pack says, with what others had to be asked for. */
+interface OpenedPack {
+  pack: Modpack;
+  version: ResolvedVersion;
+  iconUrl: string | undefined;
+}
+
+/** From here on the library shows it. Until then nobody finds anything of it. */
+function addInstance(run: InstallRun, request: ModpackInstallRequest): Promise<OpenedPack> {
+  const { instanceId, signal } = run;
   const instances = getInstanceManager();
   if (instances.getInstance(instanceId)) throw new Error(`Instance already exists: ${instanceId}`);
-  instances.createInstanceDirectory(instanceId);
+  return instances.addFilledInstance(instanceId, {
+    async fill(folder) {
+      const opened = await openPack(new PackWorkspace(folder), run, request);
+      const icon = await unlessAborted(keepableIcon(opened.iconUrl), signal);
+      return { opened, icon };
+    },
+    register(directory, { opened, icon }) {
+      registerInstance(directory, request, { ...opened, icon });
+      return opened;
+    },
+  });
+}
+
+async function openPack(
+  workspace: PackWorkspace,
+  run: InstallRun,
+  request: ModpackInstallRequest,
+): Promise<OpenedPack> {
+  const { signal } = run;
+  const platforms = contentPlatforms();
+  await workspace.fetchPack(run, request);
+  const pack = await readPack(workspace.packFile, run, request);
+  const version = await unlessAborted(resolvePackVersion(run, pack), signal);
+  const iconUrl = await unlessAborted(findPackIcon(request, pack, platforms), signal);
+  return { pack, version, iconUrl };
 }
 
 async function installWith(
   workspace: PackWorkspace,
   run: InstallRun,
   request: ModpackInstallRequest,
-): Promise<Modpack> {
+  { pack, version, iconUrl }: OpenedPack,
+): Promise<void> {
   const { signal } = run;
   const { packFile, newFiles } = workspace;
-  const platforms = { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
-  await workspace.fetchPack(run, request);
-  const pack = await readPack(packFile, run, request);
-  const version = await unlessAborted(resolvePackVersion(run, pack), signal);
-  const iconUrl = await unlessAborted(findPackIcon(request, pack, platforms), signal);
-  if (request.mode !== 'update') await registerInstance(run, request, { pack, version, iconUrl });
-
+  const platforms = contentPlatforms();
   const instance = await unlessAborted(openInstance(run, request, platforms), signal);
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);
@@ -84,7 +113,10 @@ async function installWith(
   });
   const prepared = { pack, version, files, folder: newFiles, overrideFiles, iconUrl };
   await placePack(run, request, prepared);
-  return pack;
+}
+
+function contentPlatforms(): ContentPlatforms {
+  return { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
 }
 
 /** As it is before the pack comes, with what the player has put there by hand. */
@@ -126,21 +158,16 @@ async function openerFor(
   return isMrpack ? openMrpack : openCurseforgePack;
 }
 
-/** From here on the library shows it. */
-async function registerInstance(
-  { instanceId, instanceDir, signal }: InstallRun,
-  { projectName, projectId, versionId, source, localFilePath }: ModpackInstallRequest,
-  {
-    pack,
-    version,
-    iconUrl,
-  }: { pack: Modpack; version: ResolvedVersion; iconUrl: string | undefined },
-): Promise<void> {
+function registerInstance(
+  directory: string,
+  request: ModpackInstallRequest,
+  { pack, version, icon }: OpenedPack & { icon: string | undefined },
+): void {
+  const { instanceId, projectName, projectId, versionId, source, localFilePath } = request;
   const { name, gameType, minecraftVersion, loaderVersion, memoryMax, modLoaders, settings } = pack;
-  const icon = await unlessAborted(keepableIcon(iconUrl), signal);
   getInstanceManager().registerModpackInstance({
     id: instanceId,
-    directory: instanceDir,
+    directory,
     // Whoever imports a file says how the instance is called.
     name: localFilePath
       ? projectName || name
@@ -167,10 +194,9 @@ async function registerInstance(
  */
 async function removeRemains(
   workspace: PackWorkspace,
-  { instanceId, instanceDir, signal }: InstallRun,
+  { instanceId, signal }: InstallRun,
 ): Promise<void> {
-  const record = getInstanceManager().getInstance(instanceId);
-  if (!record) return removeAll(instanceDir);
   if (signal.aborted) await workspace.removeNewFiles();
-  if (!record.unfinishedImport) await removeAll(workspace.packFile);
+  const record = getInstanceManager().getInstance(instanceId);
+  if (!record?.unfinishedImport) await removeAll(workspace.packFile);
 }

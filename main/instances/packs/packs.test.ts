@@ -16,6 +16,7 @@ import { Installations } from '../../../tests/installations.ts';
 import { hashesOf } from '../../../tests/other-launchers.ts';
 import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
+import { isHiddenLeftover } from '../../base/files/whole-folders.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -144,6 +145,21 @@ describe('a modpack of a platform', () => {
     expect(result).toMatchObject({ success: false, surfaced: true });
     expect(readdirSync(INSTANCES_DIR)).not.toContain('lantern-road');
     expect(await api.installation.start(request)).toMatchObject({ success: true });
+  });
+
+  it('is nowhere to be found before it is downloaded', async () => {
+    const request = await requestFor('lantern-road', '1.2.0');
+    const before = readdirSync(INSTANCES_DIR);
+    services.modrinth.trouble('/data', 'hang', 1);
+    services.modrinth.requests.length = 0;
+    const installing = api.installation.start(request);
+    await until(() => expect(services.modrinth.requestsTo('/data')).not.toEqual([]));
+    // The next start removes what is hidden.
+    const names = readdirSync(INSTANCES_DIR);
+    expect(names.filter((name) => !isHiddenLeftover(name))).toEqual(before);
+    await api.installation.cancel(request.instanceId);
+    expect(await installing).toMatchObject({ error: 'Installation cancelled' });
+    expect(readdirSync(INSTANCES_DIR)).toEqual(before);
   });
 
   it('that broke off is completed by a repair, without fetching everything again', async () => {

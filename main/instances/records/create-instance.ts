@@ -22,7 +22,7 @@ export async function createInstance(
   const id = list.allocateId(name);
   try {
     const version = await chooseVersion(wanted.versionEntry, tools);
-    const directory = storage.ensureInstanceDirectory(id);
+    const directory = storage.getInstanceDirectory(id);
     const { fields } = version;
     // A client of the player's own need not differ from the game in what its description says.
     const isCustom = version.isLocal && fields.gameType === 'vanilla';

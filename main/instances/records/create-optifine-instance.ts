@@ -28,7 +28,7 @@ export async function createOptifineInstance(
 
   const id = list.allocateId(name);
   try {
-    const directory = storage.ensureInstanceDirectory(id);
+    const directory = storage.getInstanceDirectory(id);
     const record = list.add({
       ...newRecord({ id, name, type: 'custom', installComplete: false, icon, directory }, now()),
       versionId: optifineVersionId(info),

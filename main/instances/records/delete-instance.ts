@@ -1,11 +1,14 @@
-import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
-import path from 'node:path';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
-import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { renameFile } from '../../base/files/held-files.ts';
+import {
+  clearHiddenLeftovers,
+  hideForDeletion,
+  removeIfPossible,
+} from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { removeContentCaches } from '../../content/manager/content-caches.ts';
@@ -22,9 +25,6 @@ import type { InstanceStorage } from './instance-storage.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
-
-/** No instance has such a name. */
-const DELETED_PREFIX = '.deleted-';
 
 /** Removes an instance, and with `deleteData` all of its files. */
 export async function deleteInstance(
@@ -56,20 +56,20 @@ export async function deleteInstance(
     } catch (error) {
       log.warn(`Failed to remove instance manifest for ${id}: ${errorMessage(error)}`);
     }
-    if (aside) await removeDeleted(aside);
+    if (aside) await removeIfPossible(aside);
   };
   // A mod that is being downloaded would bring the folder back.
   await list.whileUnusable(id, () => withInstanceLock(id, remove));
 }
 
-/** What could not be deleted at once. A file in it may have been open, or the program have ended. */
-export async function clearDeletedFolders(storage: InstanceStorage): Promise<void> {
-  const folder = storage.getInstancesDirectory();
-  // Without the folder there is nothing to clear.
-  const names = await readdir(folder).catch(() => []);
-  for (const name of names.filter((each) => each.startsWith(DELETED_PREFIX))) {
-    await removeDeleted(path.join(folder, name));
-  }
+/**
+ * What could not be deleted at once, and instances that were still being made. A file in it may have
+ * been open, or the program have ended.
+ */
+export async function clearLeftovers(storage: InstanceStorage): Promise<void> {
+  await clearHiddenLeftovers(storage.getInstancesDirectory()).catch((error: unknown) =>
+    log.debug('No leftovers of instances to clear:', errorMessage(error)),
+  );
 }
 
 /** Empties a built-in instance and starts its record anew. */
@@ -100,21 +100,13 @@ export async function purgeInstanceData(
  * Answers its new place; none when there is no folder.
  */
 async function putFolderAside(folder: string): Promise<string | undefined> {
-  const aside = path.join(path.dirname(folder), `${DELETED_PREFIX}${randomUUID()}`);
   try {
-    await renameFile(folder, aside);
-    return aside;
+    return await hideForDeletion(folder);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     log.error(`Failed to remove instance directory ${folder}: ${errorMessage(error)}`);
     throw filesStay(errorMessage(error), error);
   }
-}
-
-async function removeDeleted(folder: string): Promise<void> {
-  await removeAll(folder).catch((error: unknown) =>
-    log.warn(`${folder} stays until the next start:`, errorMessage(error)),
-  );
 }
 
 async function emptyFolder(folder: string): Promise<void> {

@@ -7,8 +7,6 @@ import type {
   DuplicateOptions,
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
-import { errorMessage } from '../../base/errors.ts';
-import { removeAll } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { copyGameData } from '../../content/imports/game-folder-copy.ts';
 import {
@@ -55,34 +53,37 @@ export async function duplicateInstance(
 
   const id = list.allocateId(options.name);
   try {
-    // New, so that after a failure there is nothing in it but copies.
-    const directory = storage.createInstanceDirectory(id);
-    try {
-      return await withInstanceLock(source.id, () =>
-        copyInstance(source, { id, directory }, options, tools),
-      );
-    } catch (error) {
-      await removeUnfinished([directory, storage.getManifestPath(id)]);
-      throw error;
-    }
+    return await withInstanceLock(source.id, () =>
+      storage.addFilledInstance(id, {
+        fill: (folder) => copyFiles(source, folder, options),
+        register: (directory) => addCopy(source, { id, directory }, options, tools),
+      }),
+    );
   } finally {
     list.releaseId(id);
   }
 }
 
-async function copyInstance(
+async function copyFiles(
   source: InstanceRecord,
-  target: Pick<InstanceRecord, 'id' | 'directory'>,
-  { name, include }: DuplicateOptions,
-  { list, now }: InstanceTools,
-): Promise<InstanceRecord> {
+  folder: string,
+  { include }: DuplicateOptions,
+): Promise<void> {
   const entries = Object.entries(DUPLICATE_GROUPS).flatMap(([group, names]) =>
     include[group as DuplicateGroup] ? names : [],
   );
   for (const entry of entries) {
     const original = path.join(source.directory, entry);
-    if (existsSync(original)) await copyGameData(original, path.join(target.directory, entry));
+    if (existsSync(original)) await copyGameData(original, path.join(folder, entry));
   }
+}
+
+function addCopy(
+  source: InstanceRecord,
+  target: Pick<InstanceRecord, 'id' | 'directory'>,
+  { name, include }: DuplicateOptions,
+  { list, now }: InstanceTools,
+): InstanceRecord {
   const manifest = keptManifest(loadContentManifest(source.id), include);
   if (manifest) saveContentManifest(target.id, manifest);
 
@@ -113,14 +114,4 @@ function keptManifest(
   const link = include.mods ? modpackLink : undefined;
   if (content.length === 0 && !link) return undefined;
   return { ...manifest, content, ...(link && { modpackLink: link }) };
-}
-
-async function removeUnfinished(paths: string[]): Promise<void> {
-  for (const unfinished of paths) {
-    try {
-      await removeAll(unfinished);
-    } catch (error) {
-      log.warn(`Failed to remove the unfinished copy ${unfinished}:`, errorMessage(error));
-    }
-  }
 }

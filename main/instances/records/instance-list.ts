@@ -74,10 +74,13 @@ export class InstanceList {
     this.#handedOut.delete(id);
   }
 
+  /** It has a folder from then on. */
   add(record: InstanceRecord): InstanceRecord {
     if (this.get(record.id)) throw new Error(`Instance already exists: ${record.id}`);
     this.#save([...this.#records, withoutEmptyFields(record)]);
     this.#announce();
+    // Only now: nobody would ever remove the folder of an instance that couldn't be saved.
+    this.#storage.ensureInstanceDirectory(record.id);
     return this.get(record.id)!;
   }
 

@@ -343,6 +343,7 @@ describe('a copy', () => {
     const versionEntry = await newest('vanilla', '1.20.1');
     const created = await api.instances.create({ name: 'Another', versionEntry });
     expect(created).toMatchObject({ success: false, code: 'IO_ERROR' });
+    expect(readdirSync(INSTANCES_DIR)).toEqual(['latest-release', 'latest-snapshot', 'source']);
   });
 
   it('is made only of instances that are complete', async () => {
@@ -390,10 +391,11 @@ describe('deleting', () => {
     expect(filesOf('test')).toEqual(files);
     rmSync(`${INSTANCES_FILE}.tmp`, { recursive: true });
 
-    const leftover = path.join(INSTANCES_DIR, '.deleted-before');
-    mkdirSync(leftover);
+    const before = readdirSync(INSTANCES_DIR);
+    fill('.deleted-before', 'saves/World/level.dat');
+    fill('.unfinished-before', 'new/saves/World/level.dat');
     await start().initialize();
-    await until(() => expect(existsSync(leftover)).toBe(false));
+    await until(() => expect(readdirSync(INSTANCES_DIR)).toEqual(before));
     expect(filesOf('test')).toEqual(files);
   });
 

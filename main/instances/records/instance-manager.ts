@@ -29,7 +29,7 @@ import {
   createOptifineInstance,
   type OptifineInstanceRequest,
 } from './create-optifine-instance.ts';
-import { clearDeletedFolders, deleteInstance, purgeInstanceData } from './delete-instance.ts';
+import { clearLeftovers, deleteInstance, purgeInstanceData } from './delete-instance.ts';
 import { duplicateInstance } from './duplicate-instance.ts';
 import {
   importCustomInstance,
@@ -37,7 +37,7 @@ import {
   type ModpackRegistration,
 } from './import-instance.ts';
 import { InstanceList } from './instance-list.ts';
-import { InstanceStorage } from './instance-storage.ts';
+import { InstanceStorage, type FilledInstance } from './instance-storage.ts';
 import { instanceNotFound, type InstanceTools } from './instance-tools.ts';
 import {
   getDefaultInstanceVersionId,
@@ -237,9 +237,9 @@ export class InstanceManager {
     return this.#storage.getInstanceDirectory(id);
   }
 
-  /** Fails when there is such a folder, so that what it holds is the caller's own. */
-  createInstanceDirectory(id: string): string {
-    return this.#storage.createInstanceDirectory(id);
+  /** For an instance that begins with files: it comes with all of them or not at all. */
+  addFilledInstance<T, R>(id: string, instance: FilledInstance<T, R>): Promise<R> {
+    return this.#storage.addFilledInstance(id, instance);
   }
 
   /** Of the manifest that tells what lies in the instance's content folders. */
@@ -253,7 +253,7 @@ export class InstanceManager {
 
   async #initialize(): Promise<void> {
     this.#list.load();
-    void clearDeletedFolders(this.#storage);
+    void clearLeftovers(this.#storage);
     await repairStoredRecords({ ...this.#tools, playtime: this.#sessions });
   }
 

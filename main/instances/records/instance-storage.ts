@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { uniqueBy } from '../../../bridge/unique-by.ts';
@@ -9,6 +10,7 @@ import {
   writeJsonWithBackup,
 } from '../../base/files/json-backup.ts';
 import { keepAside } from '../../base/files/keep-aside.ts';
+import { addWhenComplete, removeIfPossible } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { isInstanceId } from './instance-ids.ts';
 import { readRecordFields } from './record-fields.ts';
@@ -18,6 +20,11 @@ const log = createLogger('Instances/Storage');
 export interface InstancesFile {
   /** In the library's order. */
   instances: InstanceRecord[];
+}
+
+export interface FilledInstance<T, R> {
+  fill: (folder: string) => Promise<T>;
+  register: (directory: string, filled: T) => R;
 }
 
 /** The file with the list of instances, and where each of them has its folder. */
@@ -74,12 +81,30 @@ export class InstanceStorage {
     return folder;
   }
 
-  /** Fails when there is such a folder, so that what it holds is the caller's own. */
-  createInstanceDirectory(id: string): string {
-    const folder = this.getInstanceDirectory(id);
+  /**
+   * For an instance that begins with files. Its folder gets its place when it is filled, and goes
+   * again when the instance can't be registered. Of a program that ends before, nothing stays.
+   */
+  async addFilledInstance<T, R>(id: string, { fill, register }: FilledInstance<T, R>): Promise<R> {
+    const directory = this.getInstanceDirectory(id);
+    if (existsSync(directory)) throw new Error(`There is a folder already: ${directory}`);
     mkdirSync(this.#instancesDir, { recursive: true });
-    mkdirSync(folder);
-    return folder;
+    let filled!: T;
+    await addWhenComplete(
+      this.#instancesDir,
+      () => id,
+      async (folder) => {
+        await mkdir(folder);
+        filled = await fill(folder);
+      },
+    );
+    try {
+      return register(directory, filled);
+    } catch (error) {
+      await removeIfPossible(directory);
+      await removeIfPossible(this.getManifestPath(id));
+      throw error;
+    }
   }
 
   getManifestPath(id: string): string {
