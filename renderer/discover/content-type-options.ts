@@ -33,6 +33,11 @@ export const CONTENT_TYPE_OPTIONS: readonly ContentTypeOption[] = [
   { id: 'world', name: m.worlds_name_column, names: m.instance_worlds, icon: Globe },
 ];
 
+/** Of one, for headings. */
+export function contentTypeName(type: ContentType): string {
+  return CONTENT_TYPE_OPTIONS.find(({ id }) => id === type)?.name() ?? type;
+}
+
 /** What can be looked for to go into an instance. */
 export function browserContentTypes({
   isLoaderless,

@@ -22,6 +22,12 @@ class ServerDetailStore {
     return this.#details.get(serverId)?.data ?? undefined;
   }
 
+  /** Whether the data has come, or failed to. */
+  isSettled(serverId: number): boolean {
+    const detail = this.#details.get(serverId);
+    return detail !== undefined && (detail.data !== null || detail.error !== null);
+  }
+
   #detailOf(serverId: number): AsyncResource<ServerDetail> {
     const known = this.#details.get(serverId);
     if (known) return known;

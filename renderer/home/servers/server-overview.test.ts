@@ -14,7 +14,15 @@ test.each([
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(globalThis, 'fetch').mockImplementation(answer);
   const detail = { links: [], social: { youtubeEmbedUrl: ADDRESS } };
-  show(ServerOverviewTab, { server: sampleServer(), detail, onJoin: () => {} });
+  show(ServerOverviewTab, { server: sampleServer(), detail, isLoading: false, onJoin: () => {} });
   await settled();
   expect(document.querySelector('iframe')?.src).toBe(shown);
+});
+
+test('a description that may still come isn’t said to be missing', () => {
+  const props = { server: sampleServer(), detail: undefined, onJoin: () => {} };
+  show(ServerOverviewTab, { ...props, isLoading: true });
+  expect(document.body.textContent).not.toContain('No description available.');
+  show(ServerOverviewTab, { ...props, isLoading: false });
+  expect(document.body.textContent).toContain('No description available.');
 });
