@@ -257,6 +257,9 @@ describe('installing', () => {
     await given('fabric', 'fair-weather', '3.0', 'datapack');
     expect(filesOf('fabric')).toContain('shaderpacks/golden-hour-r5.2.zip');
     expect(filesOf('fabric')).toContain('datapacks/fair-weather-3.0.zip');
+    const { project, version } = await find('almanac', '9.0.0');
+    await content.mods.install('fabric', { ...version, loaders: ['datapack'] }, project);
+    expect(filesOf('fabric')).toContain('datapacks/almanac-9.0.0.jar');
 
     expect(await install('vanilla', pack, { contentType: 'resourcepack' })).toMatchObject({
       dependenciesInstalled: [],

@@ -36,7 +36,8 @@ export function installContent(
   return withLock(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return failed(INSTANCE_NOT_FOUND);
-    const { contentType = 'mod', origin = 'user', filePath, abortSignal } = options;
+    const { origin = 'user', filePath, abortSignal } = options;
+    const contentType = contentTypeOf({ type: options.contentType ?? 'mod' }, wanted.version);
     if (!takesContent(instance, contentType)) {
       return failed(`Content type '${contentType}' is not supported on vanilla instances`);
     }
