@@ -16,7 +16,7 @@ beforeEach(() => {
     },
   }));
   show(Guarded, { children });
-  expect(document.body.textContent).toContain('An odd entry');
+  expect(document.body.textContent).toContain('Something went wrong');
 });
 
 test.each([
