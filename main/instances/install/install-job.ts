@@ -2,7 +2,6 @@ import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { CANCELLED } from './install-queue.ts';
 import { sendComplete, sendError, sendProgress } from './job-events.ts';
@@ -57,9 +56,6 @@ export async function runInstallJob(
   const { instanceId } = job;
   const instances = getInstanceManager();
   const instanceDir = instances.getInstanceDirectory(instanceId);
-  const record = instances.getInstance(instanceId);
-  const wasComplete = record !== null && isInstallComplete(record);
-  persistInstallComplete(instanceId, false);
   let hasEnded = false;
   let isChanged = false;
   try {
@@ -75,6 +71,7 @@ export async function runInstallJob(
       beginChange() {
         throwIfCancelled(signal);
         isChanged = true;
+        persistInstallComplete(instanceId, false);
       },
     });
     if (!isChanged) throwIfCancelled(signal);
@@ -85,8 +82,6 @@ export async function runInstallJob(
   } catch (cause) {
     hasEnded = true;
     const error = failJob(job, cause, { label, isCancelled: signal.aborted && !isChanged });
-    // What could be played before still can.
-    if (wasComplete && !isChanged) persistInstallComplete(instanceId, true);
     return { success: false, instanceId, error, surfaced: true };
   }
 }

@@ -329,6 +329,8 @@ describe('an update', () => {
     services.mojang.requests.length = 0;
     const updating = api.installation.start({ ...request, mode: 'update' });
     await until(() => expect(services.mojang.requestsTo('/v1/objects')).not.toEqual([]));
+    // The launcher may end now: the pack can still be played as it is.
+    expect(installations.instances.getInstance(id)).toEqual(record);
     expect(await api.installation.cancel(id)).toBe(true);
     expect(await updating).toMatchObject({ error: 'Installation cancelled' });
     expect(installations.instances.getInstance(id)).toEqual(record);
