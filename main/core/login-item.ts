@@ -18,15 +18,18 @@ export function applyLoginItem(): void {
   if (platformInfo.isWindows) app.removeLoginItem(LEGACY_LOGIN_ITEM);
 }
 
-/** Windows keeps the item apart from the settings: an update or a clean-up tool may have lost it. */
+/**
+ * The program's folder may have been moved since. On Windows an update or a clean-up tool may have
+ * lost the item; elsewhere the player himself has removed it, where the system lists such programs.
+ */
 export function syncLoginItemAtStartup(): void {
-  if (!platformInfo.isWindows) return;
   const { app } = getPlatform();
-  app.removeLoginItem(LEGACY_LOGIN_ITEM);
+  if (platformInfo.isWindows) app.removeLoginItem(LEGACY_LOGIN_ITEM);
   if (!appSettings.autoLaunch) return;
-  const item = app.getLoginItem();
-  const isHidden = item.args.includes(HIDDEN_ARGUMENT);
-  if (item.openAtLogin && isHidden === appSettings.autoLaunchMinimized) return;
+  const { openAtLogin, args, startsOther } = app.getLoginItem();
+  if (!openAtLogin && !platformInfo.isWindows) return;
+  const isHidden = args.includes(HIDDEN_ARGUMENT);
+  if (openAtLogin && !startsOther && isHidden === appSettings.autoLaunchMinimized) return;
   log.info('Login item out of sync with settings, rewriting it');
   applyLoginItem();
 }

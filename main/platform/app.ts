@@ -119,12 +119,16 @@ export class DesktopApp implements AppLife {
     return 'done';
   }
 
-  getLoginItem(): LoginItem {
+  getLoginItem(): ReturnType<AppLife['getLoginItem']> {
     const command = this.#loginItems.read(this.#id);
-    if (!command) return { openAtLogin: false, args: [] };
+    if (!command) return { openAtLogin: false, args: [], startsOther: false };
+    const own = [this.executable.file, ...this.executable.args];
     const marks = this.#systemMarks;
-    const args = command.slice(1 + this.executable.args.length);
-    return { openAtLogin: true, args: args.filter((arg) => !marks.includes(arg)) };
+    return {
+      openAtLogin: true,
+      args: command.slice(own.length).filter((arg) => !marks.includes(arg)),
+      startsOther: own.some((part, at) => part !== command[at]),
+    };
   }
 
   /** How Windows' taskbar knows the program, and starts it. */

@@ -47,7 +47,8 @@ export interface AppLife {
   setLoginItem(item: { openAtLogin: boolean; args: string[] }): Support;
   /** Removes an item that an older version made under another name. */
   removeLoginItem(name: string): Support;
-  getLoginItem(): { openAtLogin: boolean; args: string[] };
+  /** It may start another program: this one, where it lay before its folder was moved. */
+  getLoginItem(): { openAtLogin: boolean; args: string[]; startsOther: boolean };
   /** macOS tells whether it opened the program as a login item; elsewhere false. */
   readonly wasOpenedAsLoginItem: boolean;
   /** Runs from a packaged build, not from a source tree. */

@@ -85,8 +85,8 @@ export class RecordingApp implements AppLife {
     return 'done';
   }
 
-  getLoginItem(): { openAtLogin: boolean; args: string[] } {
-    return this.loginItem;
+  getLoginItem(): ReturnType<AppLife['getLoginItem']> {
+    return { ...this.loginItem, startsOther: false };
   }
 
   /** Something happens to the program, such as the machine's waking. */
