@@ -76,7 +76,11 @@ export const DESKTOP_ENTRY: FileFormat = {
   extension: '.desktop',
   format: (_name, command) =>
     desktopEntry({ Exec: execLine(command), 'X-GNOME-Autostart-enabled': 'true' }),
-  parse: parseExecLine,
+  // Desktops switch an entry off in one of these ways.
+  parse: (text) =>
+    /^(?:Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(text)
+      ? undefined
+      : parseExecLine(text),
 };
 
 /** Without its last two keys the system would slow the games down, and end them with the launcher. */

@@ -1,8 +1,24 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { keepProgramEntry, parseExecLine, type ProgramEntry } from './desktop-entry.ts';
+import { until } from '../../../tests/until.ts';
+import {
+  desktopEntry,
+  execLine,
+  keepProgramEntry,
+  parseExecLine,
+  type ProgramEntry,
+} from './desktop-entry.ts';
 
 test('the desktop learns how the program looks and starts, and is told anew only of changes', () => {
   const dataHome = mkdtempSync(path.join(tmpdir(), 'entry-'));
@@ -26,3 +42,18 @@ test('the desktop learns how the program looks and starts, and is told anew only
   expect(readFileSync(file, 'utf8')).toContain('=msedge-');
   rmSync(dataHome, { recursive: true });
 });
+
+test.skipIf(!existsSync('/usr/bin/gio'))(
+  'GNOME starts a program whose path has a "%"',
+  async () => {
+    const folder = mkdtempSync(path.join(tmpdir(), '100%-'));
+    const [program, entry, trace] = ['program', 'a.desktop', 'trace'].map((name) =>
+      path.join(folder, name),
+    ) as [string, string, string];
+    writeFileSync(program, `#!/bin/sh\necho "$1" > "${trace}"\n`, { mode: 0o755 });
+    writeFileSync(entry, desktopEntry({ Exec: execLine([program, '50%']) }));
+    execFileSync('gio', ['launch', entry]);
+    await until(() => expect(readFileSync(trace, 'utf8')).toBe('50%\n'));
+    rmSync(folder, { recursive: true });
+  },
+);

@@ -42,15 +42,20 @@ export function desktopEntry(fields: Record<string, string>): string {
   return ['[Desktop Entry]', 'Type=Application', 'Name=Tarnwick', ...lines, ''].join('\n');
 }
 
+/** GNOME looks for a program under the name as it stands here, where each "%" is doubled. */
+const RUNNER = 'env';
+
 export function execLine(command: string[]): string {
-  return command.map(quoteExec).join(' ');
+  const parts = command[0]!.includes('%') ? [RUNNER, ...command] : command;
+  return parts.map(quoteExec).join(' ');
 }
 
 /** The command of an entry's text. */
 export function parseExecLine(entry: string): string[] | undefined {
   const line = /^Exec=(.*)$/m.exec(entry)?.[1];
   const value = line?.replaceAll('\\\\', '\\');
-  return value?.match(/"(?:[^"\\]|\\.)*"/g)?.map(unquoteExec);
+  const parts = value?.match(/"(?:[^"\\]|\\.)*"/g)?.map(unquoteExec);
+  return parts?.[0] === RUNNER ? parts.slice(1) : parts;
 }
 
 /** On Wayland the browser makes it from the address that its first window opened with. */
