@@ -5,6 +5,7 @@ import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
 import { errorMessage, StartError } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './connection.ts';
 import { BrowserChoice } from './choice.ts';
 import { profileFolderFor } from './find.ts';
@@ -251,6 +252,9 @@ export class BrowserHost {
   }
 
   #keepEmpty({ connection, sessionId }: PageTarget): void {
+    // A question of the system, such as that for the keyring, may keep its page away for long.
+    const expression = `document.title = 'Tarnwick'`;
+    connection.send('Runtime.evaluate', { expression }, sessionId).catch(() => undefined);
     const timer = setTimeout(() => {
       if (this.#pages.has(sessionId)) return;
       connection.send('Page.stopLoading', {}, sessionId).catch(() => undefined);
@@ -339,14 +343,15 @@ export class BrowserHost {
   }
 
   /**
-   * A link of another program, which the system has given to this copy of the player's browser. The
-   * player's own copy gets it: started by its file, it can't be mistaken for this one.
+   * What the system has given to this copy of the player's browser. The player's own copy gets it:
+   * started by its file, it can't be mistaken for this one.
    */
   #handOn(address: string): void {
-    if (!/^https?:/.test(address) || address.startsWith(PAGE_ORIGIN)) return;
-    log.info('A link of another program goes to the player’s own browser');
-    const browser = spawn(this.file, [address], { detached: true, stdio: 'ignore' });
-    browser.on('error', (error) => log.warn('The link could not be opened:', error));
+    const args = argumentsForOwnBrowser(address);
+    if (!args) return;
+    log.info('A window that isn’t the program’s opens in the player’s own browser');
+    const browser = spawn(this.file, args, { detached: true, stdio: 'ignore' });
+    browser.on('error', (error) => log.warn('It could not be opened:', error));
     browser.unref();
   }
 
@@ -381,6 +386,19 @@ export class BrowserHost {
     }
     for (const page of pages) page.reportGone(this.#isEnding ? 'closed' : 'crashed');
   }
+}
+
+/**
+ * With what the player's own browser starts in place of a window that nobody here has opened; with
+ * nothing when nobody needs that window. macOS asks any copy that runs for a new window when the player
+ * clicks on the browser's icon; elsewhere only the keys of these windows do.
+ */
+export function argumentsForOwnBrowser(
+  address: string,
+  { isMacOS }: { isMacOS: boolean } = platformInfo,
+): string[] | undefined {
+  if (/^https?:/.test(address)) return address.startsWith(PAGE_ORIGIN) ? undefined : [address];
+  return isMacOS && /^\w+:\/\/new-?tab/.test(address) ? [] : undefined;
 }
 
 interface Attached {
