@@ -140,7 +140,7 @@ test('content that still lacks something says what, and why', () => {
     ],
   });
   expect(alertDialogStore.message).toContain('Lanterns is installed, but');
-  expect(alertDialogStore.message).toContain('Flint API: Installed, but switched off.');
+  expect(alertDialogStore.message).toContain('Flint API: Installed, but disabled.');
   expect(alertDialogStore.message).toContain('Add them manually from CurseForge: Chainwork');
 });
 
