@@ -25,7 +25,8 @@ import {
   ManualDownloadRequiredError,
 } from '../../gamefiles/downloads/install-failure.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
-import { ContentDownloadTask } from '../../gamefiles/downloads/task-kinds.ts';
+import { contentTask } from '../../gamefiles/downloads/task-kinds.ts';
+import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { mainFileOf } from '../platforms/version-choice.ts';
 import { installWorldArchive } from '../worlds/world-archive.ts';
 import {
@@ -251,14 +252,14 @@ async function placeWorld(
   }
 }
 
-function downloadTask({ url, size, hashes }: Download, target: string): ContentDownloadTask {
-  const task = new ContentDownloadTask(url, target, size, hashes);
+function downloadTask({ url, size, hashes }: Download, target: string): DownloadTask {
+  const task = contentTask(url, target, size, hashes);
   // Nothing could tell whether a file that is there is the right one.
   task.force = !task.verifiable;
   return task;
 }
 
-async function download(task: ContentDownloadTask, abortSignal?: AbortSignal): Promise<void> {
+async function download(task: DownloadTask, abortSignal?: AbortSignal): Promise<void> {
   const job = new DownloadJob(1);
   job.addFiles([task]);
   const result = await job.downloadAll({ ...(abortSignal && { abortSignal }) });

@@ -18,7 +18,7 @@ import { hashOf } from '../../../tests/services/archives.ts';
 import { StandIn, type StandInAnswer, type Trouble } from '../../../tests/services/server.ts';
 import type { DownloadJobProgress } from './job-progress.ts';
 import { DownloadJob, type DownloadJobOptions } from './job.ts';
-import { ContentDownloadTask, RuntimeFileTask, UncheckedLibraryTask } from './task-kinds.ts';
+import { contentTask, runtimeFileTask, UncheckedLibraryTask } from './task-kinds.ts';
 import { DownloadTask } from './task.ts';
 
 const CONTENT = 'the whole file';
@@ -130,7 +130,7 @@ describe('a file', () => {
 
   test.skipIf(process.platform === 'win32')('can be a program', async () => {
     const raw = { url: `${service.url}/file`, sha1: SHA1, size: CONTENT.length };
-    await run([new RuntimeFileTask(raw, target(), { executable: true })]);
+    await run([runtimeFileTask(raw, target(), { executable: true })]);
     expect(statSync(target()).mode & 0o111).not.toBe(0);
   });
 });
@@ -154,7 +154,7 @@ describe('a file without a known hash', () => {
   test('must not be empty, nor of another size than was said', async () => {
     service.get('/empty', '');
     const content = (address: string, size: number) =>
-      new ContentDownloadTask(service.url + address, target(), size, {});
+      contentTask(service.url + address, target(), size, {});
     expect(await content('/empty', 0).download()).toMatchObject({
       error: 'Size mismatch: expected non-empty, got 0',
     });

@@ -18,32 +18,35 @@ const EXECUTABLE = 0o755;
  * A mod, a resource pack or a jar mod. The servers of the content platforms are slower than the
  * game's own, and know no ranges.
  */
-export class ContentDownloadTask extends DownloadTask {
-  override resumable = false;
-  override idleTimeoutMs = CONTENT_IDLE_TIMEOUT_MS;
-
-  constructor(
-    url: string,
-    path: string,
-    size: number,
-    { sha1, sha512 }: { sha1?: string; sha512?: string },
-  ) {
-    super(url, path, size, 'content', sha1);
-    if (!sha512) return;
-    this.expectedHash = sha512.toLowerCase();
-    this.hashAlgorithm = 'sha512';
+export function contentTask(
+  url: string,
+  path: string,
+  size: number,
+  { sha1, sha512 }: { sha1?: string; sha512?: string },
+): DownloadTask {
+  const task = new DownloadTask(url, path, size, 'content', sha1);
+  task.resumable = false;
+  task.idleTimeoutMs = CONTENT_IDLE_TIMEOUT_MS;
+  if (sha512) {
+    task.expectedHash = sha512.toLowerCase();
+    task.hashAlgorithm = 'sha512';
   }
+  return task;
 }
 
 /** One object of an asset index. It is stored under its hash. */
-export class AssetObjectTask extends DownloadTask {
-  constructor(hash: string, size: number, assetsDir: string, name: string) {
-    if (!/^[0-9a-f]{40}$/i.test(hash)) throw new Error(`Invalid hash of asset ${name}: ${hash}`);
-    const object = `${hash.slice(0, 2)}/${hash}`;
-    const url = `${endpointTable.MINECRAFT_RESOURCES_BASE}/${object}`;
-    super(url, path.join(assetsDir, 'objects', object), size, 'asset', hash);
-    this.displayName = name;
-  }
+export function assetObjectTask(
+  hash: string,
+  size: number,
+  assetsDir: string,
+  name: string,
+): DownloadTask {
+  if (!/^[0-9a-f]{40}$/i.test(hash)) throw new Error(`Invalid hash of asset ${name}: ${hash}`);
+  const object = `${hash.slice(0, 2)}/${hash}`;
+  const url = `${endpointTable.MINECRAFT_RESOURCES_BASE}/${object}`;
+  const task = new DownloadTask(url, path.join(assetsDir, 'objects', object), size, 'asset', hash);
+  task.displayName = name;
+  return task;
 }
 
 /**
@@ -79,38 +82,36 @@ export class UncheckedLibraryTask extends DownloadTask {
 }
 
 /** The archive of a Java runtime. */
-export class JavaArchiveTask extends DownloadTask {
-  constructor(
-    url: string,
-    path: string,
-    size: number,
-    {
-      hash,
-      algorithm = 'sha256',
-      filename,
-    }: {
-      hash?: string | undefined;
-      algorithm?: HashAlgorithm | undefined;
-      filename: string;
-    },
-  ) {
-    super(url, path, size, 'java');
-    this.expectedHash = hash?.toLowerCase();
-    this.hashAlgorithm = algorithm;
-    this.displayName = filename;
-  }
+export function javaArchiveTask(
+  url: string,
+  path: string,
+  size: number,
+  {
+    hash,
+    algorithm = 'sha256',
+    filename,
+  }: {
+    hash?: string | undefined;
+    algorithm?: HashAlgorithm | undefined;
+    filename: string;
+  },
+): DownloadTask {
+  const task = new DownloadTask(url, path, size, 'java');
+  task.expectedHash = hash?.toLowerCase();
+  task.hashAlgorithm = algorithm;
+  task.displayName = filename;
+  return task;
 }
 
 /** One file of a Java runtime. */
-export class RuntimeFileTask extends DownloadTask {
-  constructor(
-    { url, sha1, size }: { url: string; sha1: string; size: number },
-    path: string,
-    { executable }: { executable: boolean },
-  ) {
-    super(url, path, size, 'java', sha1);
-    if (executable) this.fileMode = EXECUTABLE;
-  }
+export function runtimeFileTask(
+  { url, sha1, size }: { url: string; sha1: string; size: number },
+  path: string,
+  { executable }: { executable: boolean },
+): DownloadTask {
+  const task = new DownloadTask(url, path, size, 'java', sha1);
+  if (executable) task.fileMode = EXECUTABLE;
+  return task;
 }
 
 /** What a repository keeps beside the file; none when it has none or can't be asked. */

@@ -5,7 +5,7 @@ import { ASSETS_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { platformForArch } from '../libraries/platform.ts';
 import { resolveLibraries, resolveNatives } from '../libraries/resolve-libraries.ts';
 import { loadOrFetchAssetIndex, type AssetIndex } from './asset-index.ts';
-import { AssetObjectTask, ContentDownloadTask, UncheckedLibraryTask } from './task-kinds.ts';
+import { assetObjectTask, contentTask, UncheckedLibraryTask } from './task-kinds.ts';
 import { DownloadTask } from './task.ts';
 
 /** The files that a version needs, as download tasks. Names in its description come from outside. */
@@ -30,13 +30,13 @@ export function buildJarModTasks({ jar, jarMods }: ResolvedVersion): DownloadTas
   if (!jarMods) return [];
   const { base, files } = jarMods;
   const tasks = [
-    new ContentDownloadTask(base.url, versionFile(jar, `${jar}.base.jar`), 0, { sha1: base.sha1 }),
+    contentTask(base.url, versionFile(jar, `${jar}.base.jar`), 0, { sha1: base.sha1 }),
   ];
   for (const entry of files) {
     if (typeof entry === 'string' || !entry.url) continue;
     const { file, url, sha1, size = 0 } = entry;
     const target = versionFile(jar, 'jarmods', file);
-    tasks.push(new ContentDownloadTask(url, target, size, sha1 ? { sha1 } : {}));
+    tasks.push(contentTask(url, target, size, sha1 ? { sha1 } : {}));
   }
   return tasks;
 }
@@ -77,8 +77,8 @@ export async function buildAssetTasks(
   signal?: AbortSignal,
 ): Promise<{ assetIndex: AssetIndex; downloads: DownloadTask[] }> {
   const assetIndex = await loadOrFetchAssetIndex(assetIndexFile(reference.id), reference, signal);
-  const downloads = Object.entries(assetIndex.objects).map(
-    ([name, { hash, size }]) => new AssetObjectTask(hash, size, ASSETS_DIR, name),
+  const downloads = Object.entries(assetIndex.objects).map(([name, { hash, size }]) =>
+    assetObjectTask(hash, size, ASSETS_DIR, name),
   );
   return { assetIndex, downloads: onePerDestination(downloads) };
 }

@@ -12,7 +12,7 @@ import { extractZip } from '../../base/files/zip-extract.ts';
 import { createLogger } from '../../base/log.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import { DownloadJob } from '../downloads/job.ts';
-import { JavaArchiveTask } from '../downloads/task-kinds.ts';
+import { javaArchiveTask } from '../downloads/task-kinds.ts';
 import type { DiscoPackage } from './disco-client.ts';
 import { writeManifestFromDisk } from './integrity-manifest.ts';
 import { writeProviderMetadata } from './provider-metadata.ts';
@@ -161,7 +161,7 @@ async function download(
   const job = new DownloadJob();
   job.setPhase('java');
   job.addFiles([
-    new JavaArchiveTask(pkg.directDownloadUri, archive, pkg.size, {
+    javaArchiveTask(pkg.directDownloadUri, archive, pkg.size, {
       hash: pkg.checksum,
       algorithm: pkg.checksumType,
       filename: pkg.filename,

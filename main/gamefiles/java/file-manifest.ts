@@ -1,6 +1,7 @@
 import type { RemoteFile } from '../../../bridge/records/version-json.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
-import { RuntimeFileTask } from '../downloads/task-kinds.ts';
+import { runtimeFileTask } from '../downloads/task-kinds.ts';
+import type { DownloadTask } from '../downloads/task.ts';
 
 /** A runtime's files as their publisher lists them. */
 export interface RuntimeFileManifest {
@@ -31,9 +32,8 @@ export function listedFiles({ files }: RuntimeFileManifest): ListedFile[] {
 export function buildJavaRuntimeTasks(
   manifest: RuntimeFileManifest,
   folder: string,
-): RuntimeFileTask[] {
-  return listedFiles(manifest).map(
-    ({ path, raw, executable }) =>
-      new RuntimeFileTask(raw, safeJoinInside(folder, path), { executable }),
+): DownloadTask[] {
+  return listedFiles(manifest).map(({ path, raw, executable }) =>
+    runtimeFileTask(raw, safeJoinInside(folder, path), { executable }),
   );
 }

@@ -6,7 +6,8 @@ import type { ContentPlatforms } from '../../content/platforms/platform-client.t
 import { lookUpProjects } from '../../content/platforms/project-lookup.ts';
 import { ManualDownloadRequiredError } from '../../gamefiles/downloads/install-failure.ts';
 import { CHECKS_AT_ONCE } from '../../gamefiles/downloads/job.ts';
-import { ContentDownloadTask } from '../../gamefiles/downloads/task-kinds.ts';
+import { contentTask } from '../../gamefiles/downloads/task-kinds.ts';
+import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -99,9 +100,9 @@ async function isInPlace(
   return false;
 }
 
-function taskFor({ urls, size, hashes }: PackFile, place: string): ContentDownloadTask {
+function taskFor({ urls, size, hashes }: PackFile, place: string): DownloadTask {
   const [url = '', ...others] = urls;
-  const task = new ContentDownloadTask(url, place, size, hashes);
+  const task = contentTask(url, place, size, hashes);
   task.fallbackUrls = others;
   // Nobody could tell whether it is left of another version.
   task.force = !task.verifiable;

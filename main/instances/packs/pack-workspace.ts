@@ -6,7 +6,7 @@ import { removeAll } from '../../base/files/held-files.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
-import { ContentDownloadTask } from '../../gamefiles/downloads/task-kinds.ts';
+import { contentTask } from '../../gamefiles/downloads/task-kinds.ts';
 import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -41,7 +41,7 @@ export class PackWorkspace {
     run.onProgress(
       phaseProgress('downloading_modpack', 'Downloading modpack...', { filesTotal: 1 }),
     );
-    const task = new ContentDownloadTask(downloadUrl, this.packFile, 0, {});
+    const task = contentTask(downloadUrl, this.packFile, 0, {});
     task.displayName = filename;
     task.force = true;
     await downloadFiles([task], run, { scope: 'mod', phaseOf: () => 'downloading_modpack' });
