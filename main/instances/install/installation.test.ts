@@ -20,6 +20,7 @@ import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
+import { createInstanceManager } from '../records/instance-manager.ts';
 
 let installations: Installations;
 let services: Installations['services'];
@@ -236,6 +237,12 @@ test('a built-in instance is complete for the version that came whole, and no ot
   services.mojang.trouble('/v1/objects', { status: 404 });
   expect(await installer.installVanilla({ instanceId }, newest)).toMatchObject({ success: false });
   expect([undefined, older.id, newest.id].map(isCompleteFor)).toEqual([true, true, false]);
+
+  // As earlier launchers stored it.
+  instances.updateInstance(instanceId, { installedVersion: undefined, installComplete: true });
+  const next = createInstanceManager();
+  await next.initialize();
+  expect(next.getInstance(instanceId)).toMatchObject({ installedVersion: older.id });
 });
 
 describe('the queue', () => {

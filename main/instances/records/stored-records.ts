@@ -4,6 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { isVersionInstalled } from '../../gamefiles/downloads/installed-version.ts';
 import { latestFabricMetaLoader } from '../../gamefiles/versions/fabric-meta.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
@@ -11,6 +12,7 @@ import {
   markVersionManaged,
   unmarkVersionManaged,
 } from '../../gamefiles/versions/version-folders.ts';
+import type { VersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { createDefaultInstance, DEFAULT_INSTANCES } from './default-instances.ts';
 import type { InstanceList } from './instance-list.ts';
 import type { InstanceStorage } from './instance-storage.ts';
@@ -27,6 +29,7 @@ interface Services {
   storage: InstanceStorage;
   playtime: PlaytimeSessionStore;
   versions: VersionCache;
+  resolver: VersionResolver;
   now: () => Date;
 }
 
@@ -40,6 +43,7 @@ export async function repairStoredRecords(services: Services): Promise<void> {
     reconcileCustomGameTypes,
     reconcileCustomInstanceVersions,
     reconcileUnlinkedModpackInstances,
+    findInstalledVersions,
     ensureDefaultInstances,
   ];
   for (const step of steps) {
@@ -191,6 +195,38 @@ function reconcileUnlinkedModpackInstances({ list }: Services): void {
     const { modpackInfo, ...rest } = record;
     return modpackInfo?.projectId.startsWith('local:') ? rest : record;
   });
+}
+
+/** Earlier launchers noted of a built-in instance that it is complete, but not with which version. */
+async function findInstalledVersions(services: Services): Promise<void> {
+  const { list } = services;
+  const isUnclear = (record: InstanceRecord): boolean =>
+    isDefaultInstance(record) && record.installComplete !== undefined;
+  const found = new Map<string, string | undefined>();
+  for (const record of list.records.filter(isUnclear)) {
+    found.set(record.id, record.installedVersion ?? (await newestOnDisk(record, services)));
+  }
+  list.rewriteEach((record) => {
+    if (!found.has(record.id)) return record;
+    const { installComplete: _, ...rest } = record;
+    return { ...rest, installedVersion: found.get(record.id) };
+  });
+}
+
+/** Of those that a built-in instance plays. */
+async function newestOnDisk(
+  { type }: InstanceRecord,
+  { versions, resolver }: Services,
+): Promise<string | undefined> {
+  const newestFirst = (await versions.readStoredManifest())?.versions ?? [];
+  for (const entry of newestFirst) {
+    if (type === 'latest-release' && entry.type !== 'release') continue;
+    const version = await versions.readStoredVersion(entry.id);
+    // A description that makes no sense was never played.
+    const resolved = version && (await resolver.resolve(version, versions).catch(() => undefined));
+    if (resolved && (await isVersionInstalled(resolved))) return entry.id;
+  }
+  return undefined;
 }
 
 function ensureDefaultInstances({ list, storage, now }: Services): void {

@@ -1,6 +1,6 @@
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { missingFiles, neededFiles } from '../../gamefiles/downloads/needed-files.ts';
-import { buildAssetIndexTask, buildAssetTasks } from '../../gamefiles/downloads/version-tasks.ts';
+import { missingFiles, neededFiles } from './needed-files.ts';
+import { buildAssetIndexTask, buildAssetTasks } from './version-tasks.ts';
 
 /** A quick look at names and sizes: whether all files of a version are there, its assets too. */
 export async function isVersionInstalled(
