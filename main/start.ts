@@ -15,7 +15,7 @@ import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
 import { setQuitting } from './core/quitting.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
-import { isRestarting } from './core/restart.ts';
+import { isRestarting, whenIdle } from './core/restart.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
 import { startUpdater } from './core/updater/updater-service.ts';
@@ -23,6 +23,7 @@ import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import {
   createMainWindow,
   quitOnceWritten,
+  quitUnseen,
   showMainWindow,
   showMainWindowMinimized,
 } from './core/windows/main-window.ts';
@@ -177,6 +178,11 @@ function listenToProgram(): void {
     log.info('All windows closed');
     log.info('Quitting application');
     app.quit();
+  });
+  // Else it would take the first start of the next session for itself, and could show nothing there.
+  app.on('sessionEnded', () => {
+    log.info('The session has ended');
+    whenIdle(quitUnseen);
   });
   app.on('beforeQuit', () => {
     setQuitting();

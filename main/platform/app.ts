@@ -94,6 +94,11 @@ export class DesktopApp implements AppLife {
     if (!this.#isQuitting) this.#events.emit('allWindowsClosed');
   }
 
+  /** What the program lives in on this desktop has gone. */
+  reportSessionEnded(): void {
+    if (!this.#isQuitting) this.#events.emit('sessionEnded');
+  }
+
   setAppId(id: string): Support {
     this.#id = id;
     return 'done';

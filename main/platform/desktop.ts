@@ -99,6 +99,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     copy: new SingleCopy(options.userDataDir),
     startShell: async () => {
       if (!isHeadless) tellDesktop(options, app, host.file);
+      void (await bus())?.ended.then(() => app.reportSessionEnded());
       await shell.start();
       await onSystemColorScheme(await bus(), () => windows.followSystem());
     },

@@ -17,8 +17,11 @@ export type Unsubscribe = () => void;
 /** The answer of what this system or implementation can't do; callers go on without it. */
 export type Support = 'done' | 'not-supported';
 
-/** `resume`: the machine woke from sleep. */
-export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume';
+/**
+ * `resume`: the machine woke from sleep. `sessionEnded`: the user has logged out, and the program goes
+ * on (Linux).
+ */
+export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume' | 'sessionEnded';
 
 export interface AppLife {
   /**

@@ -105,4 +105,15 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     await sleep(1000);
     expect(notices).toEqual(['Game crashed', 'Game crashed']);
   });
+
+  test('a launcher in the tray ends with the session of its player', async () => {
+    for (const name of ['console.html', 'main.html']) {
+      const page = await program.window(name);
+      await page.evaluate('void window.api.windowControls.close()');
+    }
+    await program.window('unseen.html');
+    expect(program.process.exitCode).toBeNull();
+    bus.stop();
+    expect(await program.ended).toBe(0);
+  });
 });

@@ -78,7 +78,7 @@ export function quitOnceWritten(): void {
 }
 
 /** A player who has brought a window back wants to go on. */
-function quitUnseen(): void {
+export function quitUnseen(): void {
   if (!isAnyWindowVisible()) getPlatform().app.quit();
 }
 

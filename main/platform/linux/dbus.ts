@@ -76,6 +76,8 @@ export class DBus {
   #lastSerial = 0;
   /** The name that the bus gave to this connection. */
   name = '';
+  /** The bus has gone, as it does at the end of the desktop's session. */
+  readonly ended: Promise<void>;
 
   /** Fails when no bus runs. */
   static async connect(env: NodeJS.ProcessEnv = process.env): Promise<DBus> {
@@ -90,9 +92,12 @@ export class DBus {
     this.#socket = socket;
     socket.on('data', (chunk: Buffer) => this.#read(chunk));
     socket.on('error', () => socket.destroy());
-    socket.on('close', () => {
-      for (const { reject } of this.#waiting.values()) reject(new Error('The bus has gone'));
-      this.#waiting.clear();
+    this.ended = new Promise((resolve) => {
+      socket.on('close', () => {
+        for (const { reject } of this.#waiting.values()) reject(new Error('The bus has gone'));
+        this.#waiting.clear();
+        resolve();
+      });
     });
     // The bus alone doesn't keep the program running.
     socket.unref();

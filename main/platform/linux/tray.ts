@@ -37,6 +37,7 @@ export async function createLinuxTray(bus: DBus, options: TrayOptions): Promise<
     await bus.onSignal({ interface: WATCHER.destination, member }, () => void update());
   }
   await update();
+  void bus.ended.then(() => (tray.isShown = false));
   return tray;
 }
 
