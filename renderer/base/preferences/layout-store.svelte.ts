@@ -1,3 +1,4 @@
+import { createSubscriber } from 'svelte/reactivity';
 import { readFlag, writeFlag } from './local-storage.ts';
 
 export type LayoutMode = 'classic' | 'modern';
@@ -9,7 +10,14 @@ const OPEN_DETAILS_KEY = 'quenfall-classic-open-details-on-click';
 /** How long the change from one layout to the other takes on screen. */
 const LAYOUT_TRANSITION_MS = 450;
 
+/** Narrower windows, such as zoomed ones, have no room beside the page. */
+const wideWindow = window.matchMedia?.('(min-width: 50rem)');
+
 class LayoutStore {
+  readonly #followWidth = createSubscriber((update) => {
+    wideWindow?.addEventListener('change', update);
+    return () => wideWindow?.removeEventListener('change', update);
+  });
   #mode = $state<LayoutMode>(localStorage.getItem(MODE_KEY) === 'classic' ? 'classic' : 'modern');
   #transitioning = $state(false);
   #selectedInstance = $state(localStorage.getItem(SELECTED_INSTANCE_KEY) || null);
@@ -25,6 +33,12 @@ class LayoutStore {
 
   get isModernMode(): boolean {
     return this.#mode === 'modern';
+  }
+
+  /** It holds the filters and facts of a page, which otherwise shows them itself. */
+  get hasRightColumn(): boolean {
+    this.#followWidth();
+    return this.isModernMode && (wideWindow?.matches ?? true);
   }
 
   /** True while one layout gives way to the other; no further change is taken meanwhile. */
