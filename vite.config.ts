@@ -32,6 +32,7 @@ export default defineConfig({
     outDir: '../dist/renderer',
     emptyOutDir: true,
     target: 'chrome120',
+    license: true,
     // The 3D library is that large, and fetched only when a player is shown in 3D.
     chunkSizeWarningLimit: 600,
     rolldownOptions: {

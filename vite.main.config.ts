@@ -2,6 +2,7 @@ import path from 'node:path';
 import { decode, encode } from '@jridgewell/sourcemap-codec';
 import { defineConfig, type Plugin } from 'vite';
 import { OWN_PROGRAMS } from './main/base/own-programs.ts';
+import description from './package.json' with { type: 'json' };
 
 const source = (file: string) => path.join(import.meta.dirname, 'main', file);
 
@@ -24,21 +25,22 @@ const linesOnly: Plugin = {
   },
 };
 
-/** The back end, in few files: the runtime would look for, read and strip some hundred at each start. */
+/**
+ * The back end, in few files: the runtime would look for, read and strip some hundred at each start.
+ * `dependencies` stay packages: they have parts of their own for each system, or private files that
+ * are loaded by name. All others are built in.
+ */
 export default defineConfig({
   publicDir: false,
   plugins: [linesOnly],
-  ssr: {
-    noExternal: true,
-    // With parts of their own for each system, or private files that are loaded by name.
-    external: ['@napi-rs/keyring', 'koffi', 'sharp', 'undici'],
-  },
+  ssr: { noExternal: true, external: Object.keys(description.dependencies) },
   build: {
     ssr: true,
     outDir: 'dist/main',
     target: 'node24',
     sourcemap: true,
     minify: false,
+    license: true,
     rolldownOptions: {
       input: {
         entry: source('entry.js'),
@@ -46,6 +48,7 @@ export default defineConfig({
           Object.entries(OWN_PROGRAMS).map(([name, file]) => [name, source(file)]),
         ),
       },
+      // All in one folder, as deep as its source: whoever looks for files of the program finds them.
       output: { entryFileNames: '[name].js', chunkFileNames: '[name].js' },
     },
   },

@@ -2,7 +2,7 @@ import path from 'node:path';
 
 /** What runs in a process or a thread of its own, each with its source below `main/`. */
 export const OWN_PROGRAMS = {
-  'copy-worker': 'base/files/copy-worker.js',
+  'copy-worker': 'base/files/copy-worker.ts',
   'file-dialog-process': 'platform/win32/file-dialog-process.ts',
   'handed-command': 'instances/launch/handed-command.ts',
   'message-process': 'platform/win32/message-process.ts',

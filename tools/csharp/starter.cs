@@ -57,7 +57,7 @@ static class Starter
         string version = File.ReadAllText(Current).Trim();
         string program = Path.Combine(Path.Combine(Folder, "versions"), version);
         string runtime = Path.Combine(Path.Combine(program, "runtime"), "node.exe");
-        string entry = Path.Combine(Path.Combine(program, "main"), "entry.js");
+        string entry = Path.Combine(program, @"dist\main\entry.js");
         string arguments = "--disable-warning=ExperimentalWarning \"" + entry + "\"" + OwnArguments.Text;
         // Without it Windows would open a console for the runtime.
         return Process.Start(new ProcessStartInfo(runtime, arguments) { UseShellExecute = false, CreateNoWindow = true });

@@ -14,7 +14,7 @@ file=$(readlink -f "$0" 2>/dev/null || echo "$0")
 folder=$(cd "$(dirname "$file")" && pwd)
 start() {
   program=$folder/versions/$(cat "$folder/current")
-  exec "$program/runtime/node" --disable-warning=ExperimentalWarning "$program/main/entry.js" "$@"
+  exec "$program/runtime/node" --disable-warning=ExperimentalWarning "$program/dist/main/entry.js" "$@"
 }
 if [ -f "$folder/previous" ]; then
   (start "$@")

@@ -26,10 +26,20 @@ export interface CopyTreesOptions {
   onCount?: (count: number) => void;
 }
 
-interface Message {
+/** What the copying thread gets. */
+export interface CopyWork {
+  trees: readonly CopiedTree[];
+  leaveOut: readonly string[];
+  followLinks: boolean;
+  /** 1 once it is to end. */
+  isCancelled: Int32Array;
+}
+
+/** What the copying thread tells. */
+export interface CopyMessage {
   index?: number;
   count?: number;
-  failure?: { message: string; code?: string };
+  failure?: { message: string; code?: string | undefined };
 }
 
 /**
@@ -45,13 +55,13 @@ export async function copyTrees(
   const isCancelled = new Int32Array(new SharedArrayBuffer(4));
   const cancel = (): void => void Atomics.store(isCancelled, 0, 1);
   signal?.addEventListener('abort', cancel);
-  let failure: Message['failure'];
+  let failure: CopyMessage['failure'];
   try {
     await new Promise<void>((resolve, reject) => {
       const worker = new Worker(ownProgramFile('copy-worker'), {
-        workerData: { trees, leaveOut, followLinks, isCancelled },
+        workerData: { trees, leaveOut, followLinks, isCancelled } satisfies CopyWork,
       });
-      worker.on('message', (message: Message) => {
+      worker.on('message', (message: CopyMessage) => {
         if (message.index !== undefined) onTree?.(trees[message.index]!);
         if (message.count !== undefined) onCount?.(message.count);
         failure ??= message.failure;

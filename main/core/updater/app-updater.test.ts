@@ -15,7 +15,10 @@ test('an archive for whose content there was no place is not downloaded again', 
     const archive = path.join(folder, 'release.zip');
     const file = path.join(folder, 'file');
     writeFileSync(file, 'content');
-    const names = ['main/entry.js', `runtime/node${process.platform === 'win32' ? '.exe' : ''}`];
+    const names = [
+      'dist/main/entry.js',
+      `runtime/node${process.platform === 'win32' ? '.exe' : ''}`,
+    ];
     await writeZip(
       names.map((name) => ({ kind: 'file', src: file, dest: `tarnwick/versions/2.0.0/${name}` })),
       archive,

@@ -28,7 +28,7 @@ export async function unpackVersion(
     await extractZip(archive, incoming, (name) =>
       name.startsWith(inside) && name !== inside ? name.slice(inside.length) : undefined,
     );
-    if (!existsSync(path.join(incoming, 'main/entry.js'))) {
+    if (!existsSync(path.join(incoming, 'dist/main/entry.js'))) {
       throw new Error(`Integrity: the archive doesn't hold version ${version}`);
     }
     await chmod(path.join(incoming, RUNTIME), 0o755);

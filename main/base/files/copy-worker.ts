@@ -10,20 +10,26 @@ import {
   statSync,
   symlinkSync,
   utimesSync,
+  type Dirent,
+  type Stats,
 } from 'node:fs';
 import path from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
+import { errorCode, errorMessage } from '../errors.ts';
+import type { CopyMessage, CopyWork } from './copy-trees.ts';
 
 // Runs beside the program: thousands of small files are copied fastest one after the other, and
-// everybody else would have to wait for that. JavaScript, because it need not wait for a compiler.
+// everybody else would have to wait for that.
 
 const TELL_EVERY = 50;
-const MAYBE = { throwIfNoEntry: false };
+const MAYBE = { throwIfNoEntry: false } as const;
 
-const { trees, leaveOut, followLinks, isCancelled } = workerData;
+type Kind = 'file' | 'folder' | 'link' | undefined;
+
+const { trees, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
 
 /** Real paths of folders to which a link must not lead back. */
-let passed = [];
+let passed: string[] = [];
 let count = 0;
 
 try {
@@ -34,16 +40,15 @@ try {
     else copy(source, destination, kindOf(lstatSync(source)), path.basename(source));
   }
 } catch (error) {
-  const { message, code } = error;
-  tell({ failure: { message, code } });
+  tell({ failure: { message: errorMessage(error), code: errorCode(error) } });
 }
 
-function tell(message) {
+function tell(message: CopyMessage): void {
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread isn't a window
-  parentPort.postMessage(message);
+  parentPort!.postMessage(message);
 }
 
-function copy(source, destination, kind, name) {
+function copy(source: string, destination: string, kind: Kind, name: string): void {
   if (Atomics.load(isCancelled, 0)) throw new Error('Cancelled');
   if (kind === 'folder') copyFolder(source, destination);
   else if (kind === 'link' && followLinks) copyTarget(source, destination);
@@ -51,7 +56,7 @@ function copy(source, destination, kind, name) {
   else if (kind === 'file' && !leaveOut.includes(name.toLowerCase())) copyFile(source, destination);
 }
 
-function copyFolder(source, destination) {
+function copyFolder(source: string, destination: string): void {
   const real = realpathSync(source);
   if (passed.includes(real)) return;
   passed.push(real);
@@ -66,21 +71,22 @@ function copyFolder(source, destination) {
   passed.pop();
 }
 
-function copyFile(source, destination) {
+function copyFile(source: string, destination: string): void {
   try {
     copyFileSync(source, destination, constants.COPYFILE_EXCL);
     setDate(destination, statSync(source));
   } catch (error) {
-    if (error.code === 'EEXIST') return;
+    const code = errorCode(error);
+    if (code === 'EEXIST') return;
     // A game that runs there renames its files at any time.
-    if (error.code === 'ENOENT' && !existsSync(source)) return;
+    if (code === 'ENOENT' && !existsSync(source)) return;
     throw error;
   }
   countOne();
 }
 
 /** Where there can't be a link, what it leads to takes its place. */
-function makeLink(text, target, destination) {
+function makeLink(text: string, target: string, destination: string): void {
   // Windows lets users make junctions, which lead to folders, but no other links.
   if (process.platform !== 'win32' || statSync(target, MAYBE)?.isDirectory()) {
     try {
@@ -88,7 +94,7 @@ function makeLink(text, target, destination) {
       countOne();
       return;
     } catch (error) {
-      if (error.code === 'EEXIST') return;
+      if (errorCode(error) === 'EEXIST') return;
       // Every system has its own word for a drive without links. Other troubles meet the copy too.
     }
   }
@@ -96,12 +102,12 @@ function makeLink(text, target, destination) {
 }
 
 /** A link that leads nowhere has nothing to copy. */
-function copyTarget(link, destination) {
+function copyTarget(link: string, destination: string): void {
   const target = statSync(link, MAYBE);
   if (target) copy(link, destination, kindOf(target), path.basename(link));
 }
 
-function setDate(file, { atimeMs, mtimeMs }) {
+function setDate(file: string, { atimeMs, mtimeMs }: Stats): void {
   try {
     utimesSync(file, atimeMs / 1000, mtimeMs / 1000);
   } catch {
@@ -109,12 +115,12 @@ function setDate(file, { atimeMs, mtimeMs }) {
   }
 }
 
-function countOne() {
+function countOne(): void {
   if (++count % TELL_EVERY === 0) tell({ count });
 }
 
 /** Nothing for pipes and such, which have no content to copy. */
-function kindOf(entry) {
+function kindOf(entry: Dirent | Stats): Kind {
   if (entry.isFile()) return 'file';
   if (entry.isDirectory()) return 'folder';
   return entry.isSymbolicLink() ? 'link' : undefined;
