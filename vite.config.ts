@@ -36,6 +36,8 @@ export default defineConfig({
     // The 3D library is that large, and fetched only when a player is shown in 3D.
     chunkSizeWarningLimit: 600,
     rolldownOptions: {
+      // Whoever starts the program on a slow machine has no use for them.
+      checks: { pluginTimings: false },
       input: {
         main: page('main.html'),
         console: page('console.html'),
