@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Installation } from '../../main/platform/installation.ts';
+import { until } from '../../tests/until.ts';
 import { writeStarter } from './starter.ts';
 
 let folder: string;
@@ -45,3 +46,30 @@ test('a new version stays once it has worked', () => {
   expect(start).toThrow('Command failed');
   expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe('2.0.0\n');
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'on macOS the starter takes away the marks of a download, and lets go of its terminal',
+  async () => {
+    writeStarter(folder, 'darwin');
+    const [tools, trace] = [path.join(folder, 'tools'), path.join(folder, 'trace')];
+    mkdirSync(tools);
+    writeFileSync(path.join(tools, 'xattr'), `#!/bin/sh\necho "$@" >> "${trace}"\n`, {
+      mode: 0o755,
+    });
+    addVersion('1.0.0', `sleep 0.5; [ -t 1 ] || echo "runs $3" >> "${trace}"`);
+    // Its terminal closes as soon as the starter has ended.
+    execFileSync('script', ['-qec', `"${folder}/tarnwick" "two words"`, '/dev/null'], {
+      env: { ...process.env, PATH: `${tools}:${process.env.PATH}` },
+    });
+    const mark = 'com.apple.quarantine';
+    const lines = [`-p ${mark} ${folder}/current`, `-dr ${mark} ${folder}`];
+    await until(() =>
+      expect(readFileSync(trace, 'utf8').split('\n')).toEqual([
+        ...lines,
+        ...lines,
+        'runs two words',
+        '',
+      ]),
+    );
+  },
+);

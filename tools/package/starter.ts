@@ -6,12 +6,28 @@ import { icoFromPng } from '../../main/core/windows/shortcut-icon.ts';
 import { compileCSharp } from '../csharp/compile.ts';
 
 /**
+ * macOS marks all that a browser has downloaded. Once the player has allowed this starter, it would
+ * still block the programs and add-ons that it starts, one after the other. And Finder opens it in a
+ * terminal, with whose window the launcher would end.
+ */
+const ON_MACOS = `
+if xattr -p com.apple.quarantine "$folder/current" >/dev/null 2>&1; then
+  xattr -dr com.apple.quarantine "$folder"
+fi
+if [ -t 1 ]; then
+  set -m
+  "$folder/tarnwick" "$@" </dev/null >/dev/null 2>&1 &
+  exit
+fi
+`;
+
+/**
  * Starts the version that the file "current" names; updates leave it as it is. As long as there is a
  * file "previous", a new version has shown no window yet: when it fails, the one before comes back.
  */
-const SHELL_STARTER = `#!/bin/sh
+const shellStarter = (platform: NodeJS.Platform): string => `#!/bin/sh
 file=$(readlink -f "$0" 2>/dev/null || echo "$0")
-folder=$(cd "$(dirname "$file")" && pwd)
+folder=$(cd "$(dirname "$file")" && pwd)${platform === 'darwin' ? ON_MACOS : ''}
 start() {
   program=$folder/versions/$(cat "$folder/current")
   exec "$program/runtime/node" --disable-warning=ExperimentalWarning "$program/dist/main/entry.js" "$@"
@@ -26,9 +42,9 @@ start "$@"
 `;
 
 /** Writes the program that players start. */
-export function writeStarter(folder: string): void {
-  if (process.platform !== 'win32') {
-    writeFileSync(path.join(folder, 'tarnwick'), SHELL_STARTER, { mode: 0o755 });
+export function writeStarter(folder: string, platform = process.platform): void {
+  if (platform !== 'win32') {
+    writeFileSync(path.join(folder, 'tarnwick'), shellStarter(platform), { mode: 0o755 });
     return;
   }
   const temporary = mkdtempSync(path.join(tmpdir(), 'tarnwick-starter-'));
