@@ -4,16 +4,14 @@ import path from 'node:path';
 import type { JavaVerifyResult } from '../../../bridge/records/java.ts';
 import { writeTextAtomic } from '../../base/files/atomic.ts';
 import { sha1File } from '../../base/files/hash.ts';
+import { statusOf } from '../../base/files/status.ts';
 import { sameSizeAndMtime, type FileFacts } from '../../base/files/versioned-cache.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
-import { createLimiter } from '../../base/limiter.ts';
 import { listedFiles, type RuntimeFileManifest } from './file-manifest.ts';
 import { REPLACED_JAVA } from './runtime-folders.ts';
 
 const HEADER = '# v1';
 const SEPARATOR = ' /#// ';
-const QUERIES_AT_ONCE = 16;
-
 /**
  * A file as it was when its hash was computed. While size and time stay as noted, it need not be
  * read again.
@@ -94,10 +92,9 @@ export async function verifyManifest(
   const entries = readManifest(file);
 
   const toHash: [string, Entry][] = [];
-  const limit = createLimiter(QUERIES_AT_ONCE);
   const query = async (name: string, entry: Entry): Promise<void> => {
     signal?.throwIfAborted();
-    const facts = await stat(fileBehind(folder, name)).catch(() => undefined);
+    const facts = await statusOf(fileBehind(folder, name));
     if (!facts) {
       result.missing.push(name);
       return;
@@ -110,7 +107,10 @@ export async function verifyManifest(
       toHash.push([name, entry]);
     }
   };
-  await Promise.all(Array.from(entries, ([name, entry]) => limit(() => query(name, entry))));
+  const [present] = await Promise.all([
+    listRuntimeFiles(folder),
+    ...Array.from(entries, ([name, entry]) => query(name, entry)),
+  ]);
 
   for (const [name, { sha1 }] of toHash) {
     signal?.throwIfAborted();
@@ -120,7 +120,7 @@ export async function verifyManifest(
     else result.mismatched.push(name);
   }
 
-  result.extra = (await listRuntimeFiles(folder)).filter((name) => !entries.has(name));
+  result.extra = present.filter((name) => !entries.has(name));
   result.valid = [result.missing, result.mismatched, result.extra].every(({ length }) => !length);
   return result;
 }
