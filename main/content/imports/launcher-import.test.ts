@@ -13,15 +13,17 @@ import {
   writeOfficialLauncher,
   writePrismLauncher,
 } from '../../../tests/other-launchers.ts';
+import { fileRecord } from '../../../tests/services/archives.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
-import { INSTANCES_DIR, LIBRARIES_DIR } from '../../core/paths.ts';
+import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR } from '../../core/paths.ts';
 import { isWorkGoingOn } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { clientJarPath, isVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import { loadContentManifest } from '../manager/content-manifest.ts';
 import { buildImportVersionEntry } from './import-version.ts';
+import { copyProfileAssets } from './official-versions.ts';
 import { getRunningImports } from './running-imports.ts';
 
 let installations: Installations;
@@ -151,15 +153,18 @@ it('what another launcher has changed in the game or a loader stays with its own
   const version = (id: string) => `versions/${id}/${id}`;
   const [game, fabric] = ['1.20.4', 'fabric-loader-0.15.3-1.20.4'];
   const library = mavenPath('net.fabricmc:fabric-loader:0.15.3');
+  const config = fileRecord('https://nowhere.invalid/', Buffer.from('changed'));
   const changed = (id: string) => ({
     ...JSON.parse(readFileSync(path.join(root, `${version(id)}.json`), 'utf8')),
     mainClass: 'changed.Main',
+    logging: { client: { argument: '-Dlog=${path}', file: { id: 'client-1.12.xml', ...config } } },
   });
   writeFiles(root, {
     [`${version(game!)}.json`]: changed(game!),
     [`${version(game!)}.jar`]: 'changed',
     [`${version(fabric!)}.json`]: changed(fabric!),
     [`libraries/${library}`]: 'changed',
+    'assets/log_configs/client-1.12.xml': 'changed',
   });
   await run('official', 'home', 'plain');
   const mainClassOf = async (id: string) =>
@@ -177,6 +182,15 @@ it('what another launcher has changed in the game or a loader stays with its own
   for (const file of [path.join(LIBRARIES_DIR, library), clientJarPath(game!)]) {
     expect(readFileSync(file, 'utf8')).not.toBe('changed');
   }
+});
+
+it('an asset index that is here already stays, as other instances need it', async () => {
+  await writeOfficialLauncher(root, installations.services);
+  const index = 'indexes/5.json';
+  writeFiles(root, { [`assets/${index}`]: { objects: {} } });
+  writeFiles(ASSETS_DIR, { [index]: 'ours' });
+  await copyProfileAssets(root, '1.20.4');
+  expect(readFileSync(path.join(ASSETS_DIR, index), 'utf8')).toBe('ours');
 });
 
 it('brings instances of Prism Launcher, whose mods are known then', async () => {

@@ -181,6 +181,7 @@ describe('a version that only the other launcher knows', () => {
       { libraries: [{ name: 'a:b:1', downloads: { classifiers: { x: { path: '/x' } } } }] },
       'unsafe absolute',
     ],
+    ['a name that Windows takes for another one', { version: '2.0.' }, 'safe version id'],
     ['an index out of the folder', { assetIndex: { id: '../x' } }, 'Unsafe asset index'],
     [
       'an archive out of the folder',

@@ -6,7 +6,7 @@ import type { JarModFile, VersionJson } from '../../../bridge/records/version-js
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isPlainName, isReservedWindowsName } from '../../base/files/names.ts';
-import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { getInstances } from '../../core/registry.ts';
 import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
@@ -114,7 +114,7 @@ async function store(version: VersionJson, files: BroughtFiles): Promise<Version
 function isPlayed(id: string): boolean {
   return getInstances()
     .getInstances()
-    .some(({ versionId }) => versionId === id);
+    .some(({ versionId }) => isSamePath(versionId, id));
 }
 
 async function write(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {

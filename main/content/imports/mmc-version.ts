@@ -7,7 +7,7 @@ import type {
   VersionJson,
 } from '../../../bridge/records/version-json.ts';
 import type { VersionType } from '../../../bridge/records/versions.ts';
-import { isSafeName } from '../../base/files/names.ts';
+import { isSafeName, isVersionName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { overHttps } from '../../base/network/hosts.ts';
 import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
@@ -92,7 +92,7 @@ export function mmcVersionId(
   const patch = patches.find(({ uid }) => uid === custom?.uid);
   const version = patch?.version ?? (custom && componentVersion(custom)) ?? '';
   const id = `${mcVersion}-${key}-${version}`.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/-+$/, '');
-  if (!isSafeName(id)) throw new Error('Could not derive a safe version id for the pack');
+  if (!isVersionName(id)) throw new Error('Could not derive a safe version id for the pack');
   return id;
 }
 

@@ -11,7 +11,7 @@ import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
 import { ASSETS_DIR } from '../../core/paths.ts';
-import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
+import { buildLoggingConfigTask, libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { placeOf } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { withOwnPlaces } from '../../gamefiles/versions/brought-versions.ts';
@@ -73,30 +73,30 @@ export async function copyProfileVersionChain(
     );
     return version;
   });
-  const libraries: FileCopy[] = [];
-  for await (const { version } of chain) libraries.push(...librariesOf(version, root));
-  await addMissingFiles(libraries, 'local library');
+  const files: FileCopy[] = [];
+  for await (const { version } of chain) {
+    files.push(...librariesOf(version, root), ...loggingConfigOf(version, root));
+  }
+  await addMissingFiles(files, 'local library');
 }
 
 /** Sounds, texts and pictures that the other launcher has downloaded already. */
 export async function copyProfileAssets(root: string, versionId: string): Promise<void> {
-  const id = (await findAssetIndexInChain(root, versionId))?.id;
+  const { id, sha1 } = (await findAssetIndexInChain(root, versionId)) ?? {};
   if (!id || !isSafeName(id)) return;
   const assets = path.join(root, 'assets');
-  const index = path.join('indexes', `${id}.json`);
+  const copyOf = (name: string, file: Pick<FileCopy, 'sha1'>): FileCopy => {
+    return { source: path.join(assets, name), target: path.join(ASSETS_DIR, name), name, ...file };
+  };
+  const index = copyOf(path.join('indexes', `${id}.json`), { sha1 });
   // A launcher that never played the version has none.
-  const text = await readFile(path.join(assets, index), 'utf8').catch(() => undefined);
+  const text = await readFile(index.source, 'utf8').catch(() => undefined);
   if (text === undefined) return;
-  await mkdir(path.join(ASSETS_DIR, 'indexes'), { recursive: true });
-  await replaceFile(path.join(ASSETS_DIR, index), (temporary) =>
-    copyFile(path.join(assets, index), temporary),
+  const objects = hashesIn(text).map((hash) =>
+    copyOf(path.join('objects', hash.slice(0, 2), hash), { sha1: hash.toLowerCase() }),
   );
-  const objects = hashesIn(text).map((hash) => {
-    const object = path.join('objects', hash.slice(0, 2), hash);
-    const [source, target] = [assets, ASSETS_DIR].map((each) => path.join(each, object));
-    return { source: source!, target: target!, name: hash, sha1: hash.toLowerCase() };
-  });
-  await addMissingFiles(objects, 'asset');
+  // An index that is here already serves other instances.
+  await addMissingFiles([index, ...objects], 'asset');
 }
 
 /** Takes over the modded and custom versions that aren't here yet. */
@@ -155,6 +155,14 @@ function librariesOf(version: VersionJson, root: string): FileCopy[] {
     return { source, target, name: relative, sha1: artifact?.sha1 };
   });
   return broughtBy ? copies : copies.filter(({ sha1 }) => sha1);
+}
+
+function loggingConfigOf(version: VersionJson, root: string): FileCopy[] {
+  const { id: name } = version.logging?.client?.file ?? {};
+  const task = buildLoggingConfigTask(withOwnPlaces(version));
+  if (!name || !task?.sha1) return [];
+  const source = safeJoinInside(path.join(root, 'assets', 'log_configs'), name);
+  return [{ source, target: task.path, name, sha1: task.sha1 }];
 }
 
 function hashesIn(index: string): string[] {

@@ -83,7 +83,9 @@ export async function buildAssetTasks(
   return { assetIndex, downloads: onePerDestination(downloads) };
 }
 
-export function buildLoggingConfigTask({ logging }: ResolvedVersion): DownloadTask | undefined {
+export function buildLoggingConfigTask({
+  logging,
+}: Pick<ResolvedVersion, 'logging'>): DownloadTask | undefined {
   if (!logging?.client) return undefined;
   const { id, url, size, sha1 } = logging.client.file;
   const target = safeJoinInside(ASSETS_DIR, 'log_configs', id);

@@ -1,4 +1,4 @@
-import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import type { VersionJson, VersionLogging } from '../../../bridge/records/version-json.ts';
 
 /**
  * Versions that a pack or another launcher has brought. They name their files as they like, also
@@ -19,7 +19,7 @@ export function ownPlaces(id: string, by: NonNullable<VersionJson['broughtBy']>)
 /** The description as it is used: it says where its files lie. Others stay as they are. */
 export function withOwnPlaces(version: VersionJson): VersionJson {
   const { jar, ...rest } = version;
-  const { id, broughtBy, inheritsFrom, downloads, libraries = [] } = rest;
+  const { id, broughtBy, inheritsFrom, downloads, libraries = [], logging } = rest;
   if (!broughtBy) return version;
   const places = ownPlaces(id, broughtBy);
   // Else it runs the jar of the version that it extends.
@@ -27,6 +27,12 @@ export function withOwnPlaces(version: VersionJson): VersionJson {
   return {
     ...rest,
     ...(hasJar && { jar: places.jar }),
+    ...(logging && { logging: loggingIn(places.jar, logging) }),
     libraries: libraries.map((library) => ({ ...library, folder: places.libraries })),
   };
+}
+
+function loggingIn(folder: string, { client }: VersionLogging): VersionLogging {
+  if (!client?.file) return {};
+  return { client: { ...client, file: { ...client.file, id: `${folder}/${client.file.id}` } } };
 }

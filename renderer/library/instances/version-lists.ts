@@ -29,7 +29,7 @@ export type ModdedVersions = ReadonlyMap<GameType, ModdedVersionData>;
 
 export interface AllVersionData {
   vanilla: VersionManifest;
-  /** Versions on this machine that the launcher didn't install. */
+  /** Versions on this machine that the launcher didn't install, and that the game doesn't publish. */
   local: VersionEntry[];
   modded: ModdedVersions;
 }
@@ -48,7 +48,13 @@ export async function fetchAllVersionData(): Promise<AllVersionData> {
       async (gameType) => [gameType, await fetchOrUnavailable(gameType)] as const,
     ),
   ]);
-  return { vanilla, local, modded: new Map(modded) };
+  const published = new Set(vanilla.versions.map(({ id }) => id));
+  return {
+    vanilla,
+    // A stranger's pack may have brought one under the name of a version that came out later.
+    local: local.filter(({ id }) => !published.has(id)),
+    modded: new Map(modded),
+  };
 }
 
 export async function fetchModdedVersions(gameType: GameType): Promise<ModdedVersionData> {

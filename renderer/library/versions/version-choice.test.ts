@@ -52,7 +52,11 @@ beforeEach(async () => {
           version('b1.7.3', 'old_beta'),
         ],
       }),
-      getLocal: () => [version('My client', 'custom', 'local:My client')],
+      getLocal: () => [
+        version('My client', 'custom', 'local:My client'),
+        // Brought by a pack, which may call it as it likes.
+        version('1.20', 'release', 'local:1.20'),
+      ],
       getModded: (gameType) => {
         if (gameType === 'forge') throw new Error('The list is down');
         return LISTS[gameType as GameType] ?? loaderList(gameType);
@@ -69,6 +73,8 @@ test('snapshots, old and local versions are listed when asked for, or chosen', (
   expect(listed()).toEqual(['1.21', '1.20', '1.8']);
   choice.chooseVersion('25w01a');
   expect(listed()).toEqual(['25w01a', '1.21', '1.20', '1.8']);
+  choice.chooseVersion('1.20');
+  expect(choice.entry!.url).not.toMatch('local:');
   choice.showAll = true;
   expect(listed()).toEqual(['My client', '25w01a', '1.21', '1.20', '1.8', 'b1.7.3']);
 });
