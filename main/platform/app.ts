@@ -3,6 +3,7 @@ import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Emitter } from './emitter.ts';
 import type { Installation } from './installation.ts';
+import { takeSessionDisplay, withSessionDisplay } from './linux/session-display.ts';
 import { systemLoginItems, type LoginItem } from './login-item.ts';
 import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
 import { startAfterEnd } from './relaunch.ts';
@@ -55,7 +56,10 @@ export class DesktopApp implements AppLife {
   }
 
   takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
-    return this.#copy.take(args, onSecondCopy);
+    if (!platformInfo.isLinux) return this.#copy.take(args, onSecondCopy);
+    return this.#copy.take(withSessionDisplay(args), (theirs) =>
+      onSecondCopy(takeSessionDisplay(theirs)),
+    );
   }
 
   async ready(options = { showsWindow: false }): Promise<void> {

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Program, waitFor, type ProgramOptions } from './program.ts';
+import { hasScreen, Screen } from './screen.ts';
 
 const { version } = JSON.parse(
   readFileSync(path.join(import.meta.dirname, '../../package.json'), 'utf8'),
@@ -58,6 +59,23 @@ test('opened hidden at login, the program waits until it is asked for', async ()
   const second = await start({ home });
   expect(await second.ended).toBe(0);
   expect(await hidden.api((api) => api.app.getVersion())).toBe(version);
+});
+
+test.skipIf(!hasScreen)('a launcher that outlived a logout opens in the next session', async () => {
+  const [old, next] = [await Screen.start(), await Screen.start()];
+  const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
+  const settings = { autoLaunch: true, autoLaunchMinimized: true };
+  writeFileSync(path.join(home, 'settings.json'), JSON.stringify(settings));
+  const hidden = await start({ home, args: ['--hidden'], env: old.env });
+  await waitFor('the end of the start', async () =>
+    hidden.log().includes('Initialization complete') ? true : undefined,
+  );
+  old.stop();
+  const second = await start({ home, env: next.env });
+  expect(await second.ended).toBe(0);
+  expect(await hidden.api((api) => api.app.getVersion())).toBe(version);
+  await hidden.end();
+  next.stop();
 });
 
 test('settings survive a restart', async () => {
