@@ -18,9 +18,17 @@ export function parseJvmArgs(text = ''): Pick<InstanceRecord, 'memoryMax' | 'jvm
   return { ...(memoryMax && { memoryMax }), ...(jvmArgs.length > 0 && { jvmArgs }) };
 }
 
+/** Options with one of these endings take numbers. Others would run a command or load a file named "1". */
+const AMOUNT =
+  'Activity|AVX|Bytes|Count|Delay|Factor|Interval|Level|Limit|Millis|PerMB|Percent|Percentage|Policy|' +
+  'Ratio|Size|SSE|Style|Target|Threads|Threshold|Tolerance';
+
 /** Switches, numbers and the modes of a collector; no names of files, commands or classes. */
 const TUNING = [
-  /^-XX:(?!.*(?:File|OnError))(?:[+-]\w+|\w+=\d+[kmgt]?|Shenandoah\w+=\w+)$/i,
+  // To print what it has compiled, Java loads a library that may lie in the game's folder.
+  /^-XX:[+-](?!\w*(?:File|Print))\w+$/,
+  new RegExp(`^-XX:\\w+(?:${AMOUNT})=\\d+[kmgt]?$`, 'i'),
+  /^-XX:Shenandoah\w+=\w+$/,
   /^-X(?:ss|mn)\d+[kmg]?$/i,
   /^-Dfml\.(?!.*mod)[\w.]+=(?:true|false|confirm|cancel|\d+)$/i,
 ];
