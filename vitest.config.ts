@@ -22,6 +22,8 @@ export default defineConfig({
         resolve: { conditions: ['browser'] },
         test: {
           name: 'pages',
+          // Each file has a world of its own, but jsdom itself is loaded once for all of a thread.
+          pool: 'vmThreads',
           include: ['renderer/**/*.test.ts'],
           environment: 'jsdom',
           setupFiles: ['renderer/base/testing/setup.ts'],

@@ -7,6 +7,9 @@ import { PARAMETERS } from './parameters.ts';
 import pl from './pl.json';
 import pt from './pt.json';
 import { ENGLISH_ONLY, SAME_WORDS } from './same-words.ts';
+import { loadAllTranslations } from './translations.ts';
+
+await loadAllTranslations();
 
 beforeEach(() => {
   localStorage.clear();

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
 import { localeStore } from '../../messages/locale.svelte.ts';
+import { loadTranslations } from '../../messages/translations.ts';
 import { formatDaysAgo, formatRelativeTime, formatShortDate, toDate } from './dates.ts';
 import { clampPercent, formatCompactCount, formatMinutes, formatSpeed } from './numbers.ts';
 import { speedFormatStore } from './speed-format-store.svelte.ts';
@@ -57,7 +58,8 @@ test.each([
   expect(formatDaysAgo(before(seconds), NOW)).toBe(expected);
 });
 
-test('dates speak the language of the interface, and a text that is no date shows nothing', () => {
+test('dates speak the language of the interface, and a text that is no date shows nothing', async () => {
+  await loadTranslations('pl');
   localeStore.setLocale('pl');
   expect(formatShortDate(new Date(NOW))).toBe('15 cze 2026');
   expect(formatRelativeTime(before(DAY), NOW)).toBe('wczoraj');

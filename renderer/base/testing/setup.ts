@@ -1,8 +1,5 @@
 import { afterEach } from 'vitest';
-import { loadAllTranslations } from '../../messages/translations.ts';
 import { fakeApi } from './fake-api.ts';
-
-await loadAllTranslations();
 
 /** What pages use of a browser and jsdom lacks: nothing is drawn there, so nothing moves either. */
 
