@@ -294,8 +294,8 @@ export class DownloadsStore {
       type: 'error',
       wide: true,
       title: m.installation_failed_title(),
-      message: `${name}: ${text}`,
-      details,
+      // A file that its platform withholds is named by the text itself.
+      ...(details === name ? { message: text } : { message: `${name}: ${text}`, details }),
       action:
         isRetryable && tryAgain
           ? { label: m.installation_retry_action(), onClick: tryAgain }

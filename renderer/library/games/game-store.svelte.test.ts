@@ -84,11 +84,12 @@ test('a missing game is installed first, and nothing starts when that fails', as
   fakeApi.setOnline(true);
 });
 
-test.each<[LaunchResult & { success: false }, string, boolean]>([
-  [{ success: false, code: 'LAUNCH_NO_SPACE', error: 'ENOSPC' }, 'There is not enough', false],
-  [{ success: false, code: 'DOWNLOAD_INCOMPLETE', error: '3 files missing' }, '3 files', true],
-  [{ success: false, error: '' }, 'The game could not be started', false],
-])('a refused launch is told once: %o', async (answer, message, isRepairable) => {
+test.each<[LaunchResult & { success: false }, string, action?: string]>([
+  [{ success: false, code: 'LAUNCH_NO_SPACE', error: 'ENOSPC' }, 'There is not enough'],
+  [{ success: false, code: 'DOWNLOAD_INCOMPLETE', error: '3 files missing' }, '3 files', 'Repair'],
+  [{ success: false, code: 'ACCOUNT_NOT_FOUND', error: 'Refused' }, 'Refused', 'Sign in again'],
+  [{ success: false, error: '' }, 'The game could not be started'],
+])('a refused launch is told once: %o', async (answer, message, action) => {
   fakeApi.answer({
     game: {
       launch: () => {
@@ -99,7 +100,7 @@ test.each<[LaunchResult & { success: false }, string, boolean]>([
   });
   expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
   expect(alertDialogStore.message).toContain(message);
-  expect(alertDialogStore.action !== undefined).toBe(isRepairable);
+  expect(alertDialogStore.action?.label).toBe(action);
   expect(record()).toBeUndefined();
   vi.advanceTimersByTime(10_000);
   expect(crashDialogStore.isOpen).toBe(false);

@@ -14,7 +14,7 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
-import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
+import { showAlert, type AlertOptions } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { networkStatusStore } from '../../base/network/network-status-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
@@ -291,18 +291,20 @@ export class GameStore {
     { error, code, details }: { error?: string; code?: LaunchErrorCode; details?: string },
   ): Promise<void> {
     console.error('[game-store] Launch failed:', error ?? details);
-    const isRepairable = code === 'DOWNLOAD_INCOMPLETE' || code === 'LAUNCH_FILES_BROKEN';
+    let action: AlertOptions['action'];
+    if (code === 'DOWNLOAD_INCOMPLETE' || code === 'LAUNCH_FILES_BROKEN') {
+      const repair = () => void this.repairInstance(instanceId, name);
+      action = { label: m.instance_repair_confirm_action(), onClick: repair };
+    } else if (code === 'ACCOUNT_NOT_FOUND') {
+      const signIn = () => authStore.startAddingAccount();
+      action = { label: m.login_sign_in_again(), onClick: signIn };
+    }
     showAlert({
       type: 'error',
       title: m.launch_failed_title(),
       message: launchErrorMessage(code) ?? (error || m.launch_error_generic()),
       details,
-      action: isRepairable
-        ? {
-            label: m.instance_repair_confirm_action(),
-            onClick: () => void this.repairInstance(instanceId, name),
-          }
-        : undefined,
+      action,
     });
     // The back end also reported the failure as a crash of the game.
     this.#crashes.withdraw(instanceId);
