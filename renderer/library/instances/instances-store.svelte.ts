@@ -240,7 +240,7 @@ export function gameVersionOf(instance: InstanceRecord): string {
 /** As players read it: empty while only the stand-in of a default instance is known. */
 export function shownGameVersion(instance: InstanceRecord): string {
   const version = gameVersionOf(instance);
-  return version === instance.type ? '' : version;
+  return isDefaultInstance(instance) && version === instance.type ? '' : version;
 }
 
 /** The version's own id, which names the loader too, such as "fabric-loader-0.16.10-1.21.4". */
