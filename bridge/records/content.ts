@@ -27,7 +27,7 @@ export interface GalleryImage {
 export interface Project {
   id: string;
   slug: string;
-  source: ContentSource;
+  source: ContentPlatform;
   type: ContentType;
   name: string;
   summary: string;
@@ -216,7 +216,7 @@ export interface ModpackLink {
 export interface ModUpdate {
   mod: ContentItem;
   latestVersion: ProjectVersion;
-  source: ContentSource;
+  source: ContentPlatform;
   contentType: ContentType;
 }
 
@@ -233,7 +233,7 @@ export interface ModUpdateCheckResult {
 export interface ModpackUpdate {
   currentVersionId: string;
   latestVersion: ProjectVersion;
-  source: ContentSource;
+  source: ContentPlatform;
   projectId: string;
   modpackName: string;
 }

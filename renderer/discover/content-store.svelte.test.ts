@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { PlatformItem } from '../../bridge/content-platforms.ts';
 import type { ContentItem, ModUpdate } from '../../bridge/records/content.ts';
 import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
@@ -38,7 +39,7 @@ const found = (...ids: string[]) => ({
   totalHits: ids.length,
 });
 
-const update = (mod: ContentItem): ModUpdate => ({
+const update = (mod: PlatformItem): ModUpdate => ({
   mod,
   latestVersion: sampleProjectVersion(),
   source: mod.source,

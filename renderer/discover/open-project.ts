@@ -6,6 +6,5 @@ export function openProject(
   { type, id, source }: Pick<Project, 'type' | 'id' | 'source'>,
   instanceId?: string,
 ): void {
-  const platform = source === 'modrinth' || source === 'curseforge' ? source : undefined;
-  navigateToDetail(type, id, platform, instanceId);
+  navigateToDetail(type, id, source, instanceId);
 }

@@ -5,8 +5,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { contentTypeFromPath, nameFromFilename } from '../manager/content-folders.ts';
 import { emptyContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
-import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
-import { getModrinthClient } from '../platforms/modrinth-client.ts';
+import { getContentPlatforms } from '../platforms/content-platforms.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
 
 /** Something that the CurseForge app has installed. Any field may be missing or null. */
@@ -111,8 +110,7 @@ function itemOf(
 
 /** Names, texts and pictures. Without the network they are looked up another time. */
 async function addProjectFacts(content: ContentItem[]): Promise<void> {
-  const platforms = { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
-  const projectOf = await lookUpProjects(content, platforms);
+  const projectOf = await lookUpProjects(content, getContentPlatforms());
   for (const item of content) {
     const project = projectOf(item);
     if (!project) continue;

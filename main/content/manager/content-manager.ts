@@ -20,8 +20,7 @@ import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { service } from '../../base/service.ts';
 import { getInstances } from '../../core/registry.ts';
-import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
-import { getModrinthClient } from '../platforms/modrinth-client.ts';
+import { getContentPlatforms } from '../platforms/content-platforms.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
 import { emptyContentManifest, loadContentManifest } from './content-manifest.ts';
 import type { ContentTools } from './content-tools.ts';
@@ -172,8 +171,5 @@ export class ContentManager {
 }
 
 export const getContentManager = service(
-  () =>
-    new ContentManager({
-      platforms: { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() },
-    }),
+  () => new ContentManager({ platforms: getContentPlatforms() }),
 );

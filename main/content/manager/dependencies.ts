@@ -1,7 +1,7 @@
 import { takesContent } from '../../../bridge/game-types.ts';
 import type {
   ContentItem,
-  ContentSource,
+  ContentPlatform,
   Project,
   ProjectDependency,
   ProjectVersion,
@@ -19,7 +19,7 @@ import {
   instanceContentLoaders,
   loadersForItem,
 } from '../platforms/instance-loaders.ts';
-import { platformOf, type PlatformClient } from '../platforms/platform-client.ts';
+import type { PlatformClient } from '../platforms/platform-client.ts';
 import { pickInstanceVersion } from '../platforms/version-choice.ts';
 import { isPresent } from './content-folders.ts';
 import { loadContentManifest } from './content-manifest.ts';
@@ -119,7 +119,7 @@ async function lookThroughContent(
   };
   const isKnown = ({ projectId = '' }: ProjectDependency): boolean => Boolean(find(projectId));
   if (wanted.every(({ version }) => version.dependencies.every(isKnown))) return find;
-  const platform = wanted[0]?.project.source === 'curseforge' ? 'curseforge' : 'modrinth';
+  const platform = wanted[0]!.project.source;
   const projectOf = await findProjectsOn(platform, instance, present, platforms);
   for (const item of present) {
     const project = projectOf.get(item.filePath);
@@ -139,14 +139,14 @@ type FoundDependency =
 class DependencyFinder {
   readonly #instance: InstanceRecord;
   readonly #loaders: string[];
-  readonly #source: ContentSource;
+  readonly #source: ContentPlatform;
   readonly #client: PlatformClient;
 
-  constructor(instance: InstanceRecord, source: ContentSource, { platforms }: ContentTools) {
+  constructor(instance: InstanceRecord, source: ContentPlatform, { platforms }: ContentTools) {
     this.#instance = instance;
     this.#loaders = instanceContentLoaders(instance);
     this.#source = source;
-    this.#client = platformOf(platforms, source);
+    this.#client = platforms[source];
   }
 
   async find(dependency: ProjectDependency): Promise<FoundDependency> {

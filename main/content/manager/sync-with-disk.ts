@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type {
   ContentScanResult,
   ContentSelector,
@@ -12,7 +13,6 @@ import { hashFile } from '../../base/files/hash.ts';
 import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
 import { withContentLock, withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
-import { platformOf } from '../platforms/platform-client.ts';
 import { contentTypeFromPath, isPresent } from './content-folders.ts';
 import {
   emptyContentManifest,
@@ -81,7 +81,8 @@ export async function reinstallMissingContent(
   if (!getInstances().getInstance(instanceId)) return failed(INSTANCE_NOT_FOUND);
   const item = findItem(loadContentManifest(instanceId), selector);
   if (!item) return failed(NOT_IN_MANIFEST);
-  const client = platformOf(tools.platforms, item.source);
+  if (!isContentPlatform(item.source)) return failed('Version not found on source platform');
+  const client = tools.platforms[item.source];
   const [version, project] = await Promise.all([
     client.findVersion(item.versionId),
     client.findProject(item.projectId),

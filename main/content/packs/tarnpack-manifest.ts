@@ -1,3 +1,4 @@
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import { hasVersionSource, type GameType } from '../../../bridge/game-types.ts';
 import type { ContentPlatform, ContentType, FileHashes } from '../../../bridge/records/content.ts';
 import type { InstanceResolution, LauncherVisibility } from '../../../bridge/records/instances.ts';
@@ -66,7 +67,6 @@ export interface TarnpackFile {
   downloads?: string[];
 }
 
-const SOURCES: readonly unknown[] = ['modrinth', 'curseforge'];
 /** Worlds belong to their players, so that no platform has them as they are. */
 const CONTENT_TYPES: readonly unknown[] = ['mod', 'resourcepack', 'shader', 'datapack'];
 
@@ -108,7 +108,7 @@ function validateFile(file: TarnpackFile): void {
   const { path, source, contentType, projectId, versionId, hashes } = file;
   assertSafeArchivePath(String(path));
   if (typeof file.enabled !== 'boolean') file.enabled = true;
-  if (!SOURCES.includes(source)) throw new Error(`Invalid tarnpack file source: ${source}`);
+  if (!isContentPlatform(source)) throw new Error(`Invalid tarnpack file source: ${source}`);
   if (!CONTENT_TYPES.includes(contentType)) {
     throw new Error(`Invalid tarnpack file content type: ${contentType}`);
   }

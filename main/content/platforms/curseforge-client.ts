@@ -123,7 +123,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     options?: ReadOptions,
   ): Promise<ProjectVersion[]> {
     if (!this.#apiKey()) return [];
-    const key = `curseforge:files:${projectId}:${JSON.stringify(query)}`;
+    const key = filesKey(projectId) + JSON.stringify(query);
     const ask = async (): Promise<ProjectVersion[]> => {
       // Quilt runs mods of Fabric too, but the platform takes one loader at a time.
       const types = new Set(query.loaders?.map((loader) => curseforgeLoaderTypeFor([loader])));
@@ -152,7 +152,12 @@ export class CurseforgeClient implements FingerprintPlatform {
       const [file] = await this.#readFiles([id]);
       return file ? mapCurseforgeFile(file) : null;
     };
-    return this.#cache.getOrAsk(`curseforge:file:${id}`, API_CACHE_TTL.VERSIONS, ask, options);
+    return this.#cache.getOrAsk(fileKey(id), API_CACHE_TTL.VERSIONS, ask, options);
+  }
+
+  forgetVersions(projectId: string, versionId: string): void {
+    this.#cache.invalidatePrefix(filesKey(projectId));
+    this.#cache.invalidate(fileKey(versionId));
   }
 
   async getVersionsByIds(ids: readonly string[]): Promise<Map<string, ProjectVersion>> {
@@ -328,6 +333,15 @@ export class CurseforgeClient implements FingerprintPlatform {
     if (fileIds.length === 0) return [];
     return (await this.#request<Answer<CurseforgeFile[]>>('/mods/files', { fileIds })).data;
   }
+}
+
+/** What was asked for follows. */
+function filesKey(projectId: string): string {
+  return `curseforge:files:${projectId}:`;
+}
+
+function fileKey(id: string): string {
+  return `curseforge:file:${id}`;
 }
 
 function filePath(projectId: string, fileId: string): string {

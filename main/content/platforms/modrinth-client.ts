@@ -105,7 +105,7 @@ export class ModrinthClient implements HashPlatform {
       const path = `/project/${idPart(projectId)}/version?${params}`;
       return (await this.#request<ModrinthVersion[]>(path)).map(mapModrinthVersion);
     };
-    const key = `modrinth:versions:${projectId}:${JSON.stringify(query)}`;
+    const key = versionsKey(projectId) + JSON.stringify(query);
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
   }
 
@@ -139,6 +139,11 @@ export class ModrinthClient implements HashPlatform {
       found.set(version.id, version);
     }
     return found;
+  }
+
+  forgetVersions(projectId: string, versionId: string): void {
+    this.#cache.invalidatePrefix(versionsKey(projectId));
+    this.#cache.invalidate(versionKey(versionId));
   }
 
   async getVersionFromHash(
@@ -241,6 +246,11 @@ export class ModrinthClient implements HashPlatform {
     }
     return found;
   }
+}
+
+/** What was asked for follows. */
+function versionsKey(projectId: string): string {
+  return `modrinth:versions:${projectId}:`;
 }
 
 function versionKey(id: string): string {

@@ -1,5 +1,4 @@
 import type {
-  ContentSource,
   Project,
   ProjectVersion,
   SearchQuery,
@@ -33,6 +32,8 @@ export interface PlatformClient {
     gameVersion: string,
     options?: UpdateCheckOptions,
   ): Promise<Map<string, ProjectVersion>>;
+  /** The next questions for the project's versions, and for this one, go to the platform again. */
+  forgetVersions(projectId: string, versionId: string): void;
 }
 
 /** Modrinth knows files by their hashes. */
@@ -56,13 +57,6 @@ export interface FingerprintPlatform extends PlatformClient {
 export interface ContentPlatforms {
   modrinth: HashPlatform;
   curseforge: FingerprintPlatform;
-}
-
-export function platformOf(
-  { modrinth, curseforge }: ContentPlatforms,
-  source: ContentSource,
-): PlatformClient {
-  return source === 'modrinth' ? modrinth : curseforge;
 }
 
 export interface ReadOptions {

@@ -1,4 +1,5 @@
-import type { ContentPlatform, ContentSource, Project } from '../../../bridge/records/content.ts';
+import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
+import type { ContentSource, Project } from '../../../bridge/records/content.ts';
 import { createLogger } from '../../base/log.ts';
 import type { ContentPlatforms } from './platform-client.ts';
 
@@ -10,8 +11,6 @@ export interface ProjectRef {
   projectId: string;
 }
 
-const PLATFORMS: readonly ContentPlatform[] = ['modrinth', 'curseforge'];
-
 /**
  * Asks each platform once for all of its projects. What can't be had is only missing: the lookup
  * serves names and pictures.
@@ -21,7 +20,7 @@ export async function lookUpProjects(
   platforms: ContentPlatforms,
 ): Promise<(ref: ProjectRef) => Project | undefined> {
   const lists = await Promise.all(
-    PLATFORMS.map(async (platform): Promise<Project[]> => {
+    CONTENT_PLATFORMS.map(async (platform): Promise<Project[]> => {
       const ofPlatform = wanted.filter(({ source }) => source === platform);
       const ids = [...new Set(ofPlatform.map(({ projectId }) => projectId))];
       if (ids.length === 0) return [];

@@ -1,3 +1,4 @@
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type {
   ContentPlatform,
   ContentSource,
@@ -22,8 +23,7 @@ export async function lookUpVersions(
     return ids.length > 0 ? platforms[platform].getVersionsByIds(ids) : new Map();
   };
   const [modrinth, curseforge] = await Promise.all([lookUp('modrinth'), lookUp('curseforge')]);
-  return ({ source, versionId }) => {
-    if (source === 'modrinth') return modrinth.get(versionId);
-    return source === 'curseforge' ? curseforge.get(versionId) : undefined;
-  };
+  const found = { modrinth, curseforge };
+  return ({ source, versionId }) =>
+    isContentPlatform(source) ? found[source].get(versionId) : undefined;
 }

@@ -19,8 +19,7 @@ export async function applyModpackUpdate(
     return { success: false, error: errorMessage(error) };
   }
   if (!update) return { success: false, error: 'No update available' };
-  const { latestVersion, projectId, modpackName: projectName } = update;
-  const source = update.source === 'modrinth' ? 'modrinth' : 'curseforge';
+  const { latestVersion, source, projectId, modpackName: projectName } = update;
   const file = mainFileOf(latestVersion);
   if (!file?.url) return { success: false, error: 'New modpack version has no downloadable file' };
 
@@ -45,8 +44,6 @@ export async function applyModpackUpdate(
   } catch (error) {
     log.warn(`Failed to unlock the modpack of ${instanceId}:`, errorMessage(error));
   }
-  const [versions, version] = source === 'modrinth' ? ['versions', 'version'] : ['files', 'file'];
-  tools.cache.invalidatePrefix(`${source}:${versions}:${projectId}:`);
-  tools.cache.invalidate(`${source}:${version}:${latestVersion.id}`);
+  tools.platforms[source].forgetVersions(projectId, latestVersion.id);
   return { success: true };
 }

@@ -1,3 +1,4 @@
+import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
 import type {
   ContentItem,
   ContentPlatform,
@@ -14,8 +15,6 @@ import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
 import { updateCandidates } from './update-candidates.ts';
 import { gameVersionOf, log, type CheckOptions, type UpdateTools } from './update-tools.ts';
 
-const PLATFORMS: readonly ContentPlatform[] = ['modrinth', 'curseforge'];
-
 /** Asks the platforms for newer versions of what is installed, and remembers the answer. */
 export async function checkContentUpdates(
   instanceId: string,
@@ -29,12 +28,12 @@ export async function checkContentUpdates(
   const includePrereleases = appSettings.allowUnstableModUpdates;
   const options = { includePrereleases, bypassCache: forceRefresh };
   const checks = await Promise.all(
-    PLATFORMS.map((platform) => checkPlatform(platform, instance, items, options, tools)),
+    CONTENT_PLATFORMS.map((platform) => checkPlatform(platform, instance, items, options, tools)),
   );
   const updates = checks.flatMap((check) => check.updates);
   const errors = checks.reduce((sum, check) => sum + check.errors, 0);
   if (updates.length > 0 || errors === 0) {
-    const silent = PLATFORMS.filter((_platform, index) => checks[index]!.errors > 0);
+    const silent = CONTENT_PLATFORMS.filter((_platform, index) => checks[index]!.errors > 0);
     const known = loadUpdateCheckCache(instanceId).mods;
     // What a platform that can't be asked now told before is still true.
     const stillKnown =

@@ -1,3 +1,4 @@
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type {
   ModpackLink,
   ModpackUpdate,
@@ -7,7 +8,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { getInstances } from '../../core/registry.ts';
 import { instancePackLoaders } from '../platforms/instance-loaders.ts';
-import { platformOf, type ReadOptions } from '../platforms/platform-client.ts';
+import type { ReadOptions } from '../platforms/platform-client.ts';
 import { filterVersionsByLoaders, isNewer, sortNewestFirst } from '../platforms/version-choice.ts';
 import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
 import { gameVersionOf, log, type CheckOptions, type UpdateTools } from './update-tools.ts';
@@ -39,7 +40,10 @@ async function findNewerVersion(
   options: ReadOptions,
   { platforms, content }: UpdateTools,
 ): Promise<ModpackUpdate | null> {
-  const client = platformOf(platforms, link.source);
+  const { source } = link;
+  // A pack from a file has no newer versions.
+  if (!isContentPlatform(source)) return null;
+  const client = platforms[source];
   const gameVersion = await gameVersionOf(instance);
   const installed = await client.findVersion(link.versionId, options);
   const projectId = installed?.projectId ?? link.projectId;
@@ -52,7 +56,7 @@ async function findNewerVersion(
   );
   if (!newest || newest.id === link.versionId) return null;
 
-  const { versionDatePublished: stored, source, name: modpackName } = link;
+  const { versionDatePublished: stored, name: modpackName } = link;
   const live = versions.find(({ id }) => id === link.versionId) ?? installed;
   const datePublished = stored ?? live?.datePublished;
   if (!datePublished) {

@@ -14,10 +14,9 @@ import { log, type UpdateTools } from './update-tools.ts';
 /** What an update would change, with names to show. Nothing when the new pack can't be read. */
 export async function previewModpackDiff(
   instance: InstanceRecord,
-  { latestVersion, source }: ModpackUpdate,
+  { latestVersion, source: platform }: ModpackUpdate,
   { platforms, content }: UpdateTools,
 ): Promise<ModpackUpdateDiff> {
-  const platform = source === 'modrinth' ? 'modrinth' : 'curseforge';
   const client = platforms[platform];
   const installed = content.getManifest(instance.id).content;
   const address = mainFileOf(latestVersion)?.url;

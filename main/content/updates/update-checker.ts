@@ -8,9 +8,7 @@ import { systemClock } from '../../base/clock.ts';
 import { service } from '../../base/service.ts';
 import { getInstances } from '../../core/registry.ts';
 import { getContentManager } from '../manager/content-manager.ts';
-import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
-import { getModrinthClient } from '../platforms/modrinth-client.ts';
-import { getApiResponseCache } from '../platforms/response-cache.ts';
+import { getContentPlatforms } from '../platforms/content-platforms.ts';
 import { applyModpackUpdate } from './apply-modpack.ts';
 import { checkContentUpdates } from './check-content.ts';
 import { findModpackUpdate } from './check-modpack.ts';
@@ -59,8 +57,7 @@ class UpdateChecker {
 export const getUpdateChecker = service(
   () =>
     new UpdateChecker({
-      platforms: { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() },
-      cache: getApiResponseCache(),
+      platforms: getContentPlatforms(),
       content: getContentManager(),
       clock: systemClock,
     }),

@@ -4,7 +4,6 @@ import { createLogger } from '../../base/log.ts';
 import { getInstances } from '../../core/registry.ts';
 import type { ContentManager } from '../manager/content-manager.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
-import type { TtlCache } from '../platforms/response-cache.ts';
 
 /** All jobs of the update checker log as one. */
 export const log = createLogger('Content/UpdateChecker');
@@ -12,8 +11,6 @@ export const log = createLogger('Content/UpdateChecker');
 /** What the jobs of the update checker work with. */
 export interface UpdateTools {
   platforms: ContentPlatforms;
-  /** Of the platforms' answers. */
-  cache: TtlCache;
   content: Pick<
     ContentManager,
     'getManifest' | 'setModpackLocked' | 'setModpackVersionDatePublished'

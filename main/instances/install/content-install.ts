@@ -1,3 +1,4 @@
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
 import type { ContentType, ModUpdate } from '../../../bridge/records/content.ts';
 import type {
@@ -10,7 +11,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { ContentManager } from '../../content/manager/content-manager.ts';
 import { installErrorOf } from '../../content/manager/install-file.ts';
-import { platformOf, type ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { failJob, throwIfCancelled, updateProgress } from './install-job.ts';
 import { sendComplete } from './job-events.ts';
@@ -46,7 +47,8 @@ export async function installContentFile(
       throw new Error(`Cannot install ${contentType}: no instance found with id ${instanceId}`);
     }
     updateProgress(job, phaseProgress('preparing', ''), 'content');
-    const client = platformOf(platforms, source);
+    if (!isContentPlatform(source)) throw new Error(`No platform offers ${projectName}`);
+    const client = platforms[source];
     const [project, version] = await Promise.all([
       client.findProject(projectId),
       client.findVersion(versionId),
@@ -116,7 +118,7 @@ async function applyUpdate(
   { platforms, content }: ContentTools,
 ): Promise<UnmetNeed[]> {
   const { projectId, origin, filePath, enabled } = mod;
-  const project = await platformOf(platforms, source).findProject(projectId);
+  const project = await platforms[source].findProject(projectId);
   if (!project) throw new Error(`Project not found: ${projectId}`);
   const options = { contentType, origin, filePath, abortSignal };
   const before = content.getManifest(instanceId).content;

@@ -9,8 +9,7 @@ import { unlessAborted } from '../../base/abort.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
-import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
-import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import { getGames, provideInstallations } from '../../core/registry.ts';
 import { installLoader } from '../loaders/loader-install.ts';
 import { installOptifine } from '../loaders/optifine-install.ts';
@@ -171,8 +170,7 @@ export class InstallationManager {
 }
 
 function contentTools(): ContentTools {
-  const platforms = { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
-  return { platforms, content: getContentManager() };
+  return { platforms: getContentPlatforms(), content: getContentManager() };
 }
 
 /** What keeps an instance that should be there from being changed. */

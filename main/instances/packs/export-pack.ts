@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { ContentItem, ContentPlatform } from '../../../bridge/records/content.ts';
+import type { PlatformItem } from '../../../bridge/content-platforms.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
 import { hashFile } from '../../base/files/hash.ts';
@@ -76,7 +76,7 @@ function isChosen(filePath: string, selected: ReadonlySet<string>): boolean {
 }
 
 interface Pointer {
-  item: ContentItem;
+  item: PlatformItem;
   file: TarnpackFile;
 }
 
@@ -84,9 +84,9 @@ async function collectPointers(
   instance: InstanceRecord,
   selected: ReadonlySet<string>,
 ): Promise<{ pointers: Pointer[]; skipped: string[] }> {
-  const chosen = loadContentManifest(instance.id).content.filter(
-    (item) => isPointerItem(item) && isChosen(item.filePath, selected),
-  );
+  const chosen = loadContentManifest(instance.id)
+    .content.filter(isPointerItem)
+    .filter(({ filePath }) => isChosen(filePath, selected));
   const limit = createLimiter(HASHED_AT_ONCE);
   const found = await Promise.all(chosen.map((item) => limit(() => pointTo(instance, item))));
   return {
@@ -98,7 +98,7 @@ async function collectPointers(
 /** A file that isn't what the platform has travels as it is. */
 async function pointTo(
   instance: InstanceRecord,
-  item: ContentItem,
+  item: PlatformItem,
 ): Promise<Pointer | 'missing' | 'changed'> {
   const { filePath, fileHash, enabled, contentType, source, projectId, versionId } = item;
   const place = itemPath(instance, item);
@@ -114,7 +114,7 @@ async function pointTo(
     path: pathInPack,
     enabled,
     contentType,
-    source: source as ContentPlatform,
+    source,
     projectId,
     versionId,
     hashes,

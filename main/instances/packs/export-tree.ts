@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isPlatformItem, type PlatformItem } from '../../../bridge/content-platforms.ts';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { hasVersionSource } from '../../../bridge/game-types.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
@@ -108,8 +109,8 @@ export function isJunk(name: string): boolean {
 }
 
 /** Whether a platform has the file, so that a pack need not hold it. */
-export function isPointerItem({ source, projectId, versionId, contentType }: ContentItem): boolean {
-  const isFromPlatform = source === 'modrinth' || source === 'curseforge';
+export function isPointerItem(item: ContentItem): item is PlatformItem {
+  const { projectId, versionId, contentType } = item;
   const isKnown = Boolean(projectId && versionId) && !projectId.startsWith('local:');
-  return isFromPlatform && isKnown && contentType !== 'world' && contentType !== 'modpack';
+  return isPlatformItem(item) && isKnown && contentType !== 'world' && contentType !== 'modpack';
 }

@@ -7,8 +7,7 @@ import { removeAll } from '../../base/files/held-files.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import { findProjectsOn } from '../../content/manager/other-platform.ts';
 import { detectPackFormat } from '../../content/packs/pack-preview.ts';
-import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
-import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { installGameFiles } from '../install/game-installer.ts';
 import type { InstallRun } from '../install/install-job.ts';
@@ -83,7 +82,7 @@ async function openPack(
   request: ModpackInstallRequest,
 ): Promise<OpenedPack> {
   const { signal } = run;
-  const platforms = contentPlatforms();
+  const platforms = getContentPlatforms();
   await workspace.fetchPack(run, request);
   const pack = await readPack(workspace.packFile, run, request);
   const version = await unlessAborted(resolvePackVersion(run, pack), signal);
@@ -99,7 +98,7 @@ async function installWith(
 ): Promise<void> {
   const { signal } = run;
   const { packFile, newFiles } = workspace;
-  const platforms = contentPlatforms();
+  const platforms = getContentPlatforms();
   const instance = await unlessAborted(openInstance(run, request, platforms), signal);
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);
@@ -113,10 +112,6 @@ async function installWith(
   });
   const prepared = { pack, version, files, folder: newFiles, overrideFiles, iconUrl };
   await placePack(run, request, prepared);
-}
-
-function contentPlatforms(): ContentPlatforms {
-  return { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() };
 }
 
 /** As it is before the pack comes, with what the player has put there by hand. */

@@ -8,10 +8,10 @@ import type { Modpack } from './modpack.ts';
 export async function findPackIcon(
   { iconUrl, localFilePath, source, projectId }: ModpackInstallRequest,
   { icon }: Modpack,
-  { modrinth, curseforge }: ContentPlatforms,
+  platforms: ContentPlatforms,
 ): Promise<string | undefined> {
   if (iconUrl || icon || localFilePath || source === 'tarnpack') return iconUrl || icon;
-  const project = await (source === 'modrinth' ? modrinth : curseforge).getProject(projectId);
+  const project = await platforms[source].getProject(projectId);
   return project?.iconUrl;
 }
 

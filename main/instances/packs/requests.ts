@@ -1,12 +1,12 @@
 import { API } from '../../../bridge/api.ts';
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type { ServerModpackRequest } from '../../../bridge/records/game-servers.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { sanitizeFileName } from '../../base/files/names.ts';
 import { importMmcArchive } from '../../content/imports/mmc-archive.ts';
 import { previewPackFile } from '../../content/packs/pack-preview.ts';
-import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
-import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import { installServerModpack } from '../../content/servers/server-modpack.ts';
 import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
@@ -62,7 +62,7 @@ export function registerPackRequests(): void {
     installModpack(wanted) {
       if (!isServerModpackRequest(wanted)) throw new Error('Invalid server modpack request');
       return installServerModpack(wanted, {
-        platforms: { modrinth: getModrinthClient(), curseforge: getCurseforgeClient() },
+        platforms: getContentPlatforms(),
         allocateInstanceId: (name) => instances.allocateInstanceId(name),
         installModpack: (request) => installer.installModpack(request),
       });
@@ -102,6 +102,5 @@ async function exportTarnpack(
 /** Server lists come from outside. */
 function isServerModpackRequest(value: Partial<ServerModpackRequest> | undefined): boolean {
   const { platform, projectId } = value ?? {};
-  const isKnown = platform === 'modrinth' || platform === 'curseforge';
-  return isKnown && typeof projectId === 'string' && projectId !== '';
+  return isContentPlatform(platform) && typeof projectId === 'string' && projectId !== '';
 }

@@ -1,8 +1,8 @@
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
-import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
-import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import { mainFileOf } from '../../content/platforms/version-choice.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
@@ -29,8 +29,7 @@ export function resumeImport(
 
 /** A pack from a file can't be fetched again; its instance is repaired like any other. */
 export function isFromPlatform(info: ModpackInfo | undefined): info is PlatformPack {
-  const isKnown = info?.source === 'modrinth' || info?.source === 'curseforge';
-  return isKnown && !info.projectId.startsWith('local:');
+  return isContentPlatform(info?.source) && !info.projectId.startsWith('local:');
 }
 
 type PlatformPack = ModpackInfo & { source: ContentPlatform };
@@ -40,7 +39,7 @@ export async function reinstallModpack(
   record: InstanceRecord,
   { source, projectId, versionId }: PlatformPack,
 ): Promise<InstallResult> {
-  const client = source === 'modrinth' ? getModrinthClient() : getCurseforgeClient();
+  const client = getContentPlatforms()[source];
   const [version, project] = await Promise.all([
     client.getVersion(versionId),
     client.getProject(projectId),

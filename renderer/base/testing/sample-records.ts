@@ -1,3 +1,4 @@
+import type { PlatformItem } from '../../../bridge/content-platforms.ts';
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { ContentItem, Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstallationProgress } from '../../../bridge/records/installation.ts';
@@ -228,6 +229,8 @@ export function sampleProjectVersion(fields: Partial<ProjectVersion> = {}): Proj
   };
 }
 
+export function sampleContentItem(fields?: Partial<PlatformItem>): PlatformItem;
+export function sampleContentItem(fields: Partial<ContentItem>): ContentItem;
 export function sampleContentItem(fields: Partial<ContentItem> = {}): ContentItem {
   const filename = fields.filename ?? 'lanterns-2.0.0.jar';
   return {

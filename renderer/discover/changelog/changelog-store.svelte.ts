@@ -1,8 +1,8 @@
-import type { ContentSource } from '../../../bridge/records/content.ts';
+import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import { contentStore } from '../content-store.svelte.ts';
 
 interface ChangelogRequest {
-  source: ContentSource;
+  source: ContentPlatform;
   projectId: string;
   /** On CurseForge the id of the file. */
   versionId: string;
@@ -28,7 +28,7 @@ class ChangelogStore {
     return this.#isOpen;
   }
 
-  get source(): ContentSource {
+  get source(): ContentPlatform {
     return this.#request?.source ?? 'modrinth';
   }
 

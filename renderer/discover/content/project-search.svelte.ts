@@ -1,7 +1,6 @@
 import { errorMessage } from '../../../bridge/error-message.ts';
 import type {
   ContentPlatform,
-  ContentSource,
   ContentType,
   Project,
   ProjectVersion,
@@ -83,7 +82,7 @@ export class ProjectSearch {
     this.#error = null;
     reportSearch(wanted);
     try {
-      const { hits, totalHits } = await platform(wanted.source).search(queryOf(wanted));
+      const { hits, totalHits } = await api.content[wanted.source].search(queryOf(wanted));
       if (this.#lastSearch !== wanted) return;
       this.#results = {
         search: wanted,
@@ -119,7 +118,7 @@ export class ProjectSearch {
 
   getProject(idOrSlug: string, source: ContentPlatform): Promise<ContentLoadResult<Project>> {
     return load('Failed to load project', async () => {
-      const project = await platform(source).getProject(idOrSlug);
+      const project = await api.content[source].getProject(idOrSlug);
       return project && { ...project, source };
     });
   }
@@ -130,26 +129,24 @@ export class ProjectSearch {
     filter?: { gameVersions?: string[]; loaders?: string[] },
   ): Promise<ContentLoadResult<ProjectVersion[]>> {
     return load('Failed to load versions', async () =>
-      uniqueBy(await platform(source).getVersions(projectId, filter), ({ id }) => id),
+      uniqueBy(await api.content[source].getVersions(projectId, filter), ({ id }) => id),
     );
   }
 
   /** Markdown from Modrinth, HTML from CurseForge; empty when the version has none. */
   getChangelog(
-    source: ContentSource,
+    source: ContentPlatform,
     projectId: string,
     versionId: string,
   ): Promise<ContentLoadResult<string>> {
     return load('Failed to load changelog', async () => {
-      if (source === 'modrinth') return (await api.content.modrinth.getChangelog(versionId)) ?? '';
-      if (source !== 'curseforge') return null;
-      return (await api.content.curseforge.getChangelog(projectId, versionId)) ?? '';
+      const text =
+        source === 'modrinth'
+          ? await api.content.modrinth.getChangelog(versionId)
+          : await api.content.curseforge.getChangelog(projectId, versionId);
+      return text ?? '';
     });
   }
-}
-
-function platform(source: ContentPlatform) {
-  return source === 'modrinth' ? api.content.modrinth : api.content.curseforge;
 }
 
 function queryOf(wanted: ContentSearch): SearchQuery {

@@ -35,7 +35,6 @@ async function findVersions(
   { id, source }: Project,
   filter?: Filter,
 ): Promise<readonly ProjectVersion[]> {
-  if (source !== 'modrinth' && source !== 'curseforge') return [];
   const result = await contentStore.getVersions(id, source, filter);
   if (result.kind === 'error') throw new Error(result.message);
   return result.kind === 'ok' ? result.value : [];

@@ -76,7 +76,7 @@ export class ProjectInstallation {
   async install(wanted: Wanted): Promise<boolean> {
     const offer = this.#offer();
     const { project } = offer;
-    if (!project || this.isBusy || project.source === 'local') return false;
+    if (!project || this.isBusy) return false;
     const key = this.#key;
     let state: Begun = { isRunning: true, versionId: wanted.chosen?.id ?? null };
     const note = (news: Partial<Begun>): void => {
@@ -181,7 +181,7 @@ function requestFor(
     downloadUrl: file?.url ?? undefined,
     projectId: project.id,
     versionId: version.id,
-    source: project.source as ModpackInstallRequest['source'],
+    source: project.source,
     projectName: project.name,
     iconUrl: project.iconUrl,
     contentType: project.type,

@@ -1,3 +1,4 @@
+import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
 import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 import type {
   ContentPlatform,
@@ -82,7 +83,7 @@ class ProjectStore {
     this.#request = request;
     this.#state = { ...NOTHING, isLoading: true };
     let error: string | null = null;
-    for (const source of request.source ? [request.source] : PLATFORMS) {
+    for (const source of request.source ? [request.source] : CONTENT_PLATFORMS) {
       const result = await contentStore.getProject(request.slug, source);
       if (this.#request !== request) return;
       if (result.kind === 'ok') {
@@ -101,7 +102,7 @@ class ProjectStore {
     const { project } = this.#state;
     if (!this.#request) return;
     if (!project) await this.load({ ...this.#request });
-    else await this.#loadVersions(this.#request, project.id, project.source as ContentPlatform);
+    else await this.#loadVersions(this.#request, project.id, project.source);
   }
 
   async #loadVersions(
@@ -120,7 +121,5 @@ class ProjectStore {
     };
   }
 }
-
-const PLATFORMS = ['modrinth', 'curseforge'] as const;
 
 export const projectStore = new ProjectStore();

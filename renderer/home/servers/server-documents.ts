@@ -1,3 +1,4 @@
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type {
   ServerBanner,
   ServerDetail,
@@ -85,9 +86,7 @@ function readModpack(value: unknown): ServerModpack | undefined {
   const { platform } = fields;
   const projectId = textOf(fields.projectId);
   const name = textOf(fields.name);
-  if ((platform !== 'modrinth' && platform !== 'curseforge') || !projectId || !name) {
-    return undefined;
-  }
+  if (!isContentPlatform(platform) || !projectId || !name) return undefined;
   const version = fieldsOf(fields.version);
   const id = textOf(version.id);
   return {

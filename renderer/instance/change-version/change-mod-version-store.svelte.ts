@@ -1,4 +1,5 @@
-import type { ContentItem, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { PlatformItem } from '../../../bridge/content-platforms.ts';
+import type { ProjectVersion } from '../../../bridge/records/content.ts';
 import { instanceLoaders } from '../../discover/compatibility.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { gameVersionOf, instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -12,7 +13,7 @@ type VersionsState =
 
 interface Target {
   instanceId: string;
-  item: ContentItem;
+  item: PlatformItem;
 }
 
 /** Puts another version, newer or older, in the place of an installed file. */
@@ -40,7 +41,7 @@ class ChangeModVersionStore {
     return this.#isOpen;
   }
 
-  get item(): ContentItem | undefined {
+  get item(): PlatformItem | undefined {
     return this.#target?.item;
   }
 
@@ -57,7 +58,7 @@ class ChangeModVersionStore {
     return !instance || gameVersions.includes(gameVersionOf(instance));
   }
 
-  open(instanceId: string, item: ContentItem): void {
+  open(instanceId: string, item: PlatformItem): void {
     this.#target = { instanceId, item };
     this.#isOpen = true;
     this.#applyingVersionId = null;
@@ -91,7 +92,6 @@ class ChangeModVersionStore {
   /** Versions for every game version: an older one may be what the user is after. */
   async #load(target: Target): Promise<void> {
     const { projectId, source, contentType } = target.item;
-    if (source !== 'modrinth' && source !== 'curseforge') return;
     this.#state = { kind: 'loading' };
     const instance = instancesStore.getById(target.instanceId);
     const filter =

@@ -58,8 +58,8 @@ describe('the list', () => {
     ];
     await install(mods);
     const [, , , , mod] = mods as [ContentItem, ContentItem, ContentItem, ContentItem, ContentItem];
-    const update = { mod, latestVersion: sampleProjectVersion(), source: mod.source };
-    contentStore.modUpdates.set('meadow', [{ ...update, contentType: 'mod' }]);
+    const update = { mod, latestVersion: sampleProjectVersion() };
+    contentStore.modUpdates.set('meadow', [{ ...update, source: 'modrinth', contentType: 'mod' }]);
     expect(names(list.items)).toEqual(['for-forge', 'old-game', 'outdated', 'fine', 'pack']);
   });
 

@@ -1,3 +1,4 @@
+import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
 import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
@@ -101,7 +102,7 @@ export class InstalledList {
 
   /** Where all comes from one platform, nobody needs to read which. */
   readonly hasSeveralSources = $derived(
-    (['modrinth', 'curseforge'] as const).every((platform) =>
+    CONTENT_PLATFORMS.every((platform) =>
       this.typedItems.some(({ source }) => source === platform),
     ),
   );

@@ -1,3 +1,4 @@
+import { isPlatformItem, type PlatformItem } from '../../../bridge/content-platforms.ts';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ContentItem, ContentPlatform } from '../../../bridge/records/content.ts';
 import { m } from '../../messages/messages.ts';
@@ -65,9 +66,9 @@ export function dependencySuggestions(
   // Quilt's own library takes its place there.
   if (loader === 'quilt') idsOf(FABRIC_API).forEach((id) => present.add(id));
 
-  const parents = new Map<string, ContentItem[]>();
+  const parents = new Map<string, PlatformItem[]>();
   for (const item of installed) {
-    if (!isFromPlatform(item)) continue;
+    if (!isPlatformItem(item)) continue;
     for (const { projectId, type, installed: isInstalled } of item.dependencies) {
       if (type !== 'required' || isInstalled) continue;
       if ([projectId, ...equivalentProjectIds(projectId)].some((id) => present.has(id))) continue;
@@ -77,7 +78,7 @@ export function dependencySuggestions(
   return [...parents].map(([projectId, [first, ...others]]) => ({
     id: `dep:${projectId}`,
     projectId,
-    source: first!.source as ContentPlatform,
+    source: first!.source,
     equivalentIds: equivalentProjectIds(projectId),
     loader,
     reason: () =>
@@ -120,8 +121,4 @@ function equivalentProjectIds(projectId: string): string[] {
 
 function idsOf({ modrinth, curseforge }: ApiLibrary): string[] {
   return curseforge ? [modrinth, curseforge] : [modrinth];
-}
-
-function isFromPlatform({ source }: ContentItem): boolean {
-  return source === 'modrinth' || source === 'curseforge';
 }

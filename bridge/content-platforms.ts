@@ -1,0 +1,14 @@
+import type { ContentItem, ContentPlatform } from './records/content.ts';
+
+export const CONTENT_PLATFORMS: readonly ContentPlatform[] = ['modrinth', 'curseforge'];
+
+export function isContentPlatform(source: unknown): source is ContentPlatform {
+  return CONTENT_PLATFORMS.some((platform) => platform === source);
+}
+
+export type PlatformItem = ContentItem & { source: ContentPlatform };
+
+/** False for what was found on disk and no platform knows. */
+export function isPlatformItem(item: ContentItem): item is PlatformItem {
+  return isContentPlatform(item.source);
+}
