@@ -152,7 +152,7 @@ test('an item that can’t be deleted or switched says why', async () => {
   await actions.toggle(mod);
   expect(toasts()).toEqual([
     ['Delete failed', 'No rights'],
-    ['Couldn\'t switch "mod"', 'The game has this file open. Stop the game first.'],
+    ['Couldn\'t enable or disable "mod"', 'The game has this file open. Stop the game first.'],
   ]);
 });
 
