@@ -56,8 +56,12 @@ export async function readZipEntries(
   return found;
 }
 
-export async function readZipEntry(source: ZipSource, name: string): Promise<Buffer | undefined> {
-  return (await readZipEntries(source, [name])).get(name);
+export async function readZipEntry(
+  source: ZipSource,
+  name: string,
+  options?: { maxBytes?: number },
+): Promise<Buffer | undefined> {
+  return (await readZipEntries(source, [name], options)).get(name);
 }
 
 /** The bytes of an archive that fits into memory; a larger one stays a path. */

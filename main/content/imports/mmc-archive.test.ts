@@ -18,6 +18,7 @@ import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { hasLocalVersion } from '../../gamefiles/versions/version-folders.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { loadContentManifest } from '../manager/content-manifest.ts';
+import { MAX_DOCUMENT_BYTES } from '../packs/pack-document.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 
 const ARCHIVE = path.join(DATA_DIR, '..', 'My Export.zip');
@@ -88,6 +89,15 @@ it.each([
   expect(await preview()).toBeNull();
   await expect(importIt()).rejects.toThrow(message);
   expect(readdirSync(tmpdir())).toEqual([]);
+});
+
+it('a document that would take all memory is not read', async () => {
+  const text = JSON.stringify(MMC_FABRIC_PACK) + ' '.repeat(MAX_DOCUMENT_BYTES);
+  await write({ 'instance.cfg': '', 'mmc-pack.json': text });
+  expect(await preview()).toBeNull();
+  await expect(importIt()).rejects.toThrow('is too large');
+  await write({ 'modrinth.index.json': text });
+  await expect(preview()).rejects.toThrow('missing modrinth.index.json');
 });
 
 describe('a version that only the other launcher knows', () => {

@@ -11,6 +11,7 @@ import {
   type ZipEntryInfo,
 } from '../../base/files/zip-read.ts';
 import { toDataUrl } from '../icons/image-format.ts';
+import { MAX_DOCUMENT_BYTES } from '../packs/pack-document.ts';
 import { findInstanceIcon, imageMimeType, MAX_ICON_BYTES } from './import-icon.ts';
 import { importMmcInstance } from './import-mmc.ts';
 import { keepTuningArgs } from './jvm-arguments.ts';
@@ -33,7 +34,8 @@ export async function previewMmcZip(
   const entries = (await listZipEntries(file)).filter(({ isDirectory }) => !isDirectory);
   const prefix = findInstanceFolder(entries);
   if (prefix === undefined) return undefined;
-  const files = await readZipEntries(file, [prefix + MMC_PACK_FILE, prefix + MMC_SETTINGS_FILE]);
+  const names = [prefix + MMC_PACK_FILE, prefix + MMC_SETTINGS_FILE];
+  const files = await readZipEntries(file, names, { maxBytes: MAX_DOCUMENT_BYTES });
   const pack = readPack(files.get(prefix + MMC_PACK_FILE));
   if (!pack) return undefined;
   const settings = parseInstanceCfg(files.get(prefix + MMC_SETTINGS_FILE)?.toString() ?? '');

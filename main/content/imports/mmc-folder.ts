@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { MAX_DOCUMENT_BYTES } from '../packs/pack-document.ts';
 import { parseJvmArgs } from './jvm-arguments.ts';
 import { parseIniLike } from './key-value-text.ts';
 import { parseMmcPack, type MmcPack } from './mmc-pack.ts';
@@ -27,11 +28,17 @@ export interface MmcInstance {
 
 /** Fails when a file is missing or makes no sense. */
 export async function readMmcInstance(folder: string): Promise<MmcInstance> {
-  const read = (name: string): Promise<string> => readFile(path.join(folder, name), 'utf8');
+  const read = (name: string): Promise<string> => readDocument(path.join(folder, name));
   return {
     settings: parseInstanceCfg(await read(MMC_SETTINGS_FILE)),
     pack: parseMmcPack(await read(MMC_PACK_FILE)),
   };
+}
+
+/** The instance may be a stranger's: fails for a file that would take all memory. */
+export async function readDocument(file: string): Promise<string> {
+  if ((await stat(file)).size > MAX_DOCUMENT_BYTES) throw new Error(`${file} is too large`);
+  return readFile(file, 'utf8');
 }
 
 export function parseInstanceCfg(text: string): MmcInstanceSettings {

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type {
   JarModFile,
@@ -13,6 +12,7 @@ import { isVersionName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { readDocument } from './mmc-folder.ts';
 import { componentVersion, type MmcComponent, type MmcPack } from './mmc-pack.ts';
 
 const log = createLogger('Instance/Import/MMCProfile');
@@ -174,7 +174,7 @@ async function readPatch(
 
 async function readPatchFile(file: string): Promise<MmcPatch | undefined> {
   try {
-    const patch: unknown = JSON.parse(await readFile(file, 'utf8'));
+    const patch: unknown = JSON.parse(await readDocument(file));
     return isJsonObject(patch) ? patch : undefined;
   } catch (error) {
     log.debug(`No patch in ${file}:`, errorMessage(error));

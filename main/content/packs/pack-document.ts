@@ -3,12 +3,15 @@ import { isJsonObject } from '../../base/files/json-backup.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 
+/** A small archive can hold a document that would take minutes to read, and all memory. */
+export const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
+
 /** The document that describes a pack; undefined when the archive has none of that name. */
 export async function readPackDocument(
   file: string,
   name: string,
 ): Promise<Record<string, unknown> | undefined> {
-  const bytes = await readZipEntry(file, name);
+  const bytes = await readZipEntry(file, name, { maxBytes: MAX_DOCUMENT_BYTES });
   if (!bytes) return undefined;
   // Some writers put a byte order mark there, which the decoder takes off.
   const document: unknown = JSON.parse(new TextDecoder().decode(bytes));

@@ -10,8 +10,8 @@ export async function readTarnpackIcon(
   { icon }: TarnpackManifest,
 ): Promise<string | undefined> {
   if (icon?.kind !== 'file') return icon?.value;
-  const bytes = await readZipEntry(file, icon.value);
-  if (!bytes || bytes.length > MAX_BYTES) return undefined;
+  const bytes = await readZipEntry(file, icon.value, { maxBytes: MAX_BYTES });
+  if (!bytes) return undefined;
   const type = sniffImageMimeType(bytes);
   return type.startsWith('image/') ? toDataUrl(type, bytes) : undefined;
 }
