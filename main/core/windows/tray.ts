@@ -46,6 +46,7 @@ export class TrayManager {
   async #create(): Promise<void> {
     log.info('Creating system tray');
     const { show, quit } = this.#actions;
+    const wasStartedUnseen = !isSeen();
     tray = await getPlatform().shell.createTray({
       iconFile: platformInfo.isMacOS ? MAC_ICON_FILE : APP_ICON_FILE,
       tooltip: 'Tarnwick',
@@ -54,14 +55,18 @@ export class TrayManager {
     });
     if (tray.isShown) return;
     log.info('This desktop has no tray; closing the window ends the program');
-    this.#clock.after(TRAY_PATIENCE_MS, () => this.#showLostWindow());
+    // One that the player has closed only ends its work, and then itself.
+    if (wasStartedUnseen) this.#clock.after(TRAY_PATIENCE_MS, () => this.#showLostWindow());
   }
 
   /** A program that was started in the tray would run on unseen. */
   #showLostWindow(): void {
-    const isSeen = getPlatform()
-      .windows.list()
-      .some((window) => window.isVisible);
-    if (!hasTray() && !isSeen && getGames().getRunningCount() === 0) this.#actions.showMinimized();
+    if (!hasTray() && !isSeen() && getGames().getRunningCount() === 0) this.#actions.showMinimized();
   }
+}
+
+function isSeen(): boolean {
+  return getPlatform()
+    .windows.list()
+    .some((window) => window.isVisible);
 }

@@ -76,13 +76,16 @@ describe('the main window', () => {
   test.each([
     ['closed', (window: RecordingWindow) => window.close()],
     ['left by the menu of the tray', quitOnceWritten],
-  ])('%s during an import, it ends the program only after that', (_how, leave) => {
+  ])('%s during an import, it ends the program only after that', async (_how, leave) => {
     vi.useFakeTimers();
     appSettings.minimizeToTray = false;
     isImporting = true;
     const window = openMain();
+    platform.shell.hasTray = false;
+    const actions = { show() {}, showMinimized: showMainWindowMinimized, quit() {} };
+    await new TrayManager(actions).create();
     leave(window);
-    vi.advanceTimersByTime(5000);
+    vi.advanceTimersByTime(60_000);
     expect([window.isDestroyed, window.isVisible, platform.app.quits]).toEqual([false, false, 0]);
     isImporting = false;
     vi.advanceTimersByTime(1000);
