@@ -61,7 +61,8 @@ export class TrayManager {
 
   /** A program that was started in the tray would run on unseen. */
   #showLostWindow(): void {
-    if (!hasTray() && !isSeen() && getGames().getRunningCount() === 0) this.#actions.showMinimized();
+    if (!hasTray() && !isSeen() && getGames().getRunningCount() === 0)
+      this.#actions.showMinimized();
   }
 }
 

@@ -43,7 +43,10 @@ export async function importCustomInstance(
   }
 
   const record = list.add({
-    ...newRecord({ ...fields, type: 'custom', versionId, gameType }, tools.now()),
+    ...newRecord(
+      { ...fields, type: 'custom', installComplete: false, versionId, gameType },
+      tools.now(),
+    ),
     minecraftVersion: gameType === 'custom' ? versionId : imported.minecraftVersion,
     loaderVersion: isFabricMetaGameType(gameType)
       ? readLoaderVersionFromVersionJson(version)
@@ -74,6 +77,7 @@ async function importModdedInstance(
       {
         ...fields,
         type: 'custom',
+        installComplete: false,
         versionId: `${minecraftVersion}-${gameType}-${loaderVersion}`,
         gameType,
         loaderVersion,

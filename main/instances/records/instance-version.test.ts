@@ -181,6 +181,7 @@ describe('an instance of another launcher', () => {
       versionId: '1.20.1-forge-47.2.0',
       gameType: 'forge',
       loaderVersion: '47.2.0',
+      installComplete: false,
     });
     expect(installs).toMatchObject([{ wanted: { format: 2, mcVersion: '1.20.1' } }]);
   });
@@ -189,8 +190,12 @@ describe('an instance of another launcher', () => {
     const libraries = [{ name: 'net.fabricmc:fabric-loader:0.14.9' }];
     storeVersion({ id: 'theirs', inheritsFrom: '1.20.1', libraries });
     const record = await instances.importCustomInstance(imported);
-    expect(record).toMatchObject({ gameType: 'fabric', loaderVersion: '0.14.9' });
-    expect(record).not.toHaveProperty('installComplete');
+    expect(record).toMatchObject({
+      gameType: 'fabric',
+      loaderVersion: '0.14.9',
+      // Until the game is there too.
+      installComplete: false,
+    });
     expect(installs).toMatchObject([{ wanted: { id: 'theirs' } }]);
   });
 
