@@ -13,5 +13,5 @@ test('a mistake in the program is for the log, not for the player', async () => 
   const api = openPage(new RecordingPlatform());
   const answer = {} as { hits: string[] };
   serve(API.app, { getVersion: () => answer.hits.map(String).join() });
-  await expect(api.app.getVersion()).rejects.toThrow(/^Something unforeseen/);
+  await expect(api.app.getVersion()).rejects.toThrow(/^Something unexpected/);
 });

@@ -115,6 +115,6 @@ function failure(id: number, error: unknown): BackMessage {
 /** What a service answers in another shape than ever before ends as a mistake of the program. */
 function textForPlayer(error: unknown): string {
   if (!(error instanceof TypeError)) return errorMessage(error);
-  log.error('A request ran into something unforeseen:', error);
-  return 'Something unforeseen happened. The log of the launcher says more.';
+  log.error('A request ran into something unexpected:', error);
+  return "Something unexpected happened. The launcher's log has the details.";
 }
