@@ -1,15 +1,22 @@
 import { rm, statfs, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
-import { errorMessage } from '../errors.ts';
+import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 
 const log = createLogger('Files');
+
+const DISK_IS_FULL = new Set(['ENOSPC', 'EDQUOT']);
 
 export interface DiskSpace {
   totalBytes: number;
   /** What this user may still fill. */
   freeBytes: number;
+}
+
+/** Whether something has failed for want of space. */
+export function isDiskFull(error: unknown): boolean {
+  return DISK_IS_FULL.has(errorCode(error) ?? '');
 }
 
 /** Both 0 when the system doesn't tell. */

@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
-import { errorCode, errorMessage } from '../../base/errors.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { isDiskFull } from '../../base/files/disk-space.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../bridge.ts';
@@ -15,8 +16,6 @@ import { DATA_MARK, holdsData } from './data-folder.ts';
 import { moveDataDirEntries } from './move-entries.ts';
 
 const log = createLogger('DataDir');
-
-const DISK_IS_FULL = new Set(['ENOSPC', 'EDQUOT']);
 
 type RecoveryChoice = 'retry' | 'fallback';
 
@@ -167,8 +166,11 @@ export class DataDirStartup {
     trouble: { kind: 'move-failed' | 'unavailable'; path: string },
     reason: unknown,
   ): Promise<RecoveryChoice> {
-    const isDiskFull = DISK_IS_FULL.has(errorCode(reason) ?? '');
-    const error = { ...trouble, ...(isDiskFull && { isDiskFull }), reason: errorMessage(reason) };
+    const error = {
+      ...trouble,
+      ...(isDiskFull(reason) && { isDiskFull: true }),
+      reason: errorMessage(reason),
+    };
     this.#setStatus({ phase: 'error', percent: 0, error });
     this.#options.onTrouble();
     return new Promise((resolve) => {

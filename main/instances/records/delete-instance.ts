@@ -3,7 +3,8 @@ import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
-import { renameFile } from '../../base/files/held-files.ts';
+import { isDiskFull } from '../../base/files/disk-space.ts';
+import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import {
   clearHiddenLeftovers,
   hideForDeletion,
@@ -47,8 +48,14 @@ export async function deleteInstance(
     try {
       list.remove(id);
     } catch (error) {
-      if (aside) await renameFile(aside, folder);
-      throw error;
+      if (!aside) throw error;
+      if (!isDiskFull(error)) {
+        await renameFile(aside, folder);
+        throw error;
+      }
+      // It is what the player makes room with: the list can be saved after that.
+      await removeAll(aside);
+      list.remove(id);
     }
     try {
       await rm(storage.getManifestPath(id), { force: true });

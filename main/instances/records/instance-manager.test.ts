@@ -399,6 +399,14 @@ describe('deleting', () => {
     expect(filesOf('test')).toEqual(files);
   });
 
+  it.runIf(existsSync('/dev/full'))('makes room on a full disk', async () => {
+    // The first attempt to save the list takes it away.
+    symlinkSync('/dev/full', `${INSTANCES_FILE}.tmp`);
+    expect(await api.instances.delete('test')).toEqual({ success: true });
+    expect(existsSync(path.join(INSTANCES_DIR, 'test'))).toBe(false);
+    expect(await api.instances.get('test')).toBeNull();
+  });
+
   it('can leave the files where they are', async () => {
     const files = filesOf('test');
     await api.instances.delete('test', false);
