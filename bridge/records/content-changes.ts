@@ -41,6 +41,8 @@ export type InstallContentResult =
       error: string;
       /** The same file is installed from another project or platform. */
       errorCode?: 'duplicate_source';
+      /** When the file could not be had or saved. */
+      failure?: InstallFailure;
     };
 
 /** Something that installed content can't do without, and that the game won't find. */

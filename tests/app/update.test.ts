@@ -84,7 +84,10 @@ test('a packaged program updates itself, and never to half a version', async () 
   mkdirSync(path.join(installed, 'versions/.incoming'));
   writeFileSync(path.join(installed, 'versions/.incoming/half'), '');
   await start(home);
-  await updaterIn('downloading');
+  await waitFor('a good part of the download', async () => {
+    const { downloadProgress } = await program.api((api) => api.updater.getState());
+    return downloadProgress > 40 ? true : undefined;
+  });
   program.process.kill('SIGKILL');
   await program.ended;
   expect([current(), versions()]).toEqual([OLD, ['.incoming', OLD]]);
@@ -93,6 +96,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   expect(await version()).toBe(OLD);
   await updaterIn('downloaded');
   expect([current(), versions()]).toEqual([OLD, [OLD, NEW]]);
+  expect(maker.requestsTo(file).at(-1)?.headers.range).toMatch(/^bytes=\d+-$/);
   // Its answer may come after the page has gone.
   await program.api((api) => void api.updater.installAndRestart());
   await waitFor('the new version', async () => ((await version()) === NEW ? true : undefined));

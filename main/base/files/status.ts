@@ -1,4 +1,4 @@
-import { stat, type Stats } from 'node:fs';
+import { stat, statSync, type Stats } from 'node:fs';
 
 /**
  * None when there is no file, or none that can be asked. With a callback the question costs a
@@ -8,4 +8,12 @@ export function statusOf(file: string): Promise<Stats | undefined> {
   return new Promise((resolve) => {
     stat(file, (error, status) => resolve(error ? undefined : status));
   });
+}
+
+/**
+ * The same at once, for a file whose folder was just dealt with: the system holds the answer in
+ * memory then, and waiting for another thread costs many times more than the question.
+ */
+export function statusAtOnce(file: string): Stats | undefined {
+  return statSync(file, { throwIfNoEntry: false });
 }

@@ -20,6 +20,7 @@ export interface FetchErrorDetails {
   status?: number | undefined;
   attempts?: number | undefined;
   retryAfterMs?: number | undefined;
+  /** What the HTTP client threw, or the server's own words for a refusal. */
   cause?: unknown;
 }
 
@@ -51,15 +52,27 @@ export class FetchError extends Error {
   }
 }
 
+/** What arrived isn't the file that was asked for. */
+export class MismatchError extends Error {
+  override name = 'MismatchError';
+  readonly subject: 'Hash' | 'Size';
+
+  constructor(subject: 'Hash' | 'Size', expected: string | number, actual: string | number) {
+    super(`${subject} mismatch: expected ${expected}, got ${actual}`);
+    this.subject = subject;
+  }
+}
+
 export function abortedByCaller(attempts?: number, cause?: unknown): FetchError {
   return new FetchError('aborted', 'Request aborted by caller', { attempts, cause });
 }
 
-const OFFLINE_TEXTS = [
+const OFFLINE_WORDS = [
   'ENOTFOUND',
   'ECONNREFUSED',
   'ETIMEDOUT',
   'EAI_AGAIN',
+  'EAI_FAIL',
   'ENETUNREACH',
   'EHOSTUNREACH',
   'ENETDOWN',
@@ -80,48 +93,52 @@ const OFFLINE_TEXTS = [
   'net::ERR_ADDRESS_UNREACHABLE',
   'net::ERR_TEMPORARILY_THROTTLED',
   'net::ERR_EMPTY_RESPONSE',
-].map((text) => text.toLowerCase());
+];
+const OFFLINE = new RegExp(`\\b(?:${OFFLINE_WORDS.join('|')})\\b`, 'i');
 
 /** Codes of the HTTP client's own limits. */
-const CLIENT_TIMEOUTS: ReadonlySet<string | undefined> = new Set([
-  'UND_ERR_HEADERS_TIMEOUT',
-  'UND_ERR_BODY_TIMEOUT',
-]);
+const CLIENT_TIMEOUTS = new Set(['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT']);
 
-/** Classifies what the HTTP client threw. */
+/** Classifies what the HTTP client threw. Failures of anything else are `unknown`. */
 export function toFetchError(
   error: unknown,
-  fired: { callerAborted: boolean; timedOut: boolean },
+  { callerAborted = false, timedOut = false } = {},
 ): FetchError {
-  if (fired.callerAborted) return abortedByCaller(undefined, error);
-  if (fired.timedOut) return new FetchError('timeout', 'Request timed out', { cause: error });
+  if (callerAborted) return abortedByCaller(undefined, error);
+  if (timedOut) return new FetchError('timeout', 'Request timed out', { cause: error });
+  if (error instanceof FetchError) return error;
   return new FetchError(kindOf(error), errorMessage(error), { cause: error });
 }
 
 function kindOf(error: unknown): FetchErrorKind {
-  if (CLIENT_TIMEOUTS.has(errorCode(error))) return 'timeout';
-  return error instanceof Error && isConnectionFailure(error) ? 'offline' : 'unknown';
-}
-
-function isConnectionFailure(error: Error): boolean {
-  if (error instanceof TypeError && /fetch failed/i.test(error.message)) return true;
-  const text = [error.name, error.message, errorCode(error), errorCode(error.cause)]
-    .join(' ')
-    .toLowerCase();
-  return OFFLINE_TEXTS.some((known) => text.includes(known));
+  if (!(error instanceof Error)) return 'unknown';
+  if (error instanceof TypeError && /fetch failed/i.test(error.message)) return 'offline';
+  const codes = [errorCode(error), errorCode(error.cause)].filter((code) => code !== undefined);
+  if (codes.some((code) => CLIENT_TIMEOUTS.has(code))) return 'timeout';
+  // Messages with a code are the system's own, and may hold a path with any words.
+  const text = codes.length > 0 ? codes.join(' ') : `${error.name} ${error.message}`;
+  return OFFLINE.test(text) ? 'offline' : 'unknown';
 }
 
 /** The error of an answer outside 200 to 299. */
-export function httpStatusToFetchError(status: number, retryAfterMs?: number): FetchError {
-  const message = `HTTP ${status}`;
-  if (status === 429) return new FetchError('rate-limited', message, { status, retryAfterMs });
-  if (status === 408) return new FetchError('timeout', message, { status });
-  if (status >= 500 && status < 600) {
-    return new FetchError('http-5xx', message, { status, retryAfterMs });
-  }
-  return new FetchError(status >= 400 && status < 500 ? 'http-4xx' : 'unknown', message, {
+export function httpStatusToFetchError(
+  status: number,
+  { retryAfterMs, cause }: Pick<FetchErrorDetails, 'retryAfterMs' | 'cause'> = {},
+): FetchError {
+  const kind = kindOfStatus(status);
+  const mayReturn = kind === 'rate-limited' || kind === 'http-5xx';
+  return new FetchError(kind, `HTTP ${status}`, {
     status,
+    cause,
+    ...(mayReturn && { retryAfterMs }),
   });
+}
+
+function kindOfStatus(status: number): FetchErrorKind {
+  if (status === 429) return 'rate-limited';
+  if (status === 408) return 'timeout';
+  if (status >= 500 && status < 600) return 'http-5xx';
+  return status >= 400 && status < 500 ? 'http-4xx' : 'unknown';
 }
 
 /** Milliseconds to wait by a Retry-After header: seconds, or a date. */

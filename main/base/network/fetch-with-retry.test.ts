@@ -119,10 +119,16 @@ test.each([
   [new Error('request failed', { cause: { code: 'ENOTFOUND' } }), 'offline'],
   [new Error('net::ERR_NETWORK_CHANGED'), 'offline'],
   [new TypeError('Fetch failed'), 'offline'],
+  [
+    Object.assign(new Error("EACCES: '/net::ERR_TIMED_OUT/thepipeline'"), { code: 'EACCES' }),
+    'unknown',
+  ],
+  [new Error('Nothing in /home/thepipeline'), 'unknown'],
   [new SyntaxError('Unterminated string in JSON'), 'unknown'],
   [Object.assign(new Error('late'), { code: 'UND_ERR_BODY_TIMEOUT' }), 'timeout'],
+  [new Error('late', { cause: { code: 'UND_ERR_BODY_TIMEOUT' } }), 'timeout'],
   [new Error('certificate has expired'), 'unknown'],
   ['a text', 'unknown'],
 ])('%s is %s', (error, kind) => {
-  expect(toFetchError(error, { callerAborted: false, timedOut: false }).kind).toBe(kind);
+  expect(toFetchError(error).kind).toBe(kind);
 });

@@ -101,8 +101,9 @@ async function attemptOnce<T>(
   }
 }
 
-export function statusError({ status, headers }: NetResponse): FetchError {
+export function statusError({ status, statusText, headers }: NetResponse): FetchError {
   // Some say with every answer when their count begins anew, and nothing else with a refusal.
   const reset = status === 429 ? headers.get('x-ratelimit-reset') : undefined;
-  return httpStatusToFetchError(status, parseRetryAfter(headers.get('retry-after') ?? reset));
+  const retryAfterMs = parseRetryAfter(headers.get('retry-after') ?? reset);
+  return httpStatusToFetchError(status, { retryAfterMs, cause: statusText || undefined });
 }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -70,5 +71,27 @@ test('can be cancelled while it streams', async () => {
   const caller = new AbortController();
   const pending = download({ signal: caller.signal, onProgress: () => caller.abort() });
   await expect(pending).rejects.toMatchObject({ kind: 'aborted', attempts: 1 });
+  expect(readdirSync(folder)).toEqual(['file.jar']);
+});
+
+test('goes on where an earlier call ended when a hash proves the whole', async () => {
+  const ranges = () => service.requests.map(({ headers }) => headers.range);
+  const options = { sha512: createHash('sha512').update(CONTENT).digest('hex'), maxAttempts: 2 };
+  service.trouble('/file.jar', { cutAfterBytes: 1000 }, 1);
+  service.trouble('/file.jar', { status: 503 }, 1);
+  await expect(download(options)).rejects.toMatchObject({ kind: 'http-5xx' });
+  expect(ranges()).toEqual([undefined, 'bytes=1000-']);
+
+  await download(options);
+  expect(ranges().at(-1)).toBe('bytes=1000-');
+  expect(readFileSync(path.join(folder, 'file.jar')).equals(CONTENT)).toBe(true);
+  expect(readdirSync(folder)).toEqual(['file.jar']);
+});
+
+test('never takes another file than the hash tells', async () => {
+  const pending = download({ sha512: 'another' });
+  await expect(pending).rejects.toThrow('Hash mismatch: expected another, got ');
+  expect(service.requests).toHaveLength(1);
+  expect(readFileSync(path.join(folder, 'file.jar'), 'utf8')).toBe('old');
   expect(readdirSync(folder)).toEqual(['file.jar']);
 });

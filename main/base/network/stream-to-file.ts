@@ -1,14 +1,8 @@
-import { createWriteStream } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
-import path from 'node:path';
-import { Transform } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
+import { rm } from 'node:fs/promises';
 import { TEMP_SUFFIX } from '../files/atomic.ts';
-import { renameFile } from '../files/held-files.ts';
 import { createLogger } from '../log.ts';
-import { abortedByCaller, FetchError, toFetchError } from './fetch-error.ts';
-import { statusError } from './fetch-with-retry.ts';
-import { netFetch, PLAIN_BODY, type NetResponse, type ResponseHeaders } from './net-fetch.ts';
+import { abortedByCaller, FetchError, MismatchError, toFetchError } from './fetch-error.ts';
+import { fetchFile } from './fetch-file.ts';
 import { retryFetch, type RetryOptions } from './retry.ts';
 
 const log = createLogger('Net');
@@ -20,27 +14,28 @@ export interface StreamDownloadOptions extends RetryOptions {
   /** Keeps parallel downloads to one destination apart while they run. */
   tempSuffix?: string;
   headers?: Record<string, string>;
+  /** In hex. With it a download that breaks off is continued, by a later call too. */
+  sha512?: string;
   /** After every chunk; the total is 0 while it is unknown. */
   onProgress?: (receivedBytes: number, totalBytes: number) => void;
 }
 
 /**
- * Downloads a file. The destination changes only when all has arrived; a failure, always a
- * `FetchError`, leaves nothing behind.
+ * Downloads a file, with further attempts where they may help. The destination changes only when all
+ * has arrived. A failure is a `FetchError`, or a `MismatchError` of the hash; it leaves nothing behind
+ * that can't be continued.
  */
 export async function streamToFileWithRetry(
   address: string,
   destination: string,
   options: StreamDownloadOptions = {},
 ): Promise<{ bytes: number }> {
-  const { maxAttempts = 4, tempSuffix = '' } = options;
-  const temporary = destination + tempSuffix + TEMP_SUFFIX;
+  const { maxAttempts = 4, tempSuffix = '', sha512 } = options;
   try {
-    await mkdir(path.dirname(destination), { recursive: true });
     const result = await retryFetch(
       (attempt) => {
         log.debug(`Downloading ${address} (attempt ${attempt}/${maxAttempts})`);
-        return attemptOnce(address, temporary, options);
+        return attemptOnce(address, destination, options);
       },
       { ...options, maxAttempts },
       {
@@ -54,83 +49,50 @@ export async function streamToFileWithRetry(
         },
       },
     );
-    await renameFile(temporary, destination);
     log.debug(`Finished ${address} (${result.bytes} bytes)`);
     return result;
   } catch (error) {
-    await rm(temporary, { force: true });
-    throw error instanceof FetchError
-      ? error
-      : toFetchError(error, { callerAborted: false, timedOut: false });
+    if (!sha512) await rm(destination + tempSuffix + TEMP_SUFFIX, { force: true });
+    throw error;
   }
 }
 
 async function attemptOnce(
   address: string,
-  temporary: string,
-  options: StreamDownloadOptions,
+  destination: string,
+  { idleTimeoutMs = 30_000, sha512, onProgress, signal, ...options }: StreamDownloadOptions,
 ): Promise<{ bytes: number } | FetchError> {
-  const { headersTimeoutMs = 60_000, idleTimeoutMs = 30_000, signal } = options;
-  const stalled = new AbortController();
-  const stall = (): void => stalled.abort();
-  let watchdog = setTimeout(stall, headersTimeoutMs);
+  let bytes = 0;
+  let total = 0;
+  const file = {
+    path: destination,
+    size: 0,
+    expectedHash: sha512?.toLowerCase(),
+    hashAlgorithm: 'sha512' as const,
+    idleTimeoutMs,
+  };
   try {
-    const response = await netFetch(address, {
-      headers: { ...PLAIN_BODY, ...options.headers },
-      signal: signal ? AbortSignal.any([signal, stalled.signal]) : stalled.signal,
+    await fetchFile(address, file, {
+      ...options,
+      signal,
+      resume: true,
+      onBytes(received, promised = 0) {
+        bytes = received;
+        total = promised;
+        onProgress?.(received, promised);
+      },
     });
-    if (!response.ok) {
-      await response.discard();
-      return statusError(response);
-    }
-    clearTimeout(watchdog);
-    watchdog = setTimeout(stall, idleTimeoutMs);
-    return await saveBody(response, temporary, (received, total) => {
-      watchdog.refresh();
-      options.onProgress?.(received, total);
-    });
+    return { bytes };
   } catch (error) {
     if (signal?.aborted) return abortedByCaller(undefined, error);
-    if (stalled.signal.aborted) {
-      return new FetchError('timeout', 'Stalled - no data received', { cause: error });
+    const isMismatch = error instanceof MismatchError;
+    if (isMismatch && error.subject === 'Hash') throw error;
+    const failure = toFetchError(error);
+    if (isMismatch || (failure.kind === 'offline' && bytes > 0)) {
+      const message = `Incomplete download: ${bytes}/${total || '?'} bytes`;
+      return new FetchError('offline', message, { cause: error });
     }
-    return toFetchError(error, { callerAborted: false, timedOut: false });
-  } finally {
-    clearTimeout(watchdog);
+    if (failure.kind !== 'timeout' || failure.status !== undefined) return failure;
+    return new FetchError('timeout', 'Stalled - no data received', { cause: error });
   }
-}
-
-async function saveBody(
-  { body, headers }: NetResponse,
-  temporary: string,
-  onChunk: (receivedBytes: number, totalBytes: number) => void,
-): Promise<{ bytes: number } | FetchError> {
-  if (!body) return new FetchError('unknown', 'No response body');
-  const total = expectedBytes(headers);
-  let bytes = 0;
-  const incomplete = (cause?: unknown): FetchError =>
-    new FetchError('offline', `Incomplete download: ${bytes}/${total || '?'} bytes`, { cause });
-  const counter = new Transform({
-    transform(chunk: Buffer, _encoding, done) {
-      bytes += chunk.length;
-      onChunk(bytes, total);
-      done(null, chunk);
-    },
-  });
-  try {
-    await pipeline(body, counter, createWriteStream(temporary));
-  } catch (error) {
-    // A connection that ends early is one with too few bytes, however the HTTP client puts it.
-    const { kind } = toFetchError(error, { callerAborted: false, timedOut: false });
-    if (kind === 'offline') return incomplete(error);
-    throw error;
-  }
-  return bytes === 0 || (total > 0 && bytes !== total) ? incomplete() : { bytes };
-}
-
-/** 0 when the server doesn't tell, or tells the length of a packed form of the content. */
-function expectedBytes(headers: ResponseHeaders): number {
-  const encoding = headers.get('content-encoding');
-  if (encoding && encoding !== 'identity') return 0;
-  return Number(headers.get('content-length')) || 0;
 }

@@ -21,7 +21,9 @@ import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import {
+  classifyInstallError,
   DuplicateContentSourceError,
+  InstallError,
   ManualDownloadRequiredError,
 } from '../../gamefiles/downloads/install-failure.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
@@ -97,7 +99,8 @@ export async function installFile(
         ? await placeWorld(instance, download, wanted)
         : await placeFile(instance, download, { ...wanted, old, manifest });
   } catch (error) {
-    return failed(errorMessage(error) || 'Installation failed');
+    const failure = classifyInstallError(error);
+    return { success: false, error: errorMessage(error) || 'Installation failed', failure };
   }
   // It may have been deleted during the download.
   if (!getInstances().getInstance(instance.id)) return failed(INSTANCE_NOT_FOUND);
@@ -112,12 +115,12 @@ export function failed(error: string): InstallContentResult {
 
 /** A refusal as the error by which players are told what to do. */
 export function installErrorOf(
-  { error, errorCode }: Extract<InstallContentResult, { success: false }>,
+  { error, errorCode, failure }: Extract<InstallContentResult, { success: false }>,
   { name }: Pick<Project, 'name'>,
 ): Error {
   if (errorCode === 'duplicate_source') return new DuplicateContentSourceError();
   if (error === DISTRIBUTION_RESTRICTED) return new ManualDownloadRequiredError([name]);
-  return new Error(error);
+  return failure ? new InstallError(error, failure) : new Error(error);
 }
 
 /** CurseForge leaves some addresses out of its lists and tells them only when it is asked. */
@@ -265,10 +268,10 @@ async function download(task: DownloadTask, abortSignal?: AbortSignal): Promise<
   const result = await job.downloadAll({ ...(abortSignal && { abortSignal }) });
   if (result.cancelled) throw new Error('Installation cancelled');
   if (result.success) return;
-  const [file] = result.failedFiles;
+  const { raw, reason } = result.failedFiles[0]!;
   // Pages know by the first word that there is no connection.
-  if (file?.reason === 'network') throw new Error(`offline: The download failed (${file.raw})`);
-  throw new Error(file?.raw || `Failed to download ${result.failed} file(s)`);
+  const text = reason === 'network' ? `offline: The download failed (${raw})` : raw;
+  throw new Error(text, { cause: result.error });
 }
 
 function newItem(

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { gt, prerelease, valid } from 'semver';
 import { fileDigest } from '../../base/files/hash.ts';
@@ -159,23 +158,24 @@ export class AppUpdater {
     const file = files.find(({ url }) => url.endsWith('.zip'));
     if (!file) throw new Error(`The feed has no archive of version ${version}`);
     const archive = path.join(this.#cacheDir, `${version}.zip`);
-    const isWhole = async (): Promise<boolean> =>
-      (await fileDigest(archive, 'sha512')) === file.sha512.toLowerCase();
+    const sha512 = file.sha512.toLowerCase();
     // Of an attempt for which the disk was too full to unpack it.
-    if (existsSync(archive) && (await isWhole())) return archive;
+    if (existsSync(archive) && (await fileDigest(archive, 'sha512')) === sha512) return archive;
     const start = performance.now();
     let lastPercent = 0;
+    /** What an earlier attempt had brought. */
+    let earlier: number | undefined;
     await streamToFileWithRetry(new URL(file.url, feed).href, archive, {
+      sha512,
       onProgress: (received, total) => {
+        earlier ??= received;
         const percent = total > 0 ? (received / total) * 100 : 0;
         if (Math.floor(percent) === lastPercent) return;
         lastPercent = Math.floor(percent);
-        this.#report(percent, (received * 1000) / (performance.now() - start));
+        this.#report(percent, ((received - earlier) * 1000) / (performance.now() - start));
       },
     });
-    if (await isWhole()) return archive;
-    await rm(archive, { force: true });
-    throw new Error(`sha512 checksum mismatch: ${archive} is not what the feed describes`);
+    return archive;
   }
 
   #report(percent: number, bytesPerSecond = 0): void {

@@ -109,6 +109,6 @@ function isRetryable(error: unknown): boolean {
 /** No answer came, or none in time. */
 export function isConnectionProblem(error: unknown): boolean {
   if (error instanceof Error && error.name === 'AbortError') return true;
-  const { kind } = toFetchError(error, { callerAborted: false, timedOut: false });
+  const { kind } = toFetchError(error);
   return kind === 'offline' || kind === 'timeout';
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
-import { FetchError } from '../../base/network/fetch-error.ts';
+import { FetchError, MismatchError } from '../../base/network/fetch-error.ts';
 import { replaceEndpoints } from '../endpoints.ts';
 import { evaluateCrossChannelOffer, isChannelSwitchAllowed, macDownloadUrl } from './channels.ts';
 import {
@@ -99,6 +99,7 @@ test.each([
   [new FetchError('timeout', 'Stalled'), 'network'],
   [new DOMException('Aborted', 'AbortError'), 'network'],
   [new Error('connect ECONNREFUSED 127.0.0.1:1'), 'network'],
+  [new MismatchError('Hash', 'a', 'b'), 'verification'],
   [new Error('sha512 checksum mismatch'), 'verification'],
   [Object.assign(new Error('no space'), { code: 'ENOSPC' }), 'disk'],
   [new Error('The archive entry is damaged'), 'unknown'],

@@ -1,6 +1,6 @@
 import type { UpdaterErrorKind } from '../../../bridge/records/updater.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
-import { FetchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
+import { FetchError, MismatchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
 import { isConnectionProblem, ManifestHttpError } from './release-manifest.ts';
 
 /** These pass by themselves, so that the next check does it. */
@@ -23,6 +23,7 @@ export function classifyUpdaterError(error: unknown): UpdaterErrorKind {
     return error.status >= 500 || error.status === 429 ? 'network' : 'unknown';
   }
   if (error instanceof FetchError) return PASSING.includes(error.kind) ? 'network' : 'unknown';
+  if (error instanceof MismatchError) return 'verification';
   if (isConnectionProblem(error)) return 'network';
   const isDamaged = /sha512|signature|checksum|verif|integrity/i.test(errorMessage(error));
   return isDamaged ? 'verification' : 'unknown';

@@ -6,6 +6,7 @@ import { Digests } from '../../base/files/hash.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { createLogger } from '../../base/log.ts';
+import { MismatchError } from '../../base/network/fetch-error.ts';
 import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
 import { claimDestination } from './destinations.ts';
 
@@ -34,7 +35,7 @@ export async function loadOrFetchAssetIndex(
   const fetched = await fetchBytes(url, signal && { signal });
   const index = parseAssetIndex(fetched, url);
   if (sha1 && !isRight(fetched)) {
-    throw new Error(`Hash mismatch: expected ${sha1}, got ${sha1Of(fetched)} from ${url}`);
+    throw new MismatchError('Hash', sha1, `${sha1Of(fetched)} from ${url}`);
   }
   await claimDestination(file, signal, () => store(file, fetched));
   return index;

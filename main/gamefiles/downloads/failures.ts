@@ -4,6 +4,8 @@ import type {
   FailureReasonCount,
   FileFailureReason,
 } from '../../../bridge/records/downloads.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { MismatchError, toFetchError } from '../../base/network/fetch-error.ts';
 
 /** Files of an installation could not be downloaded. */
 export class DownloadIncompleteError extends Error {
@@ -23,22 +25,21 @@ export interface DownloadErrorClass {
   status?: number;
 }
 
-const REASONS: [RegExp, FileFailureReason][] = [
-  [/hash mismatch/i, 'hash_mismatch'],
-  [/timed out|timeout|ETIMEDOUT|abort/i, 'timeout'],
-  [
-    /ENOTFOUND|ECONNRESET|ECONNREFUSED|EAI_AGAIN|getaddrinfo|socket hang up|fetch failed|network|No response body/i,
-    'network',
-  ],
-  // Further words of the HTTP client and the system for a connection that broke.
-  [/other side closed|terminated|EPIPE|ENETUNREACH|EHOSTUNREACH|ENETDOWN/i, 'network'],
-];
+/** Tells why a file could not be had. */
+export function classifyDownloadError(error: unknown): DownloadErrorClass {
+  if (error instanceof MismatchError) {
+    return { reason: error.subject === 'Hash' ? 'hash_mismatch' : 'other' };
+  }
+  const { kind, status } = toFetchError(error);
+  if (status !== undefined) return { reason: 'http', status };
+  if (kind === 'offline') return { reason: 'network' };
+  return { reason: kind === 'timeout' ? 'timeout' : 'other' };
+}
 
-/** Reads the error text of a download. */
-export function classifyDownloadError(text: string): DownloadErrorClass {
-  const status = /^HTTP (\d{3})/.exec(text)?.[1];
-  if (status) return { reason: 'http', status: Number(status) };
-  return { reason: REASONS.find(([pattern]) => pattern.test(text))?.[1] ?? 'other' };
+/** What players and the log read of it. */
+export function failureText(error: unknown): string {
+  const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : '';
+  return [errorMessage(error), cause].filter(Boolean).join(': ') || 'Download failed';
 }
 
 /** Counts failures of the same kind, most frequent first. */

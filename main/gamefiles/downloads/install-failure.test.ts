@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { FetchError } from '../../base/network/fetch-error.ts';
+import { FetchError, MismatchError } from '../../base/network/fetch-error.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
 import { groupFailureReasons } from './failures.ts';
 import {
@@ -37,9 +37,18 @@ test.each([
   [system('ENOSPC'), failure('io', false, 'disk')],
   [new Error('Around', { cause: system('EBUSY') }), failure('io', true, 'Around')],
   [new Error('ENOSPC: no space left'), failure('io', false, 'ENOSPC: no space left')],
-  [new Error('HTTP 429: Slow down'), failure('http', true, 'HTTP 429: Slow down', 429)],
-  [new Error('HTTP 404: Not Found'), failure('http', false, 'HTTP 404: Not Found', 404)],
-  [new Error('Hash mismatch: a, b'), failure('hash_mismatch', true, 'Hash mismatch: a, b')],
+  [
+    new MismatchError('Hash', 'a', 'b'),
+    failure('hash_mismatch', true, 'Hash mismatch: expected a, got b'),
+  ],
+  [
+    new Error('Around', { cause: new MismatchError('Hash', 'a', 'b') }),
+    failure('hash_mismatch', true, 'Around'),
+  ],
+  [
+    new Error('Nothing in /Network timeouts'),
+    failure('unknown', true, 'Nothing in /Network timeouts'),
+  ],
   [new Error('connect ECONNREFUSED'), failure('offline', true, 'connect ECONNREFUSED')],
   ['strange', failure('unknown', true, 'strange')],
 ])('%s is classified', (error, expected) => {

@@ -1,9 +1,13 @@
 import type { InstallFailure } from '../../../bridge/records/downloads.ts';
 import type { VersionManagerErrorCode } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
-import { FetchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
+import {
+  FetchError,
+  MismatchError,
+  toFetchError,
+  type FetchErrorKind,
+} from '../../base/network/fetch-error.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
-import { classifyDownloadError } from './failures.ts';
 
 /** A modpack has files that only the player can fetch. */
 export class ManualDownloadRequiredError extends Error {
@@ -24,6 +28,17 @@ export class DuplicateContentSourceError extends Error {
 
   constructor() {
     super('This content is already installed from another source');
+  }
+}
+
+/** An installation ended in one that was classified where more was known of it. */
+export class InstallError extends Error {
+  override name = 'InstallError';
+  readonly failure: InstallFailure;
+
+  constructor(message: string, failure: InstallFailure) {
+    super(message);
+    this.failure = failure;
   }
 }
 
@@ -62,6 +77,7 @@ function classifyFetchError({ kind, message, status }: FetchError): InstallFailu
 
 /** Tells why an installation failed, and whether another attempt may help. */
 export function classifyInstallError(error: unknown): InstallFailure {
+  if (error instanceof InstallError) return error.failure;
   const detail = errorMessage(error);
   if (error instanceof ManualDownloadRequiredError) {
     return { reason: 'manual_download', retryable: false, detail: error.mods.join(', ') };
@@ -73,6 +89,9 @@ export function classifyInstallError(error: unknown): InstallFailure {
     return { reason: 'cancelled', retryable: false, detail };
   }
   if (error instanceof FetchError) return classifyFetchError(error);
+  if (error instanceof MismatchError && error.subject === 'Hash') {
+    return { reason: 'hash_mismatch', retryable: true, detail };
+  }
 
   const cause = error instanceof Error ? error.cause : undefined;
   if (error instanceof VersionManagerError) {
@@ -81,7 +100,7 @@ export function classifyInstallError(error: unknown): InstallFailure {
     }
     return { ...(BY_VERSION_ERROR[error.code] ?? { reason: 'unknown', retryable: true }), detail };
   }
-  if (cause instanceof FetchError || cause instanceof VersionManagerError) {
+  if ([FetchError, MismatchError, VersionManagerError].some((kind) => cause instanceof kind)) {
     return { ...classifyInstallError(cause), detail };
   }
 
@@ -91,20 +110,5 @@ export function classifyInstallError(error: unknown): InstallFailure {
     (code) => code && IO_ERRORS.test(code),
   );
   if (code) return { reason: 'io', retryable: PASSING_IO_ERRORS.test(code), detail };
-  return { ...classifyText(detail), detail };
-}
-
-function classifyText(text: string): Omit<InstallFailure, 'detail'> {
-  const { reason, status = 0 } = classifyDownloadError(text);
-  switch (reason) {
-    case 'http': {
-      return { reason, status, retryable: status >= 500 || status === 429 || status === 408 };
-    }
-    case 'network':
-      return { reason: 'offline', retryable: true };
-    case 'other':
-      return { reason: 'unknown', retryable: true };
-    default:
-      return { reason, retryable: true };
-  }
+  return { ...classifyFetchError(toFetchError(error)), detail };
 }

@@ -85,6 +85,7 @@ describe('a file', () => {
     ['begins anew when the server sends all', 'the w', { body: CONTENT }, ['bytes=5-']],
     ['needs no request when all of it had arrived', CONTENT, undefined, []],
     ['begins anew when something else had arrived', CONTENT.toUpperCase(), undefined, [undefined]],
+    ['begins anew when it continued another file', 'THE', undefined, ['bytes=3-', undefined]],
   ])('%s', async (_, partial, trouble, ranges) => {
     leave('file.tmp', partial);
     if (trouble) service.trouble('/file', trouble, 1);
@@ -95,7 +96,7 @@ describe('a file', () => {
   });
 
   test.each<[string, Trouble, object, number]>([
-    ['is gone', { status: 404 }, { reason: 'http', status: 404 }, 1],
+    ['is gone', { status: 404 }, { reason: 'http', status: 404, raw: 'HTTP 404: Not Found' }, 1],
     ['can’t be had now', { status: 503 }, { reason: 'http', status: 503 }, 5],
     ['is not the expected one', { body: 'another' }, { reason: 'hash_mismatch' }, 5],
     ['always breaks off', { cutAfterBytes: 0 }, { reason: 'network' }, 5],
@@ -107,10 +108,21 @@ describe('a file', () => {
       success: false,
       failed: 1,
       failedFiles: [{ path: target(), ...reason }],
-      reasons: [{ ...reason, count: 1 }],
+      reasons: [{ count: 1 }],
     });
     expect(service.requests).toHaveLength(attempts);
     expect(readFileSync(target(), 'utf8')).toBe('the old one');
+  });
+
+  test('that the disk refuses is not blamed on the network', async () => {
+    const folderOfPack = path.join(folder, 'Network SMP');
+    writeFileSync(folderOfPack, 'in the way');
+    const place = path.join(folderOfPack, 'file');
+    const task = new DownloadTask(`${service.url}/file`, place, CONTENT.length, 'content', SHA1);
+    expect(await run([task])).toMatchObject({
+      error: { code: expect.any(String) },
+      failedFiles: [{ reason: 'other', raw: expect.stringContaining(folderOfPack) }],
+    });
   });
 
   test('that falls silent is asked for again', async () => {
@@ -147,7 +159,8 @@ describe('a file without a known hash', () => {
 
   test('comes over a protected connection, or not at all', async () => {
     const task = library('http://files.invalid/file');
-    expect(await task.download()).toMatchObject({ error: expect.stringContaining('https') });
+    const error = { message: expect.stringContaining('https') };
+    expect(await task.download()).toMatchObject({ success: false, error });
     expect(existsSync(target())).toBe(false);
   });
 
@@ -156,10 +169,10 @@ describe('a file without a known hash', () => {
     const content = (address: string, size: number) =>
       contentTask(service.url + address, target(), size, {});
     expect(await content('/empty', 0).download()).toMatchObject({
-      error: 'Size mismatch: expected non-empty, got 0',
+      error: { message: 'Size mismatch: expected non-empty, got 0' },
     });
     expect(await content('/file', 5).download()).toMatchObject({
-      error: `Size mismatch: expected 5, got ${CONTENT.length}`,
+      error: { message: `Size mismatch: expected 5, got ${CONTENT.length}` },
     });
     expect(left()).toEqual([]);
   });

@@ -4,10 +4,16 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
 import type { FailedFile, FailureReasonCount } from '../../../bridge/records/downloads.ts';
 import { endedOrAborted } from '../../base/abort.ts';
+import { errorCode } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import type { ByteCallback } from '../../base/network/fetch-file.ts';
 import { backoffDelay } from '../../base/network/retry.ts';
-import { classifyDownloadError, groupFailureReasons, type DownloadErrorClass } from './failures.ts';
-import type { ByteCallback } from './fetch-file.ts';
+import {
+  classifyDownloadError,
+  failureText,
+  groupFailureReasons,
+  type DownloadErrorClass,
+} from './failures.ts';
 import {
   DOWNLOAD_ITEM_PHASES,
   JobProgress,
@@ -38,6 +44,8 @@ export interface DownloadJobResult {
   failed: number;
   failedFiles: FailedFile[];
   reasons: FailureReasonCount[];
+  /** What the first of them failed with. */
+  error?: unknown;
   /** Absent when there was nothing to download. */
   cancelled?: boolean;
 }
@@ -58,7 +66,8 @@ export class DownloadJob {
   readonly #failedFiles: FailedFile[] = [];
   #fixedPhase: DownloadPhase | undefined;
   #firstWaitMs = FIRST_WAIT_MS;
-  #diskFailure: Error | undefined;
+  #firstError: unknown;
+  #diskFailure: unknown;
 
   constructor(concurrency = DOWNLOADS_AT_ONCE) {
     this.#concurrency = concurrency;
@@ -122,6 +131,7 @@ export class DownloadJob {
       failed,
       failedFiles: this.#failedFiles,
       reasons: groupFailureReasons(this.#failedFiles),
+      ...(failed > 0 && { error: this.#firstError }),
     };
   }
 
@@ -209,19 +219,22 @@ export class DownloadJob {
 
     progress.takeBack(task);
     if (this.#isCancelled) return 'ended';
-    if (DISK_REFUSES.has(result.code ?? '')) {
-      this.#diskFailure = Object.assign(new Error(result.error), { code: result.code });
+    const { error } = result;
+    if (DISK_REFUSES.has(errorCode(error) ?? '')) {
+      this.#diskFailure = error;
       this.cancel();
       return 'ended';
     }
-    const error = classifyDownloadError(result.error);
-    const isGone = GONE.has(error.status ?? 0) && !task.mirrored;
+    const reason = classifyDownloadError(error);
+    const isGone = GONE.has(reason.status ?? 0) && !task.mirrored;
     if (!isGone && task.attempts < MAX_ATTEMPTS) {
-      if (mayPass(error)) await this.#waitAfter(task);
+      if (mayPass(reason)) await this.#waitAfter(task);
       return 'again';
     }
-    this.#failedFiles.push({ path: task.path, raw: result.error, ...error });
-    log.warn(`Gave up downloading ${task.path}: ${result.error}`);
+    if (this.#failedFiles.length === 0) this.#firstError = error;
+    const raw = failureText(error);
+    this.#failedFiles.push({ path: task.path, raw, ...reason });
+    log.warn(`Gave up downloading ${task.path}: ${raw}`);
     return 'ended';
   }
 

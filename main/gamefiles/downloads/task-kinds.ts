@@ -2,10 +2,10 @@ import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import type { HashAlgorithm } from '../../base/files/hash.ts';
 import { createLogger } from '../../base/log.ts';
+import type { ByteCallback } from '../../base/network/fetch-file.ts';
 import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import type { ByteCallback } from './fetch-file.ts';
 import { factsOf } from './file-facts.ts';
 import { DownloadTask, type DownloadItemType, type DownloadResult } from './task.ts';
 
@@ -75,7 +75,10 @@ export class UncheckedLibraryTask extends DownloadTask {
   ): Promise<DownloadResult> {
     this.expectedHash = await publishedSha1(url, signal);
     if (!this.expectedHash && !isProtected(url)) {
-      return this.failure(`No checksum is published for ${url}, and it isn't served over https`);
+      const error = new Error(
+        `No checksum is published for ${url}, and it isn't served over https`,
+      );
+      return { success: false, path: this.path, error };
     }
     return super.downloadFromUrl(url, onBytes, signal, options);
   }

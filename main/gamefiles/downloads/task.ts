@@ -1,11 +1,13 @@
 import { rm } from 'node:fs/promises';
-import { errorCode, errorMessage } from '../../base/errors.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { fileDigest, type HashAlgorithm } from '../../base/files/hash.ts';
+import { statusAtOnce } from '../../base/files/status.ts';
 import type { FileFacts } from '../../base/files/versioned-cache.ts';
 import { createLogger } from '../../base/log.ts';
+import { fetchFile, type ByteCallback, type ExpectedFile } from '../../base/network/fetch-file.ts';
 import { claimDestination } from './destinations.ts';
-import { fetchFile, type ByteCallback, type ExpectedFile } from './fetch-file.ts';
+import { failureText } from './failures.ts';
 import { factsOf } from './file-facts.ts';
 import { getVerifyCache } from './verify-cache.ts';
 
@@ -15,9 +17,7 @@ export type DownloadItemType =
   'client' | 'library' | 'asset' | 'native' | 'java' | 'asset_index' | 'logging_config' | 'content';
 
 export type DownloadResult =
-  | { success: true; path: string }
-  /** `code` is the system's, such as "ENOSPC". */
-  | { success: false; path: string; error: string; code?: string | undefined };
+  { success: true; path: string } | { success: false; path: string; error: unknown };
 
 /** One file that must be on disk: where it comes from, where it goes and what proves it right. */
 export class DownloadTask implements ExpectedFile {
@@ -94,7 +94,7 @@ export class DownloadTask implements ExpectedFile {
         return { success: true, path: this.path };
       });
     } catch (error) {
-      return this.failure(error);
+      return { success: false, path: this.path, error };
     }
   }
 
@@ -108,22 +108,12 @@ export class DownloadTask implements ExpectedFile {
       const mayResume = resume && this.resumable && !this.startsFresh;
       this.startsFresh = false;
       this.outcome = await fetchFile(url, this, { onBytes, signal, resume: mayResume });
+      this.#rememberHash();
       return { success: true, path: this.path };
     } catch (error) {
       if (!this.resumable) await rm(this.path + TEMP_SUFFIX, { force: true });
-      return this.failure(error);
+      return { success: false, path: this.path, error };
     }
-  }
-
-  protected failure(error: unknown): DownloadResult {
-    const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : '';
-    const text = [errorMessage(error), cause].filter(Boolean).join(': ');
-    return {
-      success: false,
-      path: this.path,
-      error: text || 'Download failed',
-      code: errorCode(error),
-    };
   }
 
   async #matchesHash(facts: FileFacts, { sizeGate }: { sizeGate: boolean }): Promise<boolean> {
@@ -157,8 +147,14 @@ export class DownloadTask implements ExpectedFile {
       result = await this.downloadFromUrl(url, onBytes, signal);
     }
     if (!result.success && !signal?.aborted) {
-      log.warn(`Download failed for ${this.path}: ${result.error}`);
+      log.warn(`Download failed for ${this.path}: ${failureText(result.error)}`);
     }
     return result;
+  }
+
+  #rememberHash(): void {
+    const facts = this.expectedHash && statusAtOnce(this.path);
+    if (!facts) return;
+    getVerifyCache().recordVerifiedHash(this.path, facts, this.hashAlgorithm, this.expectedHash!);
   }
 }

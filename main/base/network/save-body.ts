@@ -1,7 +1,7 @@
 import { mkdir, open, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
-import { errorCode } from '../../base/errors.ts';
+import { errorCode } from '../errors.ts';
 
 /** Most files of the game are smaller, and reach the disk with one write. */
 const GATHER_BYTES = 512 * 1024;

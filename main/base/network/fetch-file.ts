@@ -1,12 +1,13 @@
-import { statSync, type Stats } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
-import { Digests, fileDigest, type HashAlgorithm } from '../../base/files/hash.ts';
-import { renameReplacing } from '../../base/files/move.ts';
-import { createLogger } from '../../base/log.ts';
-import { netFetch, PLAIN_BODY, type NetResponse } from '../../base/network/net-fetch.ts';
+import { TEMP_SUFFIX } from '../files/atomic.ts';
+import { Digests, fileDigest, type HashAlgorithm } from '../files/hash.ts';
+import { renameReplacing } from '../files/move.ts';
+import { statusAtOnce } from '../files/status.ts';
+import { createLogger } from '../log.ts';
+import { FetchError, MismatchError } from './fetch-error.ts';
+import { statusError } from './fetch-with-retry.ts';
+import { netFetch, PLAIN_BODY, type NetResponse, type ResponseHeaders } from './net-fetch.ts';
 import { saveBody } from './save-body.ts';
-import { getVerifyCache } from './verify-cache.ts';
 
 const log = createLogger('Download');
 
@@ -21,7 +22,7 @@ export interface ExpectedFile {
   /** Longest pause between two pieces of the file. */
   idleTimeoutMs: number;
   /** Permissions; the system's default when absent. */
-  fileMode: number | undefined;
+  fileMode?: number | undefined;
 }
 
 /** Gets the bytes of the file that have arrived so far, and how many the server promises. */
@@ -30,8 +31,12 @@ export type ByteCallback = (bytes: number, promised?: number) => void;
 export interface FetchFileOptions {
   onBytes: ByteCallback;
   signal: AbortSignal | undefined;
-  /** Goes on with what an earlier attempt left behind. */
+  /** Goes on with what an earlier attempt left behind, if a hash can prove the whole. */
   resume: boolean;
+  headers?: Record<string, string> | undefined;
+  headersTimeoutMs?: number | undefined;
+  /** Keeps parallel downloads to one path apart while they run. */
+  tempSuffix?: string | undefined;
 }
 
 const HEADERS_TIMEOUT_MS = 60_000;
@@ -40,24 +45,26 @@ const RANGE_REFUSED = new Set([400, 404, 416, 501]);
 
 /**
  * Downloads a file from one address. It takes its place only when all of it is there and right.
- * Answers, for the log, how that was found out.
+ * Answers, for the log, how that was found out. Fails with a `FetchError` when the server refuses, a
+ * `MismatchError`, or whatever the HTTP client or the disk failed with: `toFetchError` tells them
+ * apart.
  */
 export async function fetchFile(
   url: string,
   file: ExpectedFile,
   options: FetchFileOptions,
 ): Promise<string> {
-  const temporary = file.path + TEMP_SUFFIX;
+  const temporary = file.path + (options.tempSuffix ?? '') + TEMP_SUFFIX;
   const startAnew = async (): Promise<string> => {
     await rm(temporary, { force: true });
     return fetchFile(url, file, { ...options, resume: false });
   };
 
   const mayContinue = options.resume && file.expectedHash !== undefined;
-  const offset = (mayContinue && statAtOnce(temporary)?.size) || 0;
+  const offset = (mayContinue && statusAtOnce(temporary)?.size) || 0;
   if (offset > 0 && file.size > 0 && offset >= file.size) {
     if ((await fileDigest(temporary, file.hashAlgorithm)) !== file.expectedHash) return startAnew();
-    await putInPlace(temporary, file);
+    await renameReplacing(temporary, file.path);
     options.onBytes(file.size);
     return 'resumed (checksum verified)';
   }
@@ -66,10 +73,11 @@ export async function fetchFile(
     headers: {
       ...PLAIN_BODY,
       ...(offset > 0 && { range: `bytes=${offset}-` }),
+      ...options.headers,
     },
     cache: 'no-store',
     signal: options.signal,
-    headersTimeoutMs: HEADERS_TIMEOUT_MS,
+    headersTimeoutMs: options.headersTimeoutMs ?? HEADERS_TIMEOUT_MS,
     idleTimeoutMs: file.idleTimeoutMs,
   });
   if (offset > 0 && RANGE_REFUSED.has(response.status)) {
@@ -79,14 +87,20 @@ export async function fetchFile(
   }
   if (!response.ok) {
     await response.discard();
-    throw new Error(`HTTP ${response.status}: ${response.statusText}`);
+    throw statusError(response);
   }
   const isContinued = offset > 0 && response.status === 206;
-  await receive(response, temporary, file, {
-    offset: isContinued ? offset : 0,
-    onBytes: options.onBytes,
-  });
-  await putInPlace(temporary, file);
+  try {
+    await receive(response, temporary, file, {
+      offset: isContinued ? offset : 0,
+      onBytes: options.onBytes,
+    });
+  } catch (error) {
+    // The part may have been one of another file.
+    if (isContinued && error instanceof MismatchError) return startAnew();
+    throw error;
+  }
+  await renameReplacing(temporary, file.path);
   if (isContinued) return 'resumed (checksum verified)';
   return `downloaded (${file.expectedHash ? 'checksum' : 'size'} verified)`;
 }
@@ -98,10 +112,10 @@ async function receive(
   { size, expectedHash, hashAlgorithm, fileMode }: ExpectedFile,
   { offset, onBytes }: { offset: number; onBytes: ByteCallback },
 ): Promise<void> {
-  if (!body) throw new Error('No response body');
+  if (!body) throw new FetchError('offline', 'No response body');
   // The beginning of a continued file didn't pass through here.
   const digests = expectedHash && offset === 0 ? new Digests([hashAlgorithm]) : undefined;
-  const length = Number(headers.get('content-length'));
+  const length = expectedBytes(headers);
   const promised = length > 0 ? offset + length : 0;
   let bytes = offset;
   await saveBody(body, temporary, {
@@ -114,32 +128,23 @@ async function receive(
     },
   });
 
-  let mismatch: string | undefined;
+  let mismatch: MismatchError | undefined;
   if (expectedHash) {
     const hash = digests
       ? digests.hex()[hashAlgorithm]
       : await fileDigest(temporary, hashAlgorithm);
-    if (hash !== expectedHash) mismatch = `Hash mismatch: expected ${expectedHash}, got ${hash}`;
+    if (hash !== expectedHash) mismatch = new MismatchError('Hash', expectedHash, hash);
   } else if (bytes === 0 || (size > 0 && bytes !== size)) {
-    mismatch = `Size mismatch: expected ${size || 'non-empty'}, got ${bytes}`;
+    mismatch = new MismatchError('Size', size || 'non-empty', bytes);
   }
-  if (mismatch === undefined) return;
+  if (!mismatch) return;
   await rm(temporary, { force: true });
-  throw new Error(mismatch);
+  throw mismatch;
 }
 
-async function putInPlace(temporary: string, file: ExpectedFile): Promise<void> {
-  await renameReplacing(temporary, file.path);
-  if (!file.expectedHash) return;
-  const facts = statAtOnce(file.path);
-  if (!facts) return;
-  getVerifyCache().recordVerifiedHash(file.path, facts, file.hashAlgorithm, file.expectedHash);
-}
-
-/**
- * Waiting for another thread costs many times more than this question, whose answer the system
- * holds in memory: it has just dealt with the folder.
- */
-function statAtOnce(file: string): Stats | undefined {
-  return statSync(file, { throwIfNoEntry: false });
+/** 0 when the server doesn't tell, or tells the length of a packed form of the content. */
+function expectedBytes(headers: ResponseHeaders): number {
+  const encoding = headers.get('content-encoding');
+  if (encoding && encoding !== 'identity') return 0;
+  return Number(headers.get('content-length')) || 0;
 }
