@@ -23,9 +23,6 @@ export type BackMessage =
   | { type: 'failure'; id: number; message: string; code?: string }
   | { type: 'event'; channel: string; payload: unknown };
 
-/** The code of a request that this version of the program doesn't serve. */
-export const NOT_SERVED = 'NOT_SERVED';
-
 /** An error of the back end, with its own message and code. */
 export class BackEndError extends Error {
   override name = 'BackEndError';

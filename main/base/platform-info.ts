@@ -1,4 +1,6 @@
-export type PlatformName = 'win32' | 'darwin' | 'linux';
+import type { PlatformName } from '../../bridge/records/system.ts';
+
+export type { PlatformName };
 
 const platform: PlatformName =
   process.platform === 'win32' || process.platform === 'darwin' ? process.platform : 'linux';

@@ -1,4 +1,4 @@
-import { NOT_SERVED, type BackMessage, type CallMessage } from '../../bridge/client.ts';
+import type { BackMessage, CallMessage } from '../../bridge/client.ts';
 import type { Events } from '../../bridge/events.ts';
 import type { Handlers } from '../../bridge/members.ts';
 import { decode, encode } from '../../bridge/wire.ts';
@@ -99,13 +99,8 @@ async function answerPost(window: PlatformWindow, text: string): Promise<void> {
 
 function run(window: PlatformWindow, channel: string, args: unknown[]): unknown {
   const handler = handlers.get(channel);
-  if (!handler) throw notServed(channel);
+  if (!handler) throw new Error(`"${channel}" is not available in this version`);
   return handler(window, args);
-}
-
-function notServed(channel: string): Error {
-  const error = new Error(`"${channel}" is not available in this version`);
-  return Object.assign(error, { code: NOT_SERVED });
 }
 
 function failure(id: number, error: unknown): BackMessage {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import { defaultSettings } from '../../bridge/default-settings.ts';
 import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
 import { errorMessage } from '../base/errors.ts';
 import {
@@ -13,7 +14,7 @@ import {
 import { createLogger } from '../base/log.ts';
 import { platformInfo, type PlatformName } from '../base/platform-info.ts';
 import { SealedText } from './sealed-text.ts';
-import { changedFlags, defaultSettings, settingsFromFile } from './settings-values.ts';
+import { changedFlags, settingsFromFile } from './settings-values.ts';
 import type { TokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Settings');

@@ -1,51 +1,6 @@
 import { FEATURE_FLAGS } from '../../bridge/feature-flags.ts';
 import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
 import { isJsonObject } from '../base/files/json-backup.ts';
-import type { PlatformName } from '../base/platform-info.ts';
-
-export function defaultSettings(platform: PlatformName): AppSettings {
-  return {
-    hardwareAcceleration: true,
-    alwaysOpenConsoleAsPopout: false,
-    minimizeToTray: true,
-    minimizeOnLaunch: true,
-    autoLaunch: false,
-    autoLaunchMinimized: false,
-    disableQuickplay: false,
-    disablePlaytimeTracking: false,
-    disableModSuggestions: false,
-    allowUnstableModUpdates: false,
-    disableModrinthBlockedModFallback: false,
-    curseforgeApiKey: '',
-    disableDiscordRpc: false,
-    secureDns: true,
-    disableAnalytics: false,
-    analyticsConsentChosen: false,
-    preferDedicatedGpu: platform !== 'darwin',
-    preferThirdPartyJava: true,
-    javaSourceOverrides: {},
-    jvmArgsTextMode: false,
-    defaultOptions: {},
-    notificationsEnabled: true,
-    notificationSound: true,
-    notifyDownloadComplete: true,
-    notifyInstallFailed: true,
-    notifyFriendActivity: true,
-    notifyGameRelease: true,
-    notifyGameSnapshot: false,
-    lastNotifiedRelease: '',
-    lastNotifiedSnapshot: '',
-    disableFriendsList: false,
-    disableDeleteNameConfirmation: false,
-    disableOfflineAccounts: false,
-    lowEndDefaultsApplied: false,
-    disableLibraryPatches: false,
-    dedicatedGpuLinuxDefaultApplied: false,
-    welcomeCompleted: false,
-    welcomeScreenEnabled: true,
-    featureFlags: {},
-  };
-}
 
 /** Settings from a file. Keys that nobody knows are kept; a newer version may know them. */
 export function settingsFromFile(

@@ -1,6 +1,5 @@
 import type { AppSettings, DefaultLaunchOptions } from '../../bridge/records/settings.ts';
 import { api } from '../base/api.ts';
-import { logFailure } from '../base/log-failure.ts';
 import { JvmArgList } from '../instance/settings/java/jvm-arg-list.svelte.ts';
 import { isStored } from './stored-change.ts';
 
@@ -50,7 +49,7 @@ export class DefaultOptions {
     try {
       settings = await api.settings.getAll();
     } catch (error) {
-      logFailure('The default options could not be read:', error);
+      console.error('The default options could not be read:', error);
     }
     const { jvmArgs = [], ...texts } = settings?.defaultOptions ?? {};
     this.jvmArgs.show(jvmArgs);

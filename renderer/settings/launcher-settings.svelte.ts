@@ -1,21 +1,13 @@
+import { defaultSettings } from '../../bridge/default-settings.ts';
 import type { AppSettings } from '../../bridge/records/settings.ts';
 import { api } from '../base/api.ts';
-import { logFailure } from '../base/log-failure.ts';
 import { isStored } from './stored-change.ts';
 
-/** What a switch shows until the settings have arrived; the others are off. */
-const ON_AT_FIRST: Partial<Record<SwitchKey, true>> = {
-  minimizeToTray: true,
-  minimizeOnLaunch: true,
-  hardwareAcceleration: true,
-  secureDns: true,
+/** What switches show until the settings have arrived: what needs the player's will is off. */
+const AT_FIRST: AppSettings = {
+  ...defaultSettings(api.app.platform),
+  preferDedicatedGpu: false,
   disableAnalytics: true,
-  notificationsEnabled: true,
-  notificationSound: true,
-  notifyGameRelease: true,
-  notifyDownloadComplete: true,
-  notifyInstallFailed: true,
-  notifyFriendActivity: true,
 };
 
 /** The settings that are on or off. */
@@ -25,15 +17,15 @@ export type SwitchKey = {
 
 /** The launcher's settings, for one visit of a page that changes them. */
 export class LauncherSettings {
-  #values = $state.raw<Partial<AppSettings>>({});
+  #values = $state.raw(AT_FIRST);
   readonly #ready = this.#load();
 
   get curseforgeApiKey(): string {
-    return this.#values.curseforgeApiKey ?? '';
+    return this.#values.curseforgeApiKey;
   }
 
   isOn(key: SwitchKey): boolean {
-    return this.#values[key] ?? ON_AT_FIRST[key] ?? false;
+    return this.#values[key];
   }
 
   /** Shown at once, and taken back when it can't be stored; answers whether it was. */
@@ -52,7 +44,7 @@ export class LauncherSettings {
     try {
       this.#values = await api.settings.getAll();
     } catch (error) {
-      logFailure('The settings could not be read:', error);
+      console.error('The settings could not be read:', error);
     }
   }
 }

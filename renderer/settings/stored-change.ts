@@ -1,12 +1,10 @@
-import { logFailure } from '../base/log-failure.ts';
-
 /** Answers whether a setting was stored; otherwise whoever shows it has taken the change back. */
 export async function isStored(change: Promise<void>): Promise<boolean> {
   try {
     await change;
     return true;
   } catch (error) {
-    logFailure('A setting was not stored:', error);
+    console.error('A setting was not stored:', error);
     return false;
   }
 }

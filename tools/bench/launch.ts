@@ -7,7 +7,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import type { VersionJson } from '../../bridge/records/version-json.ts';
 // What the launch asks for without importing it.
-import '../../main/core/updater/update-manager.ts';
 import '../../main/instances/install/installation-manager.ts';
 import { getAccountManager } from '../../main/accounts/signin/account-manager.ts';
 import { openNetwork } from '../../main/base/network/net-fetch.ts';

@@ -345,6 +345,7 @@ function callAll<T>(listeners: Iterable<(value: T) => void>, value: T): void {
   }
 }
 
+/** Only tests register another one. */
 export const [getAccountManager, registerAccountManager] = replaceableService(
   () =>
     new AccountManager({

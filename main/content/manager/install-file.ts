@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type {
   ContentItem,
   ContentManifest,
@@ -29,7 +30,6 @@ import {
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { contentTask } from '../../gamefiles/downloads/task-kinds.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
-import { mainFileOf } from '../platforms/version-choice.ts';
 import { installWorldArchive } from '../worlds/world-archive.ts';
 import {
   contentFolderFor,

@@ -1,9 +1,5 @@
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
-
-/** The file to install: others of a version are additions to it. */
-export function mainFileOf({ files }: Pick<ProjectVersion, 'files'>): ProjectFile | undefined {
-  return files.find(({ primary }) => primary) ?? files[0];
-}
 
 /** The file that was meant by its hash, as far as the version still has it. */
 export function fileWithHash(

@@ -1,3 +1,4 @@
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform, Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type {
   ServerModpackRequest,
@@ -7,7 +8,7 @@ import type { ModpackInstallRequest } from '../../../bridge/records/installation
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { PlatformClient } from '../platforms/platform-client.ts';
-import { mainFileOf, sortNewestFirst } from '../platforms/version-choice.ts';
+import { sortNewestFirst } from '../platforms/version-choice.ts';
 
 const log = createLogger('ServerModpack');
 

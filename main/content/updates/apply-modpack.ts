@@ -1,8 +1,8 @@
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ModpackUpdate } from '../../../bridge/records/content.ts';
 import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { mainFileOf } from '../platforms/version-choice.ts';
 import { findModpackUpdate } from './check-modpack.ts';
 import { log, type UpdateTools } from './update-tools.ts';
 

@@ -1,3 +1,4 @@
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type {
   ContentItem,
   ModpackUpdate,
@@ -6,7 +7,6 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { findProjectsOn } from '../manager/other-platform.ts';
-import { mainFileOf } from '../platforms/version-choice.ts';
 import { diffModpackFiles, type ModpackFileRef } from './modpack-diff.ts';
 import { fetchModpackFiles } from './modpack-files.ts';
 import { log, type UpdateTools } from './update-tools.ts';

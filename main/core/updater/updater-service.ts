@@ -2,7 +2,7 @@ import { systemClock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
-import { replaceableService } from '../../base/service.ts';
+import { service } from '../../base/service.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { Installation } from '../../platform/installation.ts';
 import { buildSettings } from '../build-settings.ts';
@@ -22,7 +22,7 @@ const log = createLogger('Updater');
 
 const LONG_WITHOUT_FOCUS_MS = 60 * 60 * 1000;
 
-export const [getUpdateManager, registerUpdateManager] = replaceableService(
+export const getUpdateManager = service(
   () =>
     new UpdateManager({
       version: VERSION,

@@ -14,11 +14,11 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { defaultSettings } from '../../../bridge/default-settings.ts';
 import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
-import { defaultSettings } from '../../core/settings-values.ts';
 import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { DownloadJob } from '../downloads/job.ts';

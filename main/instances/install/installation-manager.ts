@@ -182,6 +182,7 @@ function whyNotNow({ instanceId, force = false }: InstallTarget): string | undef
   return isBusy ? `Instance is running: ${instanceId}` : undefined;
 }
 
+/** Only tests register another one. */
 export const [getInstallationManager, registerInstallationManager] = replaceableService(
   () => new InstallationManager(),
 );

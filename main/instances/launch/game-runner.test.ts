@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { defaultSettings } from '../../../bridge/default-settings.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { GameStateChanged } from '../../../bridge/records/game.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -16,8 +17,6 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { openPage } from '../../../tests/page.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
 import { until } from '../../../tests/until.ts';
-// It hands its factory to the registry.
-import '../../core/updater/update-manager.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
 import { markedWhile } from '../../content/imports/broken-off-copy.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
@@ -30,7 +29,6 @@ import {
   INSTANCES_FILE,
   VERSIONS_DIR,
 } from '../../core/paths.ts';
-import { defaultSettings } from '../../core/settings-values.ts';
 import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
 import { TrayManager } from '../../core/windows/tray.ts';

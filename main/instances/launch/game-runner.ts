@@ -464,6 +464,7 @@ async function lookForUpdate(): Promise<void> {
   }
 }
 
+/** Only tests register another one. */
 export const [getGameRunner, registerGameRunner] = replaceableService(
   () => new GameRunner({ java: getJavaRuntimeManager() }),
 );

@@ -287,6 +287,7 @@ export function createInstanceManager(options: { clock?: Clock } = {}): Instance
   });
 }
 
+/** Only tests register another one. */
 export const [getInstanceManager, registerInstanceManager] =
   replaceableService(createInstanceManager);
 provideInstances(getInstanceManager);

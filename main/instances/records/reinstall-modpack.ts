@@ -1,9 +1,9 @@
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
-import { mainFileOf } from '../../content/platforms/version-choice.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
 

@@ -1,6 +1,5 @@
 import type { HostsEntry, HostsRepairResult } from '../../../bridge/records/security.ts';
 import { api } from '../api.ts';
-import { logFailure } from '../log-failure.ts';
 
 export type HostsRepairFailure = Extract<HostsRepairResult, { ok: false }>['reason'];
 
@@ -42,7 +41,7 @@ export class HostsTamperStore {
       this.#entries = entries;
       this.#isOpen = true;
     } catch (error) {
-      logFailure('Hosts file scan failed:', error);
+      console.error('Hosts file scan failed:', error);
     }
   }
 

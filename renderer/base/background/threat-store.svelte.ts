@@ -1,6 +1,5 @@
 import type { ThreatReport } from '../../../bridge/records/security.ts';
 import { api } from '../api.ts';
-import { logFailure } from '../log-failure.ts';
 
 /** Traces of known malware on this machine, shown one after the other. */
 export class ThreatStore {
@@ -19,7 +18,7 @@ export class ThreatStore {
     try {
       this.#show((await api.security.scanSystemThreats()).threats);
     } catch (error) {
-      logFailure('System threat scan failed:', error);
+      console.error('System threat scan failed:', error);
     }
   }
 

@@ -1,4 +1,5 @@
 import type { PlatformItem } from '../../../bridge/content-platforms.ts';
+import { defaultSettings } from '../../../bridge/default-settings.ts';
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { ContentItem, Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstallationProgress } from '../../../bridge/records/installation.ts';
@@ -107,47 +108,15 @@ export function sampleLibrary(now = Date.now()): InstanceRecord[] {
   ];
 }
 
+/** Of a player whose first start lies behind. */
 export function sampleSettings(fields: Partial<AppSettings> = {}): AppSettings {
   return {
-    hardwareAcceleration: true,
-    alwaysOpenConsoleAsPopout: false,
-    minimizeToTray: true,
-    minimizeOnLaunch: false,
-    autoLaunch: false,
-    autoLaunchMinimized: false,
-    disableQuickplay: false,
-    disablePlaytimeTracking: false,
-    disableModSuggestions: false,
-    allowUnstableModUpdates: false,
-    disableModrinthBlockedModFallback: false,
-    curseforgeApiKey: '',
-    disableDiscordRpc: false,
-    secureDns: true,
+    ...defaultSettings('linux'),
     disableAnalytics: true,
     analyticsConsentChosen: true,
-    preferDedicatedGpu: true,
-    preferThirdPartyJava: false,
-    javaSourceOverrides: {},
-    jvmArgsTextMode: false,
-    defaultOptions: {},
-    notificationsEnabled: true,
-    notificationSound: false,
-    notifyDownloadComplete: true,
-    notifyInstallFailed: true,
-    notifyFriendActivity: true,
-    notifyGameRelease: true,
-    notifyGameSnapshot: false,
-    lastNotifiedRelease: '',
-    lastNotifiedSnapshot: '',
-    disableFriendsList: false,
-    disableDeleteNameConfirmation: false,
-    disableOfflineAccounts: false,
     lowEndDefaultsApplied: true,
-    disableLibraryPatches: false,
     dedicatedGpuLinuxDefaultApplied: true,
     welcomeCompleted: true,
-    welcomeScreenEnabled: true,
-    featureFlags: {},
     ...fields,
   };
 }

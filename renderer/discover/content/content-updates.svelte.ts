@@ -7,7 +7,6 @@ import type {
 } from '../../../bridge/records/content.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { api } from '../../base/api.ts';
-import { logFailure } from '../../base/log-failure.ts';
 import { ProjectSearch } from './project-search.svelte.ts';
 
 const MAX_AGE_MS = 300_000;
@@ -80,7 +79,7 @@ export class ContentUpdates extends ProjectSearch {
     try {
       return await api.content.updates.previewModpack(instanceId);
     } catch (error) {
-      logFailure('The changes of a modpack update are unknown:', error);
+      console.error('The changes of a modpack update are unknown:', error);
       return null;
     }
   }
@@ -144,7 +143,7 @@ export class ContentUpdates extends ProjectSearch {
       }
       await this.#checkModpack(instanceId, { force });
     } catch (error) {
-      logFailure('Updates of content are unknown:', error);
+      console.error('Updates of content are unknown:', error);
       this.updateCheckErrors.add(instanceId);
     }
     this.#checkedAt.set(instanceId, Date.now());
@@ -157,7 +156,7 @@ export class ContentUpdates extends ProjectSearch {
       else this.modpackUpdates.delete(instanceId);
     } catch (error) {
       // What was known before still holds.
-      logFailure('A newer version of a modpack is unknown:', error);
+      console.error('A newer version of a modpack is unknown:', error);
     }
   }
 
@@ -174,7 +173,7 @@ export class ContentUpdates extends ProjectSearch {
         this.#checkedAt.set(instanceId, Math.min(mods.checkedAt, modpack.checkedAt));
       }
     } catch (error) {
-      logFailure('The updates of before are unknown:', error);
+      console.error('The updates of before are unknown:', error);
     }
   }
 }

@@ -8,7 +8,6 @@ import type {
 import type { ContentItem, ContentManifest, ModpackLink } from '../../../bridge/records/content.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { api } from '../../base/api.ts';
-import { logFailure } from '../../base/log-failure.ts';
 import { bulkFailure, toContentSelector } from '../content-items.ts';
 import { ContentUpdates } from './content-updates.svelte.ts';
 
@@ -233,7 +232,7 @@ export class InstanceContent extends ContentUpdates {
     try {
       found = await api.content.mods.findDuplicates(instanceId);
     } catch (error) {
-      logFailure('Mods that are installed twice are unknown:', error);
+      console.error('Mods that are installed twice are unknown:', error);
     }
     if (this.#currentInstanceId === instanceId) this.#duplicateMods = found;
   }

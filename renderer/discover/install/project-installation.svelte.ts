@@ -1,7 +1,8 @@
 import { onDestroy } from 'svelte';
 import { SvelteMap } from 'svelte/reactivity';
 import { takesContent } from '../../../bridge/game-types.ts';
-import type { Project, ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
+import { mainFileOf } from '../../../bridge/main-file.ts';
+import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { api } from '../../base/api.ts';
@@ -116,7 +117,7 @@ async function prepare(
   const [newest] = candidates;
   if (!newest) throw new Error(m.versions_none_available());
   if (project.type === 'modpack') {
-    if (!fileOf(newest)?.url) {
+    if (!mainFileOf(newest)?.url) {
       throw new Error(m.install_fail_manual_download({ mods: project.name }));
     }
     return requestFor(project, newest, await api.instances.allocateId(project.name));
@@ -173,7 +174,7 @@ function requestFor(
   version: ProjectVersion,
   instanceId: string,
 ): ModpackInstallRequest {
-  const file = fileOf(version);
+  const file = mainFileOf(version);
   return {
     instanceId,
     filename: file?.filename || `${project.name}.mrpack`,
@@ -187,8 +188,4 @@ function requestFor(
     contentType: project.type,
     versionDatePublished: version.datePublished,
   };
-}
-
-function fileOf({ files }: ProjectVersion): ProjectFile | undefined {
-  return files.find(({ primary }) => primary) ?? files[0];
 }

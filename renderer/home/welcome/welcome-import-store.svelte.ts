@@ -1,6 +1,5 @@
 import type { ImportItem, SharedGameDirAnalysis } from '../../../bridge/records/launcher-import.ts';
 import { api } from '../../base/api.ts';
-import { logFailure } from '../../base/log-failure.ts';
 import { analyzeSharing, listImportItems } from '../imports/import-items.ts';
 import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts';
 
@@ -97,7 +96,7 @@ class WelcomeImportStore {
 
   #finishInBackground(): void {
     this.#markCompleted().catch((error: unknown) =>
-      logFailure('The welcome will come again:', error),
+      console.error('The welcome will come again:', error),
     );
   }
 

@@ -7,7 +7,6 @@ import type { SaveKeybindsResult } from '../../../bridge/records/keybinds.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
-import { logFailure } from '../../base/log-failure.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -212,7 +211,7 @@ export class InstanceSettings {
       const { disableDiscordRpc, preferDedicatedGpu } = await api.settings.getAll();
       this.#launcher = { discordRpc: !disableDiscordRpc, dedicatedGpu: preferDedicatedGpu };
     } catch (error) {
-      logFailure('What the launcher does by default is unknown:', error);
+      console.error('What the launcher does by default is unknown:', error);
     }
   }
 
@@ -220,7 +219,7 @@ export class InstanceSettings {
     try {
       this.#modpackLink = await api.content.manifest.getModpackLink(this.instance.id);
     } catch (error) {
-      logFailure('The modpack of the instance is unknown:', error);
+      console.error('The modpack of the instance is unknown:', error);
     }
   }
 }

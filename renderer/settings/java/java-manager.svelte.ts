@@ -2,7 +2,6 @@ import { errorMessage } from '../../../bridge/error-message.ts';
 import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import type { JavaProvider, JavaSource } from '../../../bridge/records/java.ts';
 import { api } from '../../base/api.ts';
-import { logFailure } from '../../base/log-failure.ts';
 import { javaMajorVersion } from '../../instance/settings/java/java-names.ts';
 import { javaVersionOf } from '../../instance/settings/java/java-version.ts';
 import { JavaRuntimeRow, type FoundComponent } from './java-runtime-row.svelte.ts';
@@ -64,7 +63,7 @@ export class JavaManager {
       for (const row of this.#rows) void row.verify();
       void this.#measure();
     } catch (error) {
-      logFailure('The Java runtimes are unknown:', error);
+      console.error('The Java runtimes are unknown:', error);
       this.#error = errorMessage(error) || 'Failed to load Java runtimes';
     } finally {
       this.#isLoading = false;
@@ -79,7 +78,7 @@ export class JavaManager {
     try {
       await api.java.setSourcePreference(row.major, source);
     } catch (error) {
-      logFailure('The source of a Java runtime was not stored:', error);
+      console.error('The source of a Java runtime was not stored:', error);
       this.#sources = before;
       return false;
     }
@@ -115,7 +114,7 @@ export class JavaManager {
     try {
       this.#diskUsage = await api.java.getDiskUsage();
     } catch (error) {
-      logFailure('The size of the Java runtimes is unknown:', error);
+      console.error('The size of the Java runtimes is unknown:', error);
       this.#diskUsage = 0;
     }
   }
@@ -124,7 +123,7 @@ export class JavaManager {
     try {
       this.#sources = await api.java.getSourcePreferences();
     } catch (error) {
-      logFailure('The chosen sources of Java are unknown:', error);
+      console.error('The chosen sources of Java are unknown:', error);
     }
   }
 }

@@ -1,7 +1,6 @@
 import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import type { JavaProvider } from '../../../bridge/records/java.ts';
 import { api } from '../../base/api.ts';
-import { logFailure } from '../../base/log-failure.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { summariseFileFailures } from '../../library/downloads/failure-texts.ts';
 import { m } from '../../messages/messages.ts';
@@ -180,7 +179,7 @@ export class JavaRuntimeRow {
         if (isDamaged && this.#installed.includes(component)) this.#isDamaged = true;
       }
     } catch (error) {
-      logFailure(`Java ${this.major} could not be checked:`, error);
+      console.error(`Java ${this.major} could not be checked:`, error);
     } finally {
       this.#isVerifying = false;
     }
@@ -200,7 +199,7 @@ export class JavaRuntimeRow {
       if (result.failure) return summariseFileFailures(result.failure).summary;
     } catch (error) {
       removeUnreportedDownload(component);
-      logFailure(`Java ${this.major} could not be installed:`, error);
+      console.error(`Java ${this.major} could not be installed:`, error);
     }
     return m.settings_java_install_failed();
   }
@@ -220,7 +219,7 @@ async function deleteRuntime(component: string): Promise<string | undefined> {
     if (answer.errorCode === 'instance_running') return m.settings_java_in_use();
     return `${m.common_delete_failed()}: ${answer.error}`;
   } catch (error) {
-    logFailure(`${component} was not deleted:`, error);
+    console.error(`${component} was not deleted:`, error);
     return m.common_delete_failed();
   }
 }

@@ -9,7 +9,6 @@ import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { formatDaysAgo } from '../../base/formats/dates.ts';
-import { logFailure } from '../../base/log-failure.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m, messageByKey } from '../../messages/messages.ts';
@@ -110,7 +109,7 @@ export class StorageOverview {
     void this.load();
     api.dataDir.get().then(
       (dataDir) => (this.#dataDir = dataDir),
-      (error: unknown) => logFailure('The default data folder is unknown:', error),
+      (error: unknown) => console.error('The default data folder is unknown:', error),
     );
     const subscriptions = [
       api.storage.onItemSize(({ kind, id, sizeBytes }) => {
@@ -134,9 +133,9 @@ export class StorageOverview {
       this.#selection = new Set([...this.#selection].filter((key) => keys.has(key)));
       api.storage
         .computeSizes()
-        .catch((error: unknown) => logFailure('The sizes are unknown:', error));
+        .catch((error: unknown) => console.error('The sizes are unknown:', error));
     } catch (error) {
-      logFailure('The contents of the data folder are unknown:', error);
+      console.error('The contents of the data folder are unknown:', error);
     } finally {
       if (listing === this.#listings) this.#isLoading = false;
     }

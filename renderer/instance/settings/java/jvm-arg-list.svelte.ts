@@ -1,6 +1,5 @@
 import { formatJvmArgs, tokenizeJvmArgs } from '../../../../bridge/jvm-args.ts';
 import { api } from '../../../base/api.ts';
-import { logFailure } from '../../../base/log-failure.ts';
 
 interface JvmArgRow {
   id: number;
@@ -69,7 +68,7 @@ export class JvmArgList {
     this.#typedText = undefined;
     api.settings
       .set({ jvmArgsTextMode: this.#isText })
-      .catch((error: unknown) => logFailure('The way to edit arguments was not kept:', error));
+      .catch((error: unknown) => console.error('The way to edit arguments was not kept:', error));
   }
 
   #change(rows: readonly JvmArgRow[]): void {
@@ -81,7 +80,7 @@ export class JvmArgList {
     try {
       this.#isText = await api.settings.get('jvmArgsTextMode');
     } catch (error) {
-      logFailure('The way to edit arguments is unknown:', error);
+      console.error('The way to edit arguments is unknown:', error);
     }
   }
 }

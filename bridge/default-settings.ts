@@ -1,0 +1,47 @@
+import type { AppSettings } from './records/settings.ts';
+import type { PlatformName } from './records/system.ts';
+
+/** The settings of somebody who has changed none. */
+export function defaultSettings(platform: PlatformName): AppSettings {
+  return {
+    hardwareAcceleration: true,
+    alwaysOpenConsoleAsPopout: false,
+    minimizeToTray: true,
+    minimizeOnLaunch: true,
+    autoLaunch: false,
+    autoLaunchMinimized: false,
+    disableQuickplay: false,
+    disablePlaytimeTracking: false,
+    disableModSuggestions: false,
+    allowUnstableModUpdates: false,
+    disableModrinthBlockedModFallback: false,
+    curseforgeApiKey: '',
+    disableDiscordRpc: false,
+    secureDns: true,
+    disableAnalytics: false,
+    analyticsConsentChosen: false,
+    preferDedicatedGpu: platform !== 'darwin',
+    preferThirdPartyJava: true,
+    javaSourceOverrides: {},
+    jvmArgsTextMode: false,
+    defaultOptions: {},
+    notificationsEnabled: true,
+    notificationSound: true,
+    notifyDownloadComplete: true,
+    notifyInstallFailed: true,
+    notifyFriendActivity: true,
+    notifyGameRelease: true,
+    notifyGameSnapshot: false,
+    lastNotifiedRelease: '',
+    lastNotifiedSnapshot: '',
+    disableFriendsList: false,
+    disableDeleteNameConfirmation: false,
+    disableOfflineAccounts: false,
+    lowEndDefaultsApplied: false,
+    disableLibraryPatches: false,
+    dedicatedGpuLinuxDefaultApplied: false,
+    welcomeCompleted: false,
+    welcomeScreenEnabled: true,
+    featureFlags: {},
+  };
+}
