@@ -20,7 +20,10 @@ export async function trustSystemCertificates(): Promise<void> {
   try {
     const reader = new Worker(READER, { eval: true });
     const [found] = (await once(reader, 'message')) as [string[]];
-    tls.setDefaultCACertificates([...new Set([...tls.getCACertificates('default'), ...found])]);
+    const known = new Set(tls.getCACertificates('default'));
+    const further = found.filter((certificate) => !known.has(certificate));
+    // Most have none, and a list of one's own takes 6 MB.
+    if (further.length > 0) tls.setDefaultCACertificates([...known, ...further]);
   } catch (error) {
     log.warn('The certificates of the system can not be read:', errorMessage(error));
   }
