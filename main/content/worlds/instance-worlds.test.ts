@@ -148,7 +148,7 @@ test('what a killed program left of a world is cleared, and never listed', async
   await until(() => expect(readdirSync(savesOf('one'))).toEqual(['World']));
 });
 
-test.runIf(existsSync('/dev/shm'))('a world moves to another volume', async () => {
+test.runIf(existsSync('/dev/shm'))('a world moves to another volume, unplayed', async () => {
   const volume = mkdtempSync('/dev/shm/worlds-');
   onTestFinished(() => rmSync(volume, { recursive: true }));
   mkdirSync(path.join(root, 'two'));
@@ -157,6 +157,14 @@ test.runIf(existsSync('/dev/shm'))('a world moves to another volume', async () =
   expect(await moveWorld('one', 'World', 'two')).toMatchObject({ success: true });
   expect(readFileSync(path.join(volume, 'World/level.dat'), 'utf8')).toBe('mine');
   expect(readdirSync(savesOf('one'))).toEqual([]);
+
+  addWorld('one', 'Played', { 'level.dat': 'old', 'session.lock': '' });
+  const play = () => addWorld('one', 'Played', { 'level.dat': 'new', 'session.lock': '' });
+  const playing = setInterval(play, 1);
+  const moved = await moveWorld('one', 'Played', 'two');
+  clearInterval(playing);
+  expect(moved).toMatchObject({ success: false, newFolderName: 'Played' });
+  expect(readFileSync(path.join(savesOf('one'), 'Played/level.dat'), 'utf8')).toBe('new');
 });
 
 test.each([

@@ -20,7 +20,7 @@ import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';
 import { LEVEL_FILE } from './world-archive.ts';
-import { deleteWorldFolder, isWorldLocked } from './world-folders.ts';
+import { deleteWorldFolder, isWorldLocked, lastOpening } from './world-folders.ts';
 import { readWorldIcon } from './world-icon.ts';
 import { isInvalidWorldFolderName, uniqueWorldFolderName } from './world-names.ts';
 
@@ -182,10 +182,12 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') return refused(errorMessage(error) || 'Failed to move world');
   }
+  const openedBefore = await lastOpening(worldDir);
   const copied = await copyWorldFolder(places);
   if (!copied.success) return copied;
   try {
-    // The game may have opened it while it was copied.
+    // The copy may lack what was played meanwhile.
+    if ((await lastOpening(worldDir)) !== openedBefore) throw new Error('It was played meanwhile');
     await deleteWorldFolder(worldDir);
     return copied;
   } catch (error) {

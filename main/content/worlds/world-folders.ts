@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { open, readFile } from 'node:fs/promises';
+import { open, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '../../base/errors.ts';
 import { removeAsWhole } from '../../base/files/whole-folders.ts';
@@ -27,6 +27,12 @@ export async function isWorldLocked(worldDir: string): Promise<boolean> {
   } catch (error) {
     return LOCKED.has(errorCode(error) ?? '');
   }
+}
+
+/** Whenever the game opens the world, this is another time. */
+export async function lastOpening(worldDir: string): Promise<number | undefined> {
+  // A world that came from elsewhere has no lock yet.
+  return (await stat(path.join(worldDir, LOCK_FILE)).catch(() => undefined))?.mtimeMs;
 }
 
 /** Deletes a world as a whole, or leaves it as it is when the game has it open. */
