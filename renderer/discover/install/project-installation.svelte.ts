@@ -39,6 +39,9 @@ interface Begun {
 /** By offer. An installation outlives the card or page that began it. */
 const begun = new SvelteMap<string, Begun>();
 
+/** By instance, the end of the last installation there: the next may need what that has brought. */
+const turns = new Map<string, Promise<void>>();
+
 /**
  * Installs the project of a card or a page, one version at a time, and tells the user what goes
  * wrong. Create it in the component.
@@ -85,8 +88,14 @@ export class ProjectInstallation {
       begun.set(key, state);
     };
     note({});
+    const ended = Promise.withResolvers<void>();
+    const takeTurn = (instanceId: string): Promise<void> | undefined => {
+      const earlier = turns.get(instanceId);
+      turns.set(instanceId, ended.promise);
+      return earlier;
+    };
     try {
-      const request = await prepare({ ...offer, project }, wanted);
+      const request = await prepare({ ...offer, project }, wanted, takeTurn);
       if (!request) return false;
       note({ versionId: request.versionId, instanceId: request.instanceId });
       if (!(await run(request))) return false;
@@ -98,6 +107,7 @@ export class ProjectInstallation {
       tellInstallFailure(project.name, error);
       return false;
     } finally {
+      ended.resolve();
       if (project.type === 'modpack') note({ isRunning: false });
       else begun.delete(key);
     }
@@ -112,6 +122,7 @@ function keyOf({ project, instanceId }: Offer): string {
 async function prepare(
   { project, instanceId }: Offer & { project: Project },
   { findVersions, chosen }: Wanted,
+  takeTurn: (instanceId: string) => Promise<void> | undefined,
 ): Promise<ModpackInstallRequest | undefined> {
   const candidates = chosen ? [chosen] : await findVersions();
   const [newest] = candidates;
@@ -131,6 +142,7 @@ async function prepare(
   const fit =
     isTaken && project.type === 'mod' && instanceCompatibility(instance, 'mod', candidates);
   const mismatch = fit && !fit.compatible ? fit.reason : undefined;
+  await takeTurn(instance.id);
   const dependencies = await chooseDependencies(instance.id, version, project, { mismatch });
   return dependencies ? { ...requestFor(project, version, instance.id), dependencies } : undefined;
 }

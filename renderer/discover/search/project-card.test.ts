@@ -161,6 +161,22 @@ test('two that are installed at once are asked about one after the other', async
   await settle();
 });
 
+test('what an installation needs is looked up once the one before has brought its own', async () => {
+  const ended = Promise.withResolvers<InstallResult>();
+  fakeApi.answer({ installation: { start: () => ended.promise } });
+  show(ProjectCard, { project: sampleProject({ id: 'other', name: 'Other' }), ...target });
+  press('Install');
+  await vi.waitFor(() => expect(started()).toHaveLength(1));
+  show(ProjectCard, { project: sampleProject(), ...target });
+  press('Install');
+  await vi.waitFor(() => expect(fakeApi.calls('content.modrinth.getVersions')).toHaveLength(2));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(fakeApi.calls('content.mods.resolveDependencies')).toHaveLength(1);
+  ended.resolve({ success: true, instanceId: 'meadow', instanceDir: '' });
+  await settle();
+  expect(started()).toHaveLength(2);
+});
+
 test('a modpack that is being installed is so on every card', async () => {
   const ended = Promise.withResolvers<InstallResult>();
   fakeApi.answer({ installation: { start: () => ended.promise } });
