@@ -10,13 +10,19 @@ import {
 } from '../base/testing/sample-records.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { ContentStore } from './content-store.svelte.ts';
-import type { ContentSearch } from './content/project-search.svelte.ts';
+import { ContentUpdatesStore } from './content-updates-store.svelte.ts';
 import { dependencyProposalStore } from './install/dependency-proposal-store.svelte.ts';
+import { getVersions } from './platform-requests.ts';
+import { ContentSearchStore, type ContentSearch } from './search/content-search-store.svelte.ts';
 
+let searchStore: ContentSearchStore;
+let updatesStore: ContentUpdatesStore;
 let store: ContentStore;
 
 beforeEach(() => {
-  store = new ContentStore();
+  searchStore = new ContentSearchStore();
+  updatesStore = new ContentUpdatesStore();
+  store = new ContentStore(updatesStore);
   downloadsStore.instanceDownloads.clear();
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
@@ -64,47 +70,47 @@ function held<Value>() {
   };
 }
 
-const searchedIds = () => store.searchResults.map(({ id }) => id);
+const searchedIds = () => searchStore.searchResults.map(({ id }) => id);
 
 test('an answer that a newer search has overtaken is dropped, as are doubles', async () => {
   const searches = held<ReturnType<typeof found>>();
   fakeApi.answer({ content: { modrinth: { search: ({ query }) => searches.ask(query) } } });
-  void store.search(search({ query: 'old' }));
-  void store.search(search({ query: 'new' }));
+  void searchStore.search(search({ query: 'old' }));
+  void searchStore.search(search({ query: 'new' }));
   await searches.answer('new', found('a', 'a', 'b'));
   await searches.answer('old', found('c'));
   expect(searchedIds()).toEqual(['a', 'b']);
-  expect(store.loading).toBe(false);
+  expect(searchStore.loading).toBe(false);
 });
 
 test('when another page fails, the first stays; a failed search is repeated as it was', async () => {
   fakeApi.answer({ content: { modrinth: { search: () => found('a') } } });
-  await store.retrySearch();
-  await store.search(search({ category: 'datapack' }));
-  expect(store.searchResults[0]!.type).toBe('datapack');
+  await searchStore.retrySearch();
+  await searchStore.search(search({ category: 'datapack' }));
+  expect(searchStore.searchResults[0]!.type).toBe('datapack');
 
   const fail = () => {
     throw new Error('offline: no platform');
   };
   fakeApi.answer({ content: { modrinth: { search: fail } } });
-  await store.search(search({ category: 'datapack', offset: 21 }));
+  await searchStore.search(search({ category: 'datapack', offset: 21 }));
   expect(searchedIds()).toEqual(['a']);
-  await store.search(search({ query: ' lamp ', gameVersion: '1.20.1', offset: 42 }));
-  expect(store.error).toBe('offline: no platform');
+  await searchStore.search(search({ query: ' lamp ', gameVersion: '1.20.1', offset: 42 }));
+  expect(searchStore.error).toBe('offline: no platform');
   expect(searchedIds()).toEqual([]);
 
   fakeApi.answer({ content: { modrinth: { search: () => found('b') } } });
-  await store.retrySearch();
-  expect(store.error).toBeNull();
+  await searchStore.retrySearch();
+  expect(searchStore.error).toBeNull();
   const [, , failed, repeated] = fakeApi.calls('content.modrinth.search');
   expect(repeated).toEqual(failed);
   expect(repeated).toMatchObject([{ query: ' lamp ', gameVersions: ['1.20.1'], offset: 42 }]);
 });
 
 test('only the first page of a search for words is reported', async () => {
-  await store.search(search({ query: '  ' }));
-  await store.search(search({ query: ' lamp ' }));
-  await store.search(search({ query: ' lamp ', offset: 21 }));
+  await searchStore.search(search({ query: '  ' }));
+  await searchStore.search(search({ query: ' lamp ' }));
+  await searchStore.search(search({ query: ' lamp ', offset: 21 }));
   expect(fakeApi.calls('analytics.track')).toEqual([
     ['content_search', { source: 'modrinth', content_type: 'mod', query_length: 4 }],
   ]);
@@ -121,7 +127,7 @@ test.each([
     throw new Error(text);
   };
   fakeApi.answer({ content: { modrinth: { getVersions: fail } } });
-  expect(await store.getVersions('lanterns', 'modrinth')).toEqual(result);
+  expect(await getVersions('lanterns', 'modrinth')).toEqual(result);
 });
 
 test('the content on screen is that of the instance which was asked for last', async () => {
@@ -191,13 +197,13 @@ test('items that are switched off together keep their updates, at their new path
     },
   });
   await store.loadManifest('a');
-  await store.checkForUpdates('a');
+  await updatesStore.checkForUpdates('a');
   installed = disabled;
   await store.setContentEnabledBulk('a', [item], false);
-  expect(store.modUpdates.get('a')!.map(({ mod }) => mod)).toEqual([disabled]);
+  expect(updatesStore.modUpdates.get('a')!.map(({ mod }) => mod)).toEqual([disabled]);
   installed = item;
   await store.toggleMod('a', disabled);
-  expect(store.modUpdates.get('a')).toEqual([]);
+  expect(updatesStore.modUpdates.get('a')).toEqual([]);
 });
 
 test('what is done with one of two copies names its file', async () => {
@@ -218,13 +224,13 @@ test('a check without any answer keeps the updates known before, and is told apa
       },
     });
   answer(updates, 1);
-  await Promise.all([store.checkForUpdates('a'), store.checkForUpdates('a')]);
+  await Promise.all([updatesStore.checkForUpdates('a'), updatesStore.checkForUpdates('a')]);
   expect(fakeApi.calls('content.updates.check')).toEqual([['a', false]]);
-  expect(store.updateCheckErrors.has('a')).toBe(false);
+  expect(updatesStore.updateCheckErrors.has('a')).toBe(false);
   answer([], 1);
   expect(await store.reloadInstanceContent('a')).toBe(false);
-  expect(store.modUpdates.get('a')).toEqual(updates);
-  expect(store.updateCheckErrors.has('a')).toBe(true);
+  expect(updatesStore.modUpdates.get('a')).toEqual(updates);
+  expect(updatesStore.updateCheckErrors.has('a')).toBe(true);
 });
 
 test('updates of the last run are shown until they are five minutes old', async () => {
@@ -240,11 +246,11 @@ test('updates of the last run are shown until they are five minutes old', async 
       },
     },
   });
-  await store.warmModpackUpdate('a');
-  await store.checkForUpdatesIfStale('a');
-  expect(store.modUpdates.get('a')).toEqual(updates);
+  await updatesStore.warmModpackUpdate('a');
+  await updatesStore.checkForUpdatesIfStale('a');
+  expect(updatesStore.modUpdates.get('a')).toEqual(updates);
   expect(fakeApi.calls('content.updates.checkModpack')).toEqual([]);
-  await store.warmModpackUpdate('a', 30_000);
+  await updatesStore.warmModpackUpdate('a', 30_000);
   expect(fakeApi.calls('content.updates.checkModpack')).toEqual([['a', false]]);
 });
 

@@ -1,17 +1,33 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import { errorMessage } from '../../bridge/error-message.ts';
-import type { InstallContentResult } from '../../bridge/records/content-changes.ts';
-import type { ModUpdate, Project, ProjectVersion } from '../../bridge/records/content.ts';
+import type {
+  BulkContentResult,
+  ContentSelector,
+  DuplicateModGroup,
+  InstallContentResult,
+} from '../../bridge/records/content-changes.ts';
+import type {
+  ContentItem,
+  ContentManifest,
+  ModpackLink,
+  ModUpdate,
+  Project,
+  ProjectVersion,
+} from '../../bridge/records/content.ts';
+import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { tellUnmetNeeds } from '../library/downloads/unmet-needs.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
-import { InstanceContent } from './content/instance-content.svelte.ts';
+import { bulkFailure, toContentSelector } from './content-items.ts';
+import { contentUpdatesStore, type ContentUpdatesStore } from './content-updates-store.svelte.ts';
 import { chooseDependencies } from './install/choose-dependencies.ts';
 import { tellInstallFailure } from './install/tell-install-failure.ts';
 
 /** Why a mod was not installed when the user thought better of it. */
 export const CANCELLED = 'Cancelled';
+
+const REFRESH_PAUSE_MS = 30_000;
 
 interface ApplyOptions {
   /** Of the row in the downloads. */
@@ -21,15 +37,121 @@ interface ApplyOptions {
   isAll?: boolean;
 }
 
+interface Refresh {
+  run: Promise<void>;
+  /** Somebody changed files meanwhile, and wants them seen. */
+  next?: Promise<void>;
+}
+
 /**
- * What the content platforms offer, what the instance on screen has of it, and what is newer. Its
- * operations throw nothing: they answer results, and failures in the background are kept in fields.
- * The class is spread over four files, each of which builds on the one before.
+ * Holds what lies in one instance, the one on screen, and changes the content of any. Nothing here
+ * throws: operations answer results, and failures in the background are kept in fields.
+ *
+ * Only `loadManifest` and `showEmptyForInstance` choose the instance on screen: an operation that
+ * ends late must not bring back the one that the user has left.
  */
-export class ContentStore extends InstanceContent {
+export class ContentStore {
   /** The paths of the items that are being updated, by instance. */
   readonly updatingPaths = new SvelteMap<string, ReadonlySet<string>>();
   readonly updatingAllInstances = new SvelteSet<string>();
+
+  readonly #updates: ContentUpdatesStore;
+  #currentInstanceId = $state<string | null>(null);
+  #installedContent = $state.raw<readonly ContentItem[]>([]);
+  #duplicateMods = $state.raw<readonly DuplicateModGroup[]>([]);
+  #modpackLink = $state.raw<ModpackLink | null>(null);
+  #manifestError = $state<string | null>(null);
+  #refreshError = $state<string | null>(null);
+
+  /** Of the last request for the list: an answer that another request has overtaken is dropped. */
+  #loadNumber = 0;
+  readonly #refreshes = new SvelteMap<string, Refresh>();
+  readonly #refreshedAt = new Map<string, number>();
+
+  readonly installedProjectIds: ReadonlySet<string> = $derived(
+    new Set(this.#installedContent.map(({ projectId }) => projectId)),
+  );
+
+  constructor(updates: ContentUpdatesStore) {
+    this.#updates = updates;
+    api.instances.onStateChange(({ instances }) => {
+      // A new instance may get the id of a deleted one, but not its content.
+      if (!instances.some(({ id }) => id === this.#currentInstanceId)) this.#empty();
+    });
+  }
+
+  get currentInstanceId(): string | null {
+    return this.#currentInstanceId;
+  }
+
+  get installedContent(): readonly ContentItem[] {
+    return this.#installedContent;
+  }
+
+  /** Mods that are installed more than once. */
+  get duplicateMods(): readonly DuplicateModGroup[] {
+    return this.#duplicateMods;
+  }
+
+  get modpackLink(): ModpackLink | null {
+    return this.#modpackLink;
+  }
+
+  /** Why the list could not be loaded; what was known before is still there. */
+  get manifestError(): string | null {
+    return this.#manifestError;
+  }
+
+  /** Why the files could not be looked through. */
+  get refreshError(): string | null {
+    return this.#refreshError;
+  }
+
+  isRefreshing(instanceId: string): boolean {
+    return this.#refreshes.has(instanceId);
+  }
+
+  /** Makes the instance the one on screen. */
+  async loadManifest(instanceId: string): Promise<void> {
+    this.#makeCurrent(instanceId);
+    await this.#reloadManifest(instanceId);
+  }
+
+  /** For an instance that is only being installed. */
+  showEmptyForInstance(instanceId: string): void {
+    this.#makeCurrent(instanceId);
+  }
+
+  /** Compares the list with the files on disk, unless that was done a moment ago. */
+  async refreshInstance(
+    instanceId: string,
+    { force = false }: { force?: boolean } = {},
+  ): Promise<void> {
+    const running = this.#refreshes.get(instanceId);
+    if (running) {
+      if (!force) return;
+      running.next ??= running.run.then(() => this.#startRefresh(instanceId));
+      return running.next;
+    }
+    const pause = Date.now() - (this.#refreshedAt.get(instanceId) ?? 0);
+    if (force || pause >= REFRESH_PAUSE_MS) await this.#startRefresh(instanceId);
+  }
+
+  /** Reads the instance's content from disk again. Answers whether all of it worked. */
+  async reloadInstanceContent(instanceId: string, { force = true } = {}): Promise<boolean> {
+    await this.refreshInstance(instanceId, { force });
+    // One that began before knows nothing of what was found now.
+    await this.#updates.runningCheck(instanceId);
+    await this.#updates.checkForUpdates(instanceId, { force });
+    const hasRefreshFailed = this.currentInstanceId === instanceId && this.refreshError !== null;
+    return !hasRefreshFailed && !this.#updates.updateCheckErrors.has(instanceId);
+  }
+
+  /** The user wants other versions than before: stable ones only, or all. */
+  async refreshAfterUpdateChannelChange(): Promise<void> {
+    this.#updates.forgetCheckTimes();
+    if (this.currentInstanceId) await this.#updates.checkForUpdates(this.currentInstanceId);
+  }
 
   /** Asks first when the version needs other content, or doesn't get on with some. */
   async installMod(
@@ -45,7 +167,7 @@ export class ContentStore extends InstanceContent {
       });
       if (result.success) {
         tellUnmetNeeds(project.name, result.unmetNeeds);
-        await this.reloadManifest(instanceId);
+        await this.#reloadManifest(instanceId);
       }
       return result;
     } catch (error) {
@@ -53,20 +175,54 @@ export class ContentStore extends InstanceContent {
     }
   }
 
-  /** Reads the instance's content from disk again. Answers whether all of it worked. */
-  async reloadInstanceContent(instanceId: string, { force = true } = {}): Promise<boolean> {
-    await this.refreshInstance(instanceId, { force });
-    // One that began before knows nothing of what was found now.
-    await this.runningCheck(instanceId);
-    await this.checkForUpdates(instanceId, { force });
-    const hasRefreshFailed = this.currentInstanceId === instanceId && this.refreshError !== null;
-    return !hasRefreshFailed && !this.updateCheckErrors.has(instanceId);
+  /** Switches an item on or off. */
+  toggleMod(instanceId: string, item: ContentSelector): Promise<SuccessResult> {
+    return this.#changeItem(api.content.mods.toggle, instanceId, item);
   }
 
-  /** The user wants other versions than before: stable ones only, or all. */
-  async refreshAfterUpdateChannelChange(): Promise<void> {
-    this.forgetCheckTimes();
-    if (this.currentInstanceId) await this.checkForUpdates(this.currentInstanceId);
+  removeMod(instanceId: string, item: ContentSelector): Promise<SuccessResult> {
+    return this.#changeItem(api.content.mods.remove, instanceId, item);
+  }
+
+  async setContentEnabledBulk(
+    instanceId: string,
+    items: readonly ContentItem[],
+    enabled: boolean,
+  ): Promise<BulkContentResult> {
+    const result = await bulk(() =>
+      api.content.bulk.setEnabled(instanceId, items.map(toContentSelector), enabled),
+    );
+    if (result.ok > 0) {
+      this.#updates.remapUpdatePaths(instanceId, items, enabled);
+      await this.#reloadManifest(instanceId);
+    }
+    return result;
+  }
+
+  async removeContentBulk(
+    instanceId: string,
+    items: readonly ContentItem[],
+  ): Promise<BulkContentResult> {
+    const result = await bulk(() =>
+      api.content.bulk.remove(instanceId, items.map(toContentSelector)),
+    );
+    if (result.ok > 0) await this.#reloadManifest(instanceId);
+    return result;
+  }
+
+  async copyContentToInstance(
+    sourceId: string,
+    targetId: string,
+    items: readonly ContentItem[],
+  ): Promise<BulkContentResult> {
+    const result = await bulk(() =>
+      api.content.bulk.copyToInstance(sourceId, targetId, items.map(toContentSelector)),
+    );
+    if (result.ok > 0) {
+      this.#refreshedAt.delete(targetId);
+      await this.#reloadManifest(targetId);
+    }
+    return result;
   }
 
   async applyUpdates(
@@ -82,8 +238,8 @@ export class ContentStore extends InstanceContent {
     downloadsStore.setInstanceDownloadName(instanceId, name, icon, { kind: 'mod-update' });
     try {
       const result = await api.content.updates.apply(instanceId, [...updates]);
-      await this.reloadManifest(instanceId);
-      await this.checkForUpdates(instanceId);
+      await this.#reloadManifest(instanceId);
+      await this.#updates.checkForUpdates(instanceId);
       return result;
     } catch (error) {
       console.error('Updates could not be applied:', error);
@@ -97,7 +253,7 @@ export class ContentStore extends InstanceContent {
 
   /** Answers whether it worked; the user is told when it didn't. */
   async applyModpackUpdate(instanceId: string): Promise<boolean> {
-    const name = this.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
+    const name = this.#updates.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
     if (downloadsStore.isUnderWay(instanceId)) {
       tellInstallFailure(name, new Error('Another installation of this instance is under way'));
       return false;
@@ -119,11 +275,126 @@ export class ContentStore extends InstanceContent {
       tellInstallFailure(name, error);
       return false;
     }
-    this.modpackUpdates.delete(instanceId);
-    await this.reloadManifest(instanceId);
-    await this.invalidateAndRefresh(instanceId);
+    this.#updates.modpackUpdates.delete(instanceId);
+    await this.#reloadManifest(instanceId);
+    await this.#updates.invalidateAndRefresh(instanceId);
     return true;
+  }
+
+  async unlinkModpack(instanceId: string): Promise<boolean> {
+    const isUnlinked = await this.#change(instanceId, () =>
+      api.content.manifest.unlinkModpack(instanceId),
+    );
+    if (isUnlinked) await this.#updates.invalidateAndRefresh(instanceId);
+    return isUnlinked;
+  }
+
+  /** Locked: the user wants no reminder of the update that is available now. */
+  async setModpackLocked(instanceId: string, locked: boolean): Promise<boolean> {
+    return this.#change(instanceId, () =>
+      api.content.manifest.setModpackLocked(instanceId, locked),
+    );
+  }
+
+  /** Does nothing for an instance that is not, or no longer, the one on screen. */
+  async #reloadManifest(instanceId: string, known?: ContentManifest): Promise<void> {
+    if (this.#currentInstanceId !== instanceId) return;
+    const number = ++this.#loadNumber;
+    const isCurrent = () => this.#currentInstanceId === instanceId && this.#loadNumber === number;
+    this.#manifestError = null;
+    try {
+      const { content, modpackLink } = known ?? (await api.content.manifest.get(instanceId));
+      if (!isCurrent()) return;
+      this.#installedContent = content;
+      this.#modpackLink = modpackLink ?? null;
+      await this.#updates.hydrateCachedUpdates(instanceId);
+      if (!isCurrent()) return;
+      this.#updates.reconcileUpdates(instanceId, content);
+      void this.#findDuplicates(instanceId);
+    } catch (error) {
+      if (isCurrent()) this.#manifestError = errorMessage(error) || 'Failed to load manifest';
+    }
+  }
+
+  #makeCurrent(instanceId: string): void {
+    if (this.#currentInstanceId === instanceId) return;
+    this.#currentInstanceId = instanceId;
+    this.#empty();
+  }
+
+  #empty(): void {
+    this.#loadNumber++;
+    this.#installedContent = [];
+    this.#duplicateMods = [];
+    this.#modpackLink = null;
+    this.#manifestError = null;
+    this.#refreshError = null;
+  }
+
+  #startRefresh(instanceId: string): Promise<void> {
+    const refresh: Refresh = { run: this.#refresh(instanceId) };
+    this.#refreshes.set(instanceId, refresh);
+    refresh.run = refresh.run.then(() => {
+      this.#refreshedAt.set(instanceId, Date.now());
+      if (this.#refreshes.get(instanceId) === refresh) this.#refreshes.delete(instanceId);
+    });
+    return refresh.run;
+  }
+
+  async #refresh(instanceId: string): Promise<void> {
+    const isCurrent = () => this.#currentInstanceId === instanceId;
+    if (isCurrent()) this.#refreshError = null;
+    try {
+      const { manifest } = await api.content.manifest.refresh(instanceId);
+      await this.#reloadManifest(instanceId, manifest);
+    } catch (error) {
+      if (isCurrent()) this.#refreshError = errorMessage(error) || 'Failed to refresh content';
+    }
+  }
+
+  async #findDuplicates(instanceId: string): Promise<void> {
+    let found: readonly DuplicateModGroup[] = [];
+    try {
+      found = await api.content.mods.findDuplicates(instanceId);
+    } catch (error) {
+      console.error('Mods that are installed twice are unknown:', error);
+    }
+    if (this.#currentInstanceId === instanceId) this.#duplicateMods = found;
+  }
+
+  async #changeItem(
+    request: typeof api.content.mods.toggle,
+    instanceId: string,
+    { projectId, source, filePath }: ContentSelector,
+  ): Promise<SuccessResult> {
+    try {
+      const answer = await request(instanceId, projectId, source, filePath);
+      if (answer.success) await this.#reloadManifest(instanceId);
+      return answer;
+    } catch (error) {
+      return { success: false, error: errorMessage(error) || 'The request failed' };
+    }
+  }
+
+  /** For requests that answer whether they worked. */
+  async #change(instanceId: string, request: () => Promise<boolean>): Promise<boolean> {
+    try {
+      const hasWorked = await request();
+      if (hasWorked) await this.#reloadManifest(instanceId);
+      return hasWorked;
+    } catch (error) {
+      console.error('Content could not be changed:', error);
+      return false;
+    }
   }
 }
 
-export const contentStore = new ContentStore();
+export const contentStore = new ContentStore(contentUpdatesStore);
+
+async function bulk(request: () => Promise<BulkContentResult>): Promise<BulkContentResult> {
+  try {
+    return await request();
+  } catch (error) {
+    return { ok: 0, ...bulkFailure(error) };
+  }
+}

@@ -1,5 +1,5 @@
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
-import { contentStore } from '../content-store.svelte.ts';
+import { getChangelog } from '../platform-requests.ts';
 
 interface ChangelogRequest {
   source: ContentPlatform;
@@ -58,7 +58,7 @@ class ChangelogStore {
   async #load({ source, projectId, versionId }: ChangelogRequest): Promise<void> {
     const token = ++this.#fetchToken;
     this.#state = { kind: 'loading' };
-    const answer = await contentStore.getChangelog(source, projectId, versionId);
+    const answer = await getChangelog(source, projectId, versionId);
     if (token !== this.#fetchToken) return;
     if (answer.kind === 'error') this.#state = answer;
     else if (answer.kind === 'ok' && answer.value.trim()) {

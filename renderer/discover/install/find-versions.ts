@@ -2,7 +2,7 @@ import type { Project, ProjectVersion } from '../../../bridge/records/content.ts
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
 import { instanceLoaders } from '../compatibility.ts';
-import { contentStore } from '../content-store.svelte.ts';
+import { getVersions } from '../platform-requests.ts';
 
 interface Filter {
   gameVersions?: string[];
@@ -35,7 +35,7 @@ async function findVersions(
   { id, source }: Project,
   filter?: Filter,
 ): Promise<readonly ProjectVersion[]> {
-  const result = await contentStore.getVersions(id, source, filter);
+  const result = await getVersions(id, source, filter);
   if (result.kind === 'error') throw new Error(result.message);
   return result.kind === 'ok' ? result.value : [];
 }

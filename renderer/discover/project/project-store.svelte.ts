@@ -7,7 +7,7 @@ import type {
   ProjectVersion,
 } from '../../../bridge/records/content.ts';
 import { normalizeProjectType } from '../content-items.ts';
-import { contentStore } from '../content-store.svelte.ts';
+import { getProject, getVersions } from '../platform-requests.ts';
 
 export interface ProjectRequest {
   /** An id or a slug. */
@@ -84,7 +84,7 @@ class ProjectStore {
     this.#state = { ...NOTHING, isLoading: true };
     let error: string | null = null;
     for (const source of request.source ? [request.source] : CONTENT_PLATFORMS) {
-      const result = await contentStore.getProject(request.slug, source);
+      const result = await getProject(request.slug, source);
       if (this.#request !== request) return;
       if (result.kind === 'ok') {
         const type = normalizeProjectType(result.value.type, request.type);
@@ -111,7 +111,7 @@ class ProjectStore {
     source: ContentPlatform,
   ): Promise<void> {
     this.#state = { ...this.#state, areVersionsLoading: true, versionsError: null };
-    const result = await contentStore.getVersions(projectId, source);
+    const result = await getVersions(projectId, source);
     if (this.#request !== request) return;
     this.#state = {
       ...this.#state,

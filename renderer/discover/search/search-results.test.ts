@@ -6,13 +6,13 @@ import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleProject } from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import ContentHubPage from '../ContentHubPage.svelte';
-import { contentStore } from '../content-store.svelte.ts';
+import { contentSearchStore } from './content-search-store.svelte.ts';
 import ContentSearchResults from './ContentSearchResults.svelte';
 
 const onSourceChange = vi.fn<(source: ContentPlatform) => void>();
 
 beforeEach(() => {
-  contentStore.clearSearch();
+  contentSearchStore.clearSearch();
   answer(30);
 });
 

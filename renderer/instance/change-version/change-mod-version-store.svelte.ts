@@ -1,7 +1,7 @@
 import type { PlatformItem } from '../../../bridge/content-platforms.ts';
 import type { ProjectVersion } from '../../../bridge/records/content.ts';
 import { instanceLoaders } from '../../discover/compatibility.ts';
-import { contentStore } from '../../discover/content-store.svelte.ts';
+import { getVersions } from '../../discover/platform-requests.ts';
 import { gameVersionOf, instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { applyUpdates } from '../content/apply-updates.ts';
 
@@ -96,7 +96,7 @@ class ChangeModVersionStore {
     const instance = instancesStore.getById(target.instanceId);
     const filter =
       instance && contentType === 'mod' ? { loaders: instanceLoaders(instance) } : undefined;
-    const answer = await contentStore.getVersions(projectId, source, filter);
+    const answer = await getVersions(projectId, source, filter);
     if (this.#target !== target) return;
     if (answer.kind === 'error') this.#state = answer;
     else if (answer.kind === 'ok' && answer.value.length > 0) {

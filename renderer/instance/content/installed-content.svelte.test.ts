@@ -9,6 +9,7 @@ import {
 } from '../../base/testing/sample-records.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { dependentsWarningStore } from '../../discover/install/dependents-warning-store.svelte.ts';
 import { BulkChanges } from './bulk-changes.svelte.ts';
 import { ContentSelection, selectRange } from './content-selection.svelte.ts';
@@ -27,7 +28,7 @@ beforeEach(() => {
   selection = new ContentSelection(list);
   changes = new BulkChanges('meadow', selection, () => false);
   actions = new RowActions('meadow', { list, selection, isLocked: () => false });
-  contentStore.modUpdates.clear();
+  contentUpdatesStore.modUpdates.clear();
   for (const { id } of toastStore.items) toastStore.dismiss(id);
 });
 
@@ -59,7 +60,9 @@ describe('the list', () => {
     await install(mods);
     const [, , , , mod] = mods as [ContentItem, ContentItem, ContentItem, ContentItem, ContentItem];
     const update = { mod, latestVersion: sampleProjectVersion() };
-    contentStore.modUpdates.set('meadow', [{ ...update, source: 'modrinth', contentType: 'mod' }]);
+    contentUpdatesStore.modUpdates.set('meadow', [
+      { ...update, source: 'modrinth', contentType: 'mod' },
+    ]);
     expect(names(list.items)).toEqual(['for-forge', 'old-game', 'outdated', 'fine', 'pack']);
   });
 

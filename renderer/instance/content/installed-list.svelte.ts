@@ -4,6 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { contentMismatch } from '../../discover/compatibility.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { INSTALLED_TYPES, type InstalledType, type InstalledView } from './content-types.ts';
 
 export type ListSection = 'modpack' | 'user';
@@ -24,7 +25,7 @@ export class InstalledList {
 
   /** From a file's path to its newer version. */
   readonly updates = $derived.by(() => {
-    const updates = contentStore.modUpdates.get(this.#instance()?.id ?? '') ?? [];
+    const updates = contentUpdatesStore.modUpdates.get(this.#instance()?.id ?? '') ?? [];
     return new Map(updates.map((update) => [update.mod.filePath, update]));
   });
 

@@ -11,6 +11,7 @@ import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance, sampleProjectVersion } from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -19,7 +20,7 @@ import InstanceDetailsPage from './InstanceDetailsPage.svelte';
 beforeEach(() => {
   gameStore.runningInstances.clear();
   gameStore.installationStatusCache.clear();
-  contentStore.modpackUpdates.clear();
+  contentUpdatesStore.modpackUpdates.clear();
 });
 
 async function open(fields: Partial<InstanceRecord> = {}): Promise<void> {
@@ -131,7 +132,7 @@ describe('a press on Play while the modpack has an update', () => {
     const manifest = { schemaVersion: 1, content: [], modpackLink };
     fakeApi.answer({ content: { manifest: { get: () => manifest as never } } });
     await open();
-    contentStore.modpackUpdates.set('meadow', {
+    contentUpdatesStore.modpackUpdates.set('meadow', {
       currentVersionId: 'old',
       latestVersion: sampleProjectVersion(),
       source: 'modrinth',

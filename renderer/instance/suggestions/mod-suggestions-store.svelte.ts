@@ -7,6 +7,7 @@ import {
   saveDismissedSuggestions,
 } from '../../base/preferences/storage-keys.ts';
 import { CANCELLED, contentStore } from '../../discover/content-store.svelte.ts';
+import { getProject, getVersions } from '../../discover/platform-requests.ts';
 import { tellInstallFailure } from '../../discover/install/tell-install-failure.ts';
 import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
 import type { ModSuggestion } from './mod-suggestions.ts';
@@ -43,8 +44,8 @@ class ModSuggestionsStore {
     const { projectId, source } = suggestion;
     const filter = { gameVersions: [gameVersionOf(instance)], loaders };
     const [project, versions] = await Promise.all([
-      contentStore.getProject(projectId, source),
-      contentStore.getVersions(projectId, source, filter),
+      getProject(projectId, source),
+      getVersions(projectId, source, filter),
     ]);
     const fitting = versions.kind === 'ok' ? versions.value : [];
     const [version] = fitting;

@@ -1,4 +1,4 @@
-import { contentStore } from '../../discover/content-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { downloadsStore, type InstanceDownloadRow } from '../downloads/downloads-store.svelte.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
 
@@ -52,8 +52,8 @@ export class CardInstallation {
     if (shownCompletions.has(row)) return;
     shownCompletions.add(row);
     const id = this.#instanceId();
-    contentStore.modpackUpdates.delete(id);
-    void contentStore.invalidateAndRefresh(id);
+    contentUpdatesStore.modpackUpdates.delete(id);
+    void contentUpdatesStore.invalidateAndRefresh(id);
 
     this.stop();
     this.#completion = 'full';

@@ -9,7 +9,7 @@ import {
   sampleProjectVersion,
 } from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
-import { contentStore } from '../../discover/content-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
 import { instancesStore } from '../instances/instances-store.svelte.ts';
@@ -29,7 +29,7 @@ afterEach(() => {
   gameStore.runningInstances.clear();
   gameStore.installationStatusCache.clear();
   downloadsStore.instanceDownloads.clear();
-  contentStore.modpackUpdates.clear();
+  contentUpdatesStore.modpackUpdates.clear();
   vi.useRealTimers();
 });
 
@@ -135,7 +135,7 @@ test('a press on the card opens the details, one on its buttons does only what t
 });
 
 test('the end of an installation is shown once, and then the files are looked at again', async () => {
-  contentStore.modpackUpdates.set(meadow.id, {
+  contentUpdatesStore.modpackUpdates.set(meadow.id, {
     currentVersionId: '1',
     latestVersion: sampleProjectVersion(),
     source: 'modrinth',
@@ -153,7 +153,7 @@ test('the end of an installation is shown once, and then the files are looked at
     kind: 'install',
   });
   flushSync();
-  expect(contentStore.modpackUpdates.has(meadow.id)).toBe(false);
+  expect(contentUpdatesStore.modpackUpdates.has(meadow.id)).toBe(false);
   expect(document.body.textContent).not.toContain('Needs install');
   await pass(1000);
   expect(document.querySelector('[stroke-dasharray]')).toBeNull();

@@ -6,7 +6,7 @@ import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { featureFlagStore } from '../../base/features/feature-flag-store.svelte.ts';
 import { programInfo } from '../../base/program-info.svelte.ts';
 import { themeStore } from '../../base/theme/theme-store.svelte.ts';
-import { contentStore } from '../../discover/content-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { followNews } from './follow-news.ts';
@@ -33,7 +33,7 @@ export function startStores(): () => void {
 
   ends.push(
     updaterStore.initialize(),
-    downloadsStore.onCompletion((id) => void contentStore.invalidateAndRefresh(id)),
+    downloadsStore.onCompletion((id) => void contentUpdatesStore.invalidateAndRefresh(id)),
   );
   return () => ends.forEach((end) => end());
 }

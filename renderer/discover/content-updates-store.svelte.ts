@@ -4,10 +4,9 @@ import type {
   ModpackUpdate,
   ModpackUpdatePreview,
   ModUpdate,
-} from '../../../bridge/records/content.ts';
-import { pathWhen } from '../../../bridge/switched-off.ts';
-import { api } from '../../base/api.ts';
-import { ProjectSearch } from './project-search.svelte.ts';
+} from '../../bridge/records/content.ts';
+import { pathWhen } from '../../bridge/switched-off.ts';
+import { api } from '../base/api.ts';
 
 const MAX_AGE_MS = 300_000;
 
@@ -17,10 +16,10 @@ interface CheckOptions {
 }
 
 /**
- * The part of the content store that knows what is newer than the content of each instance. All
- * keys are ids of instances; times are milliseconds since 1970.
+ * Knows what is newer than the content of each instance. All keys are ids of instances; times are
+ * milliseconds since 1970.
  */
-export class ContentUpdates extends ProjectSearch {
+export class ContentUpdatesStore {
   /** Without an entry nobody has asked yet. */
   readonly modUpdates = new SvelteMap<string, readonly ModUpdate[]>();
 
@@ -85,14 +84,14 @@ export class ContentUpdates extends ProjectSearch {
   }
 
   /** Takes over what the last run of the program found out. */
-  protected hydrateCachedUpdates(instanceId: string): Promise<void> {
+  hydrateCachedUpdates(instanceId: string): Promise<void> {
     const known = this.#hydrations.get(instanceId) ?? this.#hydrate(instanceId);
     this.#hydrations.set(instanceId, known);
     return known;
   }
 
   /** Forgets the updates of items that are gone, or have another version by now. */
-  protected reconcileUpdates(instanceId: string, installed: readonly ContentItem[]): void {
+  reconcileUpdates(instanceId: string, installed: readonly ContentItem[]): void {
     const updates = this.modUpdates.get(instanceId);
     const waiting = updates?.filter(({ mod }) =>
       installed.some((item) => item.filePath === mod.filePath && item.versionId === mod.versionId),
@@ -101,11 +100,7 @@ export class ContentUpdates extends ProjectSearch {
   }
 
   /** Items that are switched on or off change their paths, by which their updates are known. */
-  protected remapUpdatePaths(
-    instanceId: string,
-    items: readonly ContentItem[],
-    enabled: boolean,
-  ): void {
+  remapUpdatePaths(instanceId: string, items: readonly ContentItem[], enabled: boolean): void {
     const updates = this.modUpdates.get(instanceId);
     if (!updates) return;
     const moved = new Set(
@@ -123,11 +118,11 @@ export class ContentUpdates extends ProjectSearch {
   }
 
   /** Resolves once no check of the instance is running. */
-  protected async runningCheck(instanceId: string): Promise<void> {
+  async runningCheck(instanceId: string): Promise<void> {
     await this.#checks.get(instanceId);
   }
 
-  protected forgetCheckTimes(): void {
+  forgetCheckTimes(): void {
     this.#checkedAt.clear();
     this.#warmedAt.clear();
   }
@@ -177,6 +172,8 @@ export class ContentUpdates extends ProjectSearch {
     }
   }
 }
+
+export const contentUpdatesStore = new ContentUpdatesStore();
 
 /** Starts the work unless it is under way for this key; either way, resolves when it ends. */
 function shareRun(

@@ -3,14 +3,13 @@ import type {
   ContentPlatform,
   ContentType,
   Project,
-  ProjectVersion,
   SearchQuery,
   SearchSort,
 } from '../../../bridge/records/content.ts';
 import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { api } from '../../base/api.ts';
 import { trackEvent } from '../../base/track-event.ts';
-import { isNotFoundError, normalizeProjectType } from '../content-items.ts';
+import { normalizeProjectType } from '../content-items.ts';
 
 export const RESULTS_PER_PAGE = 21;
 
@@ -30,10 +29,6 @@ export interface ContentSearch {
   scope?: string | undefined;
 }
 
-/** What comes of asking a platform for one thing. */
-export type ContentLoadResult<Value> =
-  { kind: 'ok'; value: Value } | { kind: 'not-found' } | { kind: 'error'; message: string };
-
 interface SearchResults {
   /** What was looked for. */
   search?: ContentSearch;
@@ -44,8 +39,8 @@ interface SearchResults {
 
 const NO_RESULTS: SearchResults = { projects: [], total: 0 };
 
-/** The part of the content store that asks the platforms: one search at a time, and single projects. */
-export class ProjectSearch {
+/** What the user looks for on the platforms, one search at a time, and what was found. */
+export class ContentSearchStore {
   #results = $state.raw(NO_RESULTS);
   #loading = $state(false);
   #error = $state<string | null>(null);
@@ -115,39 +110,9 @@ export class ProjectSearch {
     this.#loading = false;
     this.#error = null;
   }
-
-  getProject(idOrSlug: string, source: ContentPlatform): Promise<ContentLoadResult<Project>> {
-    return load('Failed to load project', async () => {
-      const project = await api.content[source].getProject(idOrSlug);
-      return project && { ...project, source };
-    });
-  }
-
-  getVersions(
-    projectId: string,
-    source: ContentPlatform,
-    filter?: { gameVersions?: string[]; loaders?: string[] },
-  ): Promise<ContentLoadResult<ProjectVersion[]>> {
-    return load('Failed to load versions', async () =>
-      uniqueBy(await api.content[source].getVersions(projectId, filter), ({ id }) => id),
-    );
-  }
-
-  /** Markdown from Modrinth, HTML from CurseForge; empty when the version has none. */
-  getChangelog(
-    source: ContentPlatform,
-    projectId: string,
-    versionId: string,
-  ): Promise<ContentLoadResult<string>> {
-    return load('Failed to load changelog', async () => {
-      const text =
-        source === 'modrinth'
-          ? await api.content.modrinth.getChangelog(versionId)
-          : await api.content.curseforge.getChangelog(projectId, versionId);
-      return text ?? '';
-    });
-  }
 }
+
+export const contentSearchStore = new ContentSearchStore();
 
 function queryOf(wanted: ContentSearch): SearchQuery {
   const { query, category, gameVersion, loaders, categories, offset, sortBy } = wanted;
@@ -168,17 +133,4 @@ function reportSearch({ query, category, source, offset }: ContentSearch): void 
   const length = query.trim().length;
   if (offset > 0 || length === 0) return;
   trackEvent('content_search', { source, content_type: category, query_length: length });
-}
-
-async function load<Value>(
-  unknownFailure: string,
-  request: () => Promise<Value | null>,
-): Promise<ContentLoadResult<Value>> {
-  try {
-    const value = await request();
-    return value === null ? { kind: 'not-found' } : { kind: 'ok', value };
-  } catch (error) {
-    const message = errorMessage(error) || unknownFailure;
-    return isNotFoundError(message) ? { kind: 'not-found' } : { kind: 'error', message };
-  }
 }

@@ -1,0 +1,57 @@
+import { errorMessage } from '../../bridge/error-message.ts';
+import type { ContentPlatform, Project, ProjectVersion } from '../../bridge/records/content.ts';
+import { uniqueBy } from '../../bridge/unique-by.ts';
+import { api } from '../base/api.ts';
+import { isNotFoundError } from './content-items.ts';
+
+/** What comes of asking a platform for one thing. */
+export type ContentLoadResult<Value> =
+  { kind: 'ok'; value: Value } | { kind: 'not-found' } | { kind: 'error'; message: string };
+
+export function getProject(
+  idOrSlug: string,
+  source: ContentPlatform,
+): Promise<ContentLoadResult<Project>> {
+  return load('Failed to load project', async () => {
+    const project = await api.content[source].getProject(idOrSlug);
+    return project && { ...project, source };
+  });
+}
+
+export function getVersions(
+  projectId: string,
+  source: ContentPlatform,
+  filter?: { gameVersions?: string[]; loaders?: string[] },
+): Promise<ContentLoadResult<ProjectVersion[]>> {
+  return load('Failed to load versions', async () =>
+    uniqueBy(await api.content[source].getVersions(projectId, filter), ({ id }) => id),
+  );
+}
+
+/** Markdown from Modrinth, HTML from CurseForge; empty when the version has none. */
+export function getChangelog(
+  source: ContentPlatform,
+  projectId: string,
+  versionId: string,
+): Promise<ContentLoadResult<string>> {
+  return load('Failed to load changelog', async () => {
+    const text =
+      source === 'modrinth'
+        ? await api.content.modrinth.getChangelog(versionId)
+        : await api.content.curseforge.getChangelog(projectId, versionId);
+    return text ?? '';
+  });
+}
+
+async function load<Value>(
+  unknownFailure: string,
+  request: () => Promise<Value | null>,
+): Promise<ContentLoadResult<Value>> {
+  try {
+    const value = await request();
+    return value === null ? { kind: 'not-found' } : { kind: 'ok', value };
+  } catch (error) {
+    const message = errorMessage(error) || unknownFailure;
+    return isNotFoundError(message) ? { kind: 'not-found' } : { kind: 'error', message };
+  }
+}
