@@ -137,10 +137,10 @@ export interface PlatformWindow {
   on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe;
 }
 
-/** An answer to a request of a page for an address. */
 /** A browser hangs up on whoever sends it much more at once. */
 export const MAX_RESPONSE_BYTES = 50_000_000;
 
+/** An answer to a request of a page for an address. */
 export interface SchemeResponse {
   status: number;
   headers?: Record<string, string>;

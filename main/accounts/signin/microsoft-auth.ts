@@ -1,9 +1,9 @@
 import type { MinecraftProfile } from '../../../bridge/records/accounts.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { unlessAborted } from '../../base/abort.ts';
 import { AuthError } from './auth-error.ts';
 import { signInThroughBrowser, type AuthorizationCode } from './browser-sign-in.ts';
 import { toMinecraftProfile } from './minecraft-profile.ts';

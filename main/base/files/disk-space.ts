@@ -1,8 +1,8 @@
-import { rm, statfs, writeFile } from 'node:fs/promises';
-import path from 'node:path';
+import { statfs } from 'node:fs/promises';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
+import { checkWritable } from './check-writable.ts';
 
 const log = createLogger('Files');
 
@@ -38,13 +38,10 @@ export async function ensureFreeSpace(folder: string, bytes: number): Promise<vo
   throw Object.assign(new Error(message), { code: 'ENOSPC' });
 }
 
-export async function ensureWritableFolder(folder: string): Promise<void> {
-  const probe = path.join(folder, `.write-probe-${process.pid}`);
+export function ensureWritableFolder(folder: string): void {
   try {
-    await writeFile(probe, '');
+    checkWritable(folder);
   } catch (error) {
     throw new Error(`The destination folder is not writable: ${folder}`, { cause: error });
   }
-  // An empty probe that stays behind harms nobody.
-  await rm(probe, { force: true }).catch(() => {});
 }

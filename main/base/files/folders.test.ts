@@ -58,9 +58,9 @@ test('a volume without the space and a folder that is none are refused', async (
   await expect(ensureFreeSpace(folder, 1e18)).rejects.toThrow(
     /^Not enough free space at the destination\. Need 1000000\.0 TB, have [\d.]+ [KMGT]B\.$/,
   );
-  await ensureWritableFolder(folder);
+  ensureWritableFolder(folder);
   const file = path.join(folder, 'a.txt');
-  await expect(ensureWritableFolder(file)).rejects.toThrow(
+  expect(() => ensureWritableFolder(file)).toThrow(
     `The destination folder is not writable: ${file}`,
   );
   expect(lstatSync(file).size).toBe(5);

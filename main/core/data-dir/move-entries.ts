@@ -34,7 +34,7 @@ export interface DataMove {
 /** Moves the data into another folder; when that fails, both folders are as they were. */
 export async function moveDataDirEntries(move: DataMove): Promise<void> {
   const { source, target, isMoved, onProgress, hasArrived, noteArrival } = move;
-  await ensureWritableFolder(target);
+  ensureWritableFolder(target);
   const arrivals = path.join(target, ARRIVALS);
   if (hasArrived) {
     // An empty folder stands in the place of a lost drive's.

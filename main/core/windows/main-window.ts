@@ -9,6 +9,7 @@ import { getGames, isWritingInstances } from '../registry.ts';
 import { whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { getUpdateManager } from '../updater/updater-service.ts';
+import { isAnyWindowVisible } from './any-window.ts';
 import { hasTray } from './tray.ts';
 import { WindowStateKeeper } from './window-state.ts';
 
@@ -120,19 +121,6 @@ export function isMainWindowFocused(): boolean {
 /** Whether its page hears what the player is to see there; a console shows only its game. */
 export function isMainWindowAwake(window = mainWindow): boolean {
   return window !== undefined && window === mainWindow && window.isAwake;
-}
-
-export function isAnyWindowVisible(): boolean {
-  return getPlatform()
-    .windows.list()
-    .some((window) => window.isVisible);
-}
-
-/** Whether any page hears what happens, seen or not. */
-export function isAnyWindowAwake(): boolean {
-  return getPlatform()
-    .windows.list()
-    .some((window) => window.isAwake);
 }
 
 /** 0 to 1 on every window's taskbar button; -1 removes it. */

@@ -6,6 +6,7 @@ import { getPlatform } from '../../platform/current.ts';
 import type { Tray } from '../../platform/platform.ts';
 import { APP_ICON_FILE, RESOURCES_DIR } from '../paths.ts';
 import { getGames } from '../registry.ts';
+import { isAnyWindowVisible } from './any-window.ts';
 
 const log = createLogger('Windows/Tray');
 
@@ -46,7 +47,7 @@ export class TrayManager {
   async #create(): Promise<void> {
     log.info('Creating system tray');
     const { show, quit } = this.#actions;
-    const wasStartedUnseen = !isSeen();
+    const wasStartedUnseen = !isAnyWindowVisible();
     tray = await getPlatform().shell.createTray({
       iconFile: platformInfo.isMacOS ? MAC_ICON_FILE : APP_ICON_FILE,
       tooltip: 'Tarnwick',
@@ -61,13 +62,7 @@ export class TrayManager {
 
   /** A program that was started in the tray would run on unseen. */
   #showLostWindow(): void {
-    if (!hasTray() && !isSeen() && getGames().getRunningCount() === 0)
+    if (!hasTray() && !isAnyWindowVisible() && getGames().getRunningCount() === 0)
       this.#actions.showMinimized();
   }
-}
-
-function isSeen(): boolean {
-  return getPlatform()
-    .windows.list()
-    .some((window) => window.isVisible);
 }

@@ -2,7 +2,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { isWorkGoingOn } from '../registry.ts';
 import { appSettings } from '../settings.ts';
-import { isAnyWindowAwake } from './main-window.ts';
+import { isAnyWindowAwake } from './any-window.ts';
 
 /** Follows what the player wants to hear of, and shows nothing. */
 const PAGE = 'unseen.html';

@@ -9,8 +9,8 @@ import {
 import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import type { Platform } from '../libraries/platform.ts';
 import { isProtected } from '../downloads/task-kinds.ts';
+import type { Platform } from '../libraries/platform.ts';
 import { compareJavaVersions } from './components.ts';
 import { chooseChecksum, type Checksum } from './disco-checksum.ts';
 

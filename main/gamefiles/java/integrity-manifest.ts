@@ -12,6 +12,7 @@ import { REPLACED_JAVA } from './runtime-folders.ts';
 
 const HEADER = '# v1';
 const SEPARATOR = ' /#// ';
+
 /**
  * A file as it was when its hash was computed. While size and time stay as noted, it need not be
  * read again.

@@ -1,6 +1,6 @@
 import type { InstanceRecord, LauncherVisibility } from '../../../bridge/records/instances.ts';
 import { appSettings } from '../../core/settings.ts';
-import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
+import { isAnyWindowVisible } from '../../core/windows/any-window.ts';
 import { hasTray } from '../../core/windows/tray.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow, Unsubscribe } from '../../platform/platform.ts';

@@ -3,7 +3,7 @@ import { systemClock, type CancelTimer, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { isAnyWindowVisible } from '../../core/windows/main-window.ts';
+import { isAnyWindowVisible } from '../../core/windows/any-window.ts';
 import { withoutToken } from '../sharing/redaction.ts';
 import { Log4jEventParser } from './log4j-events.ts';
 import { readLines } from './output-lines.ts';

@@ -14,8 +14,8 @@ import {
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
-import { isInstallComplete } from './install-complete.ts';
 import { withInstanceLock } from '../../core/instance-lock.ts';
+import { isInstallComplete } from './install-complete.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
