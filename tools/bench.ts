@@ -20,7 +20,7 @@ if (unknown.length > 0) {
   process.exit(1);
 }
 
-build();
+await build();
 for (const name of names) {
   // In a process of its own: none finds what another has loaded or left behind, and the program's
   // modules learn from the environment that they must not write into the player's own folder.

@@ -8,11 +8,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { startServices } from '../tests/services/all.ts';
 import { StandIn } from '../tests/services/server.ts';
-import { passSignals } from './prepare.mjs';
+import { demoHome as home, passSignals, root } from './prepare.mjs';
 
-const root = path.join(import.meta.dirname, '..');
-// Kept between runs, as a player's own folder is.
-const home = process.env.TARNWICK_HOME ?? path.join(root, '.demo');
 mkdirSync(home, { recursive: true });
 
 // What is kept names addresses of the services, so each of them keeps its port.

@@ -40,7 +40,7 @@ function readPackages(file) {
 }
 
 /** A running launcher listens where this file says. */
-function isRunningIn(home) {
+export function isRunningIn(home) {
   const addressFile = path.join(home, 'copy.address');
   if (!existsSync(addressFile)) return false;
   return new Promise((resolve) => {

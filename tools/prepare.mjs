@@ -1,12 +1,23 @@
 // Runs on the Node.js of the machine, which may be older than the one the program needs:
 // plain JavaScript, no packages.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import {
+  existsSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { bringPackagesUpToDate } from './packages.mjs';
+import { bringPackagesUpToDate, isRunningIn } from './packages.mjs';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+
+/** Kept between runs, as a player's own folder is. */
+export const demoHome = process.env.TARNWICK_HOME ?? path.join(root, '.demo');
 
 const isWindows = process.platform === 'win32';
 const broughtNode = path.join(root, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node');
@@ -85,13 +96,27 @@ const PARTS = [
   },
 ];
 
-/** Builds what is older than its sources. */
-export function build() {
-  for (const part of PARTS) if (!isUpToDate(part)) buildPart(part);
+/**
+ * Builds what is older than its sources. With a folder of a launcher that may be running: not under
+ * its open windows, which would lose all pages that they haven't loaded yet.
+ */
+export async function build(home) {
+  const outdated = PARTS.filter((part) => !isUpToDate(part));
+  const canStart = PARTS.every((part) => existsSync(firstFile(part)));
+  if (outdated.length > 0 && canStart && home && (await isRunningIn(home))) {
+    console.log('Tarnwick is open already. Quit it first to start what has changed since.');
+    return;
+  }
+  for (const part of outdated) buildPart(part);
 }
 
-function isUpToDate({ folder, first, config, sources }) {
-  const built = path.join(root, folder, first);
+function firstFile({ folder, first }) {
+  return path.join(root, folder, first);
+}
+
+function isUpToDate(part) {
+  const { config, sources } = part;
+  const built = firstFile(part);
   return (
     existsSync(built) &&
     [...sources, config, 'package-lock.json'].every(
@@ -101,13 +126,22 @@ function isUpToDate({ folder, first, config, sources }) {
 }
 
 /** Takes its place as a whole: another start may be building the same, or reading it. */
-function buildPart({ folder, config }) {
+function buildPart(part) {
+  const { folder, first, config } = part;
   const place = path.join(root, folder);
   const [incoming, outgoing] = ['new', 'old'].map((word) => `${place}.${word}-${process.pid}`);
   const vite = path.join(root, 'node_modules/vite/bin/vite.js');
-  const options = ['--config', config, '--outDir', incoming, '--logLevel', 'warn'];
+  const options = ['--config', config, '--outDir', incoming, '--logLevel', 'warn', '--bypass-lock'];
+  const begun = new Date();
   if (run(nodeFile(), [vite, 'build', ...options]) !== 0) {
     fail(`The program could not be built: ${folder}`);
+  }
+  // What was saved meanwhile counts as newer.
+  utimesSync(path.join(incoming, first), begun, begun);
+  // The other start was faster, and runs on its files already.
+  if (isUpToDate(part)) {
+    rmSync(incoming, { recursive: true });
+    return;
   }
   if (existsSync(place)) renameSync(place, outgoing);
   renameSync(incoming, place);

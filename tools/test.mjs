@@ -33,7 +33,7 @@ await prepare();
 if (!isQuick) {
   const missing = missingBrowser();
   if (missing) fail(missing);
-  build();
+  await build();
 }
 
 const passed = await Promise.all([...staticChecks, ...(isQuick ? [] : [unitTests])].map(runAside));
