@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readableCommand, withUtf8, type CodePage } from './java-command.ts';
+import { readableCommand, type CodePage } from './java-command.ts';
 
 /** Knows no "Ł", as Windows in Western Europe. */
 const codePage: CodePage = {
@@ -8,15 +8,6 @@ const codePage: CodePage = {
 };
 
 const DATA = 'C:\\Users\\Łukasz Öz\\Tarnwick';
-
-test.each<[NodeJS.ProcessEnv, string | undefined]>([
-  [{}, 'C.UTF-8'],
-  [{ LC_ALL: 'C', LANG: 'pl_PL.UTF-8' }, 'C.UTF-8'],
-  [{ LANG: 'pl_PL.utf8' }, undefined],
-  [{ LC_ALL: '', LC_CTYPE: 'pl_PL.UTF-8', LANG: 'C' }, undefined],
-])('on Linux Java knows all letters with %j', (env, expected) => {
-  expect(withUtf8(env)).toEqual({ ...env, ...(expected && { LC_ALL: expected }) });
-});
 
 test('folders whose names Java can’t read are called by their short ones', () => {
   const command = {

@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { platformInfo } from '../../base/platform-info.ts';
+import { withUtf8 } from '../../base/utf8-locale.ts';
 import { DATA_DIR, USER_DATA_DIR } from '../../core/paths.ts';
 import { tryLoad } from '../../platform/win32/try-load.ts';
 
@@ -29,13 +30,6 @@ export async function commandForSystem(command: JavaCommand, folder: string): Pr
   const folders = [USER_DATA_DIR, DATA_DIR, tmpdir(), folder, path.dirname(command.executable)];
   const codePage = await tryLoad(import('../../platform/win32/code-page.ts'));
   return shortCommand(codePage ? readableCommand(command, folders, codePage) : command);
-}
-
-/** On Linux, Java finds no file with a letter that the locale doesn't know. */
-export function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  // The first that says something counts.
-  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
-  return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
 }
 
 /**

@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { platformInfo } from '../../base/platform-info.ts';
+import { withUtf8 } from '../../base/utf8-locale.ts';
 import { ENTRY_NAME } from '../linux/desktop-entry.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import { languagesOf } from './languages.ts';
@@ -135,7 +136,7 @@ function environmentOf(env: NodeJS.ProcessEnv, profileDir: string): NodeJS.Proce
   return {
     // Until the page has painted, a window shows the desktop theme's background.
     GTK_THEME: 'Adwaita:dark',
-    ...env,
+    ...withUtf8(env),
     // Else this one folder would not lie in the profile.
     BREAKPAD_DUMP_LOCATION: path.join(profileDir, 'crashes'),
   };
