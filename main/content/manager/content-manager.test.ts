@@ -27,6 +27,7 @@ import { startServices, type Services } from '../../../tests/services/all.ts';
 import { until } from '../../../tests/until.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
+import { withWorldsLock } from '../../core/instance-lock.ts';
 import {
   provideGames,
   provideInstallations,
@@ -453,6 +454,19 @@ describe('many items', () => {
     expect(filesOf('fabric')).toEqual([]);
     expect(entriesOf('fabric')).toEqual([]);
     expect(await content.bulk.remove('fabric', 'no list' as never)).toEqual({ ok: 0, failed: [] });
+  });
+
+  test('can go while a world is copied', async () => {
+    const mods = [
+      await given('fabric', 'flint-api', '0.96.4'),
+      await given('fabric', 'chainwork', '3.1.1'),
+    ];
+    await withWorldsLock('fabric', async () => {
+      expect(await content.bulk.remove('fabric', mods.slice(1))).toEqual({ ok: 1, failed: [] });
+      const { projectId, source } = mods[0]!;
+      expect(await content.mods.remove('fabric', projectId, source)).toEqual({ success: true });
+    });
+    expect(filesOf('fabric')).toEqual([]);
   });
 
   test('are copied to another instance beside what is there', async () => {

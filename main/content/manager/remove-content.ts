@@ -10,13 +10,13 @@ import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock, withInstanceLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { deleteWorldFolder } from '../worlds/world-folders.ts';
-import { changeMany } from './bulk-change.ts';
+import { changeMany, type Change } from './bulk-change.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
-import { findItem } from './content-selectors.ts';
+import { findItem, resolveSelectors } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, NOT_IN_MANIFEST } from './content-tools.ts';
 
 /** Deletes an item's file, or the world that it is. */
@@ -39,10 +39,22 @@ export function removeContentBulk(
   instanceId: string,
   selectors: readonly ContentSelector[],
 ): Promise<BulkContentResult> {
-  return changeMany(instanceId, selectors, async (item, { instance, manifest }) => {
+  const change: Change = async (item, { instance, manifest }) => {
     await deleteItem(instance, item, manifest);
     return 'removed';
-  });
+  };
+  return changeMany(instanceId, selectors, change, lockFor(instanceId, selectors));
+}
+
+/** A mod can go while a world is copied, but not that world. */
+function lockFor(
+  instanceId: string,
+  selectors: readonly ContentSelector[],
+): typeof withInstanceLock {
+  if (!getInstances().getInstance(instanceId)) return withContentLock;
+  const { entries } = resolveSelectors(loadContentManifest(instanceId), selectors);
+  const hasWorld = entries.some(({ contentType }) => contentType === 'world');
+  return hasWorld ? withInstanceLock : withContentLock;
 }
 
 function dropItem(
@@ -50,7 +62,7 @@ function dropItem(
   selector: ContentSelector,
   prepare: typeof deleteItem,
 ): Promise<SuccessResult> {
-  return withInstanceLock(instanceId, async () => {
+  return lockFor(instanceId, [selector])(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return { success: false, error: INSTANCE_NOT_FOUND };
     const manifest = loadContentManifest(instanceId);
