@@ -8,30 +8,39 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { startServices } from '../tests/services/all.ts';
 import { StandIn } from '../tests/services/server.ts';
-import { demoHome as home, passSignals, root } from './prepare.mjs';
+import { isRunningIn } from './packages.mjs';
+import { become, demoHome as home, passSignals, root } from './prepare.mjs';
 
-mkdirSync(home, { recursive: true });
+const command = [path.join(root, 'dist/main/entry.js'), ...process.argv.slice(2)];
 
-// What is kept names addresses of the services, so each of them keeps its port.
-const portsFile = path.join(home, 'demo-ports.json');
-const ports = existsSync(portsFile)
-  ? (JSON.parse(readFileSync(portsFile, 'utf8')) as Record<string, number>)
-  : {};
-StandIn.portFor = (name) => (ports[name] ??= randomInt(10_000, 30_000));
-const services = await startServices();
-writeFileSync(portsFile, JSON.stringify(ports, null, 2));
-console.log(`The demo keeps its files in ${home}. Any offline name signs in.`);
+if (await isRunningIn(home)) {
+  // That one has the services, and shows its window.
+  const endpoints = path.join(home, 'endpoints.json');
+  become(process.execPath, command, { TARNWICK_HOME: home, TARNWICK_ENDPOINTS: endpoints });
+} else {
+  await startWithServices();
+}
 
-const program = spawn(
-  process.execPath,
-  [path.join(root, 'dist/main/entry.js'), ...process.argv.slice(2)],
-  {
+async function startWithServices(): Promise<void> {
+  mkdirSync(home, { recursive: true });
+
+  // What is kept names addresses of the services, so each of them keeps its port.
+  const portsFile = path.join(home, 'demo-ports.json');
+  const ports = existsSync(portsFile)
+    ? (JSON.parse(readFileSync(portsFile, 'utf8')) as Record<string, number>)
+    : {};
+  StandIn.portFor = (name) => (ports[name] ??= randomInt(10_000, 30_000));
+  const services = await startServices();
+  writeFileSync(portsFile, JSON.stringify(ports, null, 2));
+  console.log(`The demo keeps its files in ${home}. Any offline name signs in.`);
+
+  const program = spawn(process.execPath, command, {
     stdio: 'inherit',
     env: { ...process.env, ...services.environment(home), TARNWICK_HOME: home },
-  },
-);
-passSignals(program);
-program.on('close', async (code) => {
-  await services.stop();
-  process.exitCode = code ?? 1;
-});
+  });
+  passSignals(program);
+  program.on('close', async (code) => {
+    await services.stop();
+    process.exitCode = code ?? 1;
+  });
+}
