@@ -1,5 +1,5 @@
 import { flushSync, mount, unmount } from 'svelte';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { LAYER_HEIGHTS, openLayer } from '../../base/controls/layers.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
@@ -31,6 +31,8 @@ beforeEach(() => {
   vi.spyOn(themeStore, 'shouldSuggestPerformanceMode').mockResolvedValue(true);
 });
 afterEach(() => unmount(app));
+// The screens that the app has begun to load would find no world to load into.
+afterAll(() => vi.dynamicImportSettled());
 
 test('a newcomer is asked one thing at a time', async () => {
   await start({ analyticsConsentChosen: false });
