@@ -238,11 +238,16 @@ test('a built-in instance is complete for the version that came whole, and no ot
   expect(await installer.installVanilla({ instanceId }, newest)).toMatchObject({ success: false });
   expect([undefined, older.id, newest.id].map(isCompleteFor)).toEqual([true, true, false]);
 
-  // As earlier launchers stored it.
-  instances.updateInstance(instanceId, { installedVersion: undefined, installComplete: true });
-  const next = createInstanceManager();
-  await next.initialize();
-  expect(next.getInstance(instanceId)).toMatchObject({ installedVersion: older.id });
+  // As earlier launchers stored it: they installed nothing where the files were there already.
+  for (const stored of [
+    { installComplete: true },
+    { installComplete: undefined, sessionCount: 1 },
+  ]) {
+    instances.updateInstance(instanceId, { ...stored, installedVersion: undefined });
+    const next = createInstanceManager();
+    await next.initialize();
+    expect(next.getInstance(instanceId)).toMatchObject({ installedVersion: older.id });
+  }
 });
 
 describe('the queue', () => {

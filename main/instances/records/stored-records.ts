@@ -197,19 +197,19 @@ function reconcileUnlinkedModpackInstances({ list }: Services): void {
   });
 }
 
-/** Earlier launchers noted of a built-in instance that it is complete, but not with which version. */
+/** Earlier launchers didn't note with which version a built-in instance was played. */
 async function findInstalledVersions(services: Services): Promise<void> {
   const { list } = services;
-  const isUnclear = (record: InstanceRecord): boolean =>
-    isDefaultInstance(record) && record.installComplete !== undefined;
-  const found = new Map<string, string | undefined>();
-  for (const record of list.records.filter(isUnclear)) {
-    found.set(record.id, record.installedVersion ?? (await newestOnDisk(record, services)));
+  const found = new Map<string, string>();
+  for (const record of list.records.filter(isDefaultInstance)) {
+    const { id, installedVersion, installComplete, sessionCount } = record;
+    if (installedVersion || !(installComplete || sessionCount)) continue;
+    const version = await newestOnDisk(record, services);
+    if (version) found.set(id, version);
   }
   list.rewriteEach((record) => {
-    if (!found.has(record.id)) return record;
-    const { installComplete: _, ...rest } = record;
-    return { ...rest, installedVersion: found.get(record.id) };
+    const installedVersion = found.get(record.id);
+    return installedVersion ? { ...record, installedVersion } : record;
   });
 }
 
