@@ -189,6 +189,15 @@ describe('updates of a modpack', () => {
     expect(await updates.checkModpack(instance.id)).toBeNull();
   });
 
+  it('that came as a file are looked for on no platform', async () => {
+    const projectId = String(curseforgeId('lantern-road'));
+    const versionId = String(curseforgeId('lantern-road', '1.1.0'));
+    save([], link({ source: 'curseforge', projectId, versionId }));
+    expect(await updates.checkModpack(instance.id)).toMatchObject({ source: 'curseforge' });
+    save([], link({ source: 'tarnpack', projectId, versionId }));
+    expect(await updates.checkModpack(instance.id)).toBeNull();
+  });
+
   it('are newer than what is installed, and fail where nobody can be asked', async () => {
     save([], link());
     expect(await updates.checkModpack(instance.id)).toMatchObject({
