@@ -31,7 +31,7 @@ export class DuplicateContentSourceError extends Error {
   }
 }
 
-/** An installation ended in one that was classified where more was known of it. */
+/** A failure that was classified where more was known of it. */
 export class InstallError extends Error {
   override name = 'InstallError';
   readonly failure: InstallFailure;

@@ -143,7 +143,10 @@ it('updates mods, and leaves those off that were', async () => {
   ends.length = 0;
   const apply = () => api.content.updates.apply(id, updates);
   expect(await apply()).toEqual({ applied: 0, failed: 2 });
-  expect(ends).toMatchObject([{ kind: 'mod-update', error: expect.stringContaining('404') }]);
+  const installFailure = { reason: 'http', status: 404, retryable: false };
+  expect(ends).toMatchObject([
+    { kind: 'mod-update', error: 'HTTP 404: Not Found', installFailure },
+  ]);
   expect(modsNow()).toEqual(before);
 
   services.modrinth.recover();
