@@ -5,6 +5,8 @@ import { getSystemDecoder } from '../../base/system-text.ts';
 
 const LINE_FEED = 10;
 const RETURN = 13;
+/** What a longer line goes on with is lost: one without an end would fill the memory. */
+const LONGEST_LINE_BYTES = 1024 * 1024;
 
 /** Hands over the lines of a stream as they arrive, and the last one also without a line end. */
 export function readLines(
@@ -14,6 +16,7 @@ export function readLines(
 ): void {
   /** The beginning of a line whose end is still to come. */
   let rest: Buffer[] = [];
+  let restBytes = 0;
   let endedWithReturn = false;
 
   stream.on('data', (chunk: Buffer) => {
@@ -23,12 +26,14 @@ export function readLines(
 
     const end = Math.max(chunk.lastIndexOf(LINE_FEED), chunk.lastIndexOf(RETURN)) + 1;
     if (end === 0) {
-      rest.push(chunk);
+      if (restBytes < LONGEST_LINE_BYTES) rest.push(chunk);
+      restBytes += chunk.length;
       endedWithReturn = false;
       return;
     }
     let text = decode(Buffer.concat([...rest, chunk.subarray(0, end)]), oldDecoder);
     rest = end < chunk.length ? [chunk.subarray(end)] : [];
+    restBytes = chunk.length - end;
     // The two characters of one line end may arrive apart.
     if (endedWithReturn && text.startsWith('\n')) text = text.slice(1);
     endedWithReturn = rest.length === 0 && text.endsWith('\r');

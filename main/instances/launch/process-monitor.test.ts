@@ -193,6 +193,17 @@ test.each([
   expect(lines).toEqual(['Grüße', text, 'ä']);
 });
 
+test('a line without an end doesn’t fill the memory', async () => {
+  const stream = new PassThrough();
+  const lengths: number[] = [];
+  readLines(stream, ({ length }) => lengths.push(length));
+  const dots = Buffer.alloc(700_000, '.');
+  for (let i = 0; i < 5; i++) stream.write(dots);
+  stream.end('\nnext');
+  await finished(stream);
+  expect(lengths).toEqual([1_400_000, 4]);
+});
+
 test.each([
   ['#@!@# a #@!@# b ', 'b'],
   ['text #@!@#', undefined],
