@@ -1,4 +1,4 @@
-import { afterEach } from 'vitest';
+import { afterAll, afterEach, vi } from 'vitest';
 import { fakeApi } from './fake-api.ts';
 
 /** What pages use of a browser and jsdom lacks: nothing is drawn there, so nothing moves either. */
@@ -49,3 +49,6 @@ function tellToggle(popover: HTMLElement, newState: string): void {
 }
 
 afterEach(() => fakeApi.reset());
+
+// A screen that is still being loaded would fail when the test's world is gone.
+afterAll(() => vi.dynamicImportSettled());
