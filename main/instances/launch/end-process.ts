@@ -75,15 +75,16 @@ function endTree(pid: number, { isForced }: { isForced: boolean }): void {
     detached: true,
     stdio: ['ignore', 'pipe', 'ignore'],
   });
-  // It prints a line for each process that it could ask.
+  // It prints a line for each process that it could ask. A shell around the game has no window, and
+  // the exit code is that of a failure then, while the game saves its world.
   let wasAsked = false;
   taskkill.stdout.on('data', () => (wasAsked = true));
   taskkill.on('error', (error) => log.warn('There is no taskkill:', errorMessage(error)));
-  taskkill.on('close', () => {
-    if (wasAsked) return;
+  taskkill.on('close', (code) => {
+    if (code === 0) return;
+    if (isForced) endDirectly(pid);
     // The game has no window yet.
-    if (!isForced) endTree(pid, { isForced: true });
-    else endDirectly(pid);
+    else if (!wasAsked) endTree(pid, { isForced: true });
   });
 }
 
