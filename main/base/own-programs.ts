@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { Worker } from 'node:worker_threads';
 
 /** What runs in a process or a thread of its own, each with its source below `main/`. */
 export const OWN_PROGRAMS = {
@@ -16,4 +17,11 @@ export function ownProgramFile(name: keyof typeof OWN_PROGRAMS): string {
   return isBuilt
     ? path.join(import.meta.dirname, `${name}.js`)
     : path.join(import.meta.dirname, '..', OWN_PROGRAMS[name]);
+}
+
+/** Has the stack traces of a built program name the sources' lines. */
+export const NAME_SOURCES = '--enable-source-maps';
+
+export function startThread(name: keyof typeof OWN_PROGRAMS, workerData: unknown): Worker {
+  return new Worker(ownProgramFile(name), { workerData, execArgv: [NAME_SOURCES] });
 }

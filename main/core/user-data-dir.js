@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
 
-/** The launcher's own folder. It never moves. JavaScript, as the program's entry tells. */
+/** The launcher's own folder. It never moves. (JavaScript, since tools on an older Node.js read it.) */
 export const USER_DATA_DIR = process.env.TARNWICK_HOME
   ? path.resolve(process.env.TARNWICK_HOME)
   : path.join(appDataDir(), process.platform === 'linux' ? 'tarnwick' : 'Tarnwick');

@@ -77,8 +77,8 @@ it.skipIf(process.platform === 'win32')(
     const script = `import { copyTrees } from '${import.meta.resolve('./copy-trees.ts')}';
       await copyTrees([${JSON.stringify(tree)}]);`;
     writeFileSync(inside('copy.mjs'), script);
-    const args = ['--require', inside('refusal.cjs'), inside('copy.mjs')];
-    await promisify(execFile)(process.execPath, args);
+    const env = { ...process.env, NODE_OPTIONS: `--require ${inside('refusal.cjs')}` };
+    await promisify(execFile)(process.execPath, [inside('copy.mjs')], { env });
     expect((await listFilesRecursive(tree.destination)).sort()).toEqual([
       'folder/a',
       'inner/a',

@@ -1,5 +1,4 @@
-import { Worker } from 'node:worker_threads';
-import { ownProgramFile } from '../own-programs.ts';
+import { startThread } from '../own-programs.ts';
 
 /** A file, or a folder with all that it holds. */
 export interface CopiedTree {
@@ -58,9 +57,8 @@ export async function copyTrees(
   let failure: CopyMessage['failure'];
   try {
     await new Promise<void>((resolve, reject) => {
-      const worker = new Worker(ownProgramFile('copy-worker'), {
-        workerData: { trees, leaveOut, followLinks, isCancelled } satisfies CopyWork,
-      });
+      const work: CopyWork = { trees, leaveOut, followLinks, isCancelled };
+      const worker = startThread('copy-worker', work);
       worker.on('message', (message: CopyMessage) => {
         if (message.index !== undefined) onTree?.(trees[message.index]!);
         if (message.count !== undefined) onCount?.(message.count);

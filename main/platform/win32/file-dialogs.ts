@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { ownProgramFile } from '../../base/own-programs.ts';
+import { NAME_SOURCES, ownProgramFile } from '../../base/own-programs.ts';
 import type { ShowFileDialog } from '../file-dialogs.ts';
 
 /** `ownerWindow` answers the window that waits for the dialog, which else could open behind it. */
@@ -11,6 +11,7 @@ export function windowsFileDialogs(ownerWindow: () => Promise<bigint | undefined
       process.execPath,
       [
         '--disable-warning=ExperimentalWarning',
+        NAME_SOURCES,
         ownProgramFile('file-dialog-process'),
         JSON.stringify({ ...request, owner }),
       ],

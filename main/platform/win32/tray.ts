@@ -1,6 +1,6 @@
-import { Worker } from 'node:worker_threads';
+import type { Worker } from 'node:worker_threads';
 import { createLogger } from '../../base/log.ts';
-import { ownProgramFile } from '../../base/own-programs.ts';
+import { startThread } from '../../base/own-programs.ts';
 import type { Notice, Shell, Tray } from '../platform.ts';
 import { notifyIcon, postMessage } from './notify-icon.ts';
 import {
@@ -45,7 +45,7 @@ export class WindowsTray implements Tray {
     const { iconFile, tooltip, menu } = options;
     const labels = menu.map((item) => (item === 'separator' ? undefined : item.label));
     const workerData: TrayThreadOptions = { iconFile, tooltip, labels };
-    this.#thread = new Worker(ownProgramFile('tray-thread'), { workerData });
+    this.#thread = startThread('tray-thread', workerData);
     this.#thread.unref();
     this.#thread.on('message', (event: TrayEvent) => {
       this.#hear(event);
