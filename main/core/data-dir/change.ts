@@ -21,7 +21,8 @@ export interface DataDirChange {
   isInstalling: () => boolean;
   /** Whether Java finds the way into a folder that is there. */
   isReadableName: (folder: string) => Promise<boolean>;
-  restart: () => void;
+  /** It may have to wait, and meanwhile the player may think better of it. */
+  restart: (isWanted: () => boolean) => void;
 }
 
 /** Puts another data folder on record. The program starts again, and moves the data then. */
@@ -68,16 +69,20 @@ export async function changeDataDir(
     return { success: false, error: 'write-failed' };
   }
   log.info(`Data directory change queued: ${current} -> ${target}, relaunching`);
-  restart();
+  restart(() => isQueued(options));
   return { success: true };
 }
 
 /** While a game holds up the restart, the player may think better of it. */
-function withdrawChange({ bootFile, dataDir, defaultDataDir }: DataDirChange): void {
-  const chosen = readBootConfig(bootFile).dataDir ?? defaultDataDir;
-  if (isSamePath(chosen, dataDir)) return;
+function withdrawChange(options: DataDirChange): void {
+  if (!isQueued(options)) return;
+  const { bootFile, dataDir, defaultDataDir } = options;
   log.info(`The data stays in ${dataDir}`);
-  writeBootConfig(bootFile, isSamePath(dataDir, defaultDataDir) ? {} : { dataDir });
+  writeBootConfig(bootFile, isSamePath(dataDir, defaultDataDir) ? {} : { dataDir, isMarked: true });
+}
+
+function isQueued({ bootFile, dataDir, defaultDataDir }: DataDirChange): boolean {
+  return !isSamePath(readBootConfig(bootFile).dataDir ?? defaultDataDir, dataDir);
 }
 
 /** Only a move to another volume needs space. One that doesn't tell is taken to have it. */

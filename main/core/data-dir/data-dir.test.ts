@@ -143,7 +143,7 @@ describe('the start', () => {
     isGameRunning = true;
     onTestFinished(() => void (isGameRunning = false));
     await expect(startWith(target).run()).rejects.toBe(relaunched);
-    expect(readBootConfig(bootFile)).toEqual({ dataDir: old });
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: old, isMarked: true });
     expect(read(old, 'instances/a/world')).toBe('mine');
   });
 
@@ -233,12 +233,13 @@ describe('the start', () => {
     await until(() => expect(startup.status.phase).toBe('error'));
     startup.recover('fallback');
     await expect(running).rejects.toBe(relaunched);
-    expect(readBootConfig(bootFile)).toEqual(isMoving ? { dataDir: old } : {});
+    expect(readBootConfig(bootFile)).toEqual(isMoving ? { dataDir: old, isMarked: true } : {});
   });
 });
 
 describe('a change of the folder', () => {
   let restarts: number;
+  let isRestartWanted: () => boolean;
   beforeEach(() => (restarts = 0));
   const change = (folder: unknown, isInstalling = false) =>
     changeDataDir(folder, {
@@ -247,7 +248,10 @@ describe('a change of the folder', () => {
       defaultDataDir: path.join(home, 'default'),
       isInstalling: () => isInstalling,
       isReadableName: async (folder) => !folder.includes('Łódź'),
-      restart: () => restarts++,
+      restart(isWanted) {
+        restarts++;
+        isRestartWanted = isWanted;
+      },
     });
 
   test.each([
@@ -283,8 +287,10 @@ describe('a change of the folder', () => {
   test('is withdrawn by choosing the folder of now', async () => {
     writeBootConfig(bootFile, { dataDir: old });
     expect(await change(path.join(home, 'new'))).toEqual({ success: true });
+    expect(isRestartWanted()).toBe(true);
     expect(await change(old)).toEqual({ success: false, error: 'same' });
-    expect(readBootConfig(bootFile)).toEqual({ dataDir: old });
+    expect(isRestartWanted()).toBe(false);
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: old, isMarked: true });
   });
 
   test('to a folder that holds a library moves nothing', async () => {

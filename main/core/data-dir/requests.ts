@@ -24,7 +24,8 @@ export function registerDataDirRequests(): void {
         defaultDataDir: DEFAULT_DATA_DIR,
         isInstalling: () => getInstallations().getAllJobs().length > 0,
         isReadableName,
-        restart: () => void systemClock.after(RESTART_DELAY_MS, () => whenIdle(restart)),
+        restart: (isWanted) =>
+          void systemClock.after(RESTART_DELAY_MS, () => whenIdle(() => isWanted() && restart())),
       }),
     recover: (choice) => startup.recover(choice),
   });

@@ -180,7 +180,9 @@ export class DataDirStartup {
 
   #relaunchWith(folder: string): never {
     const { bootFile, defaultDataDir, relaunch } = this.#options;
-    writeBootConfig(bootFile, folder === defaultDataDir ? {} : { dataDir: folder });
+    // Any other folder is the one from which the data was to move.
+    const config = folder === defaultDataDir ? {} : { dataDir: folder, isMarked: true };
+    writeBootConfig(bootFile, config);
     return relaunch();
   }
 
