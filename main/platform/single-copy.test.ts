@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import net from 'node:net';
@@ -64,6 +64,18 @@ test('a copy that was killed locks nobody out', async () => {
   child.kill('SIGKILL');
   await once(child, 'exit');
   expect(await makeCopy().take([], () => undefined)).toBe(true);
+});
+
+test.skipIf(process.platform === 'win32')('a full disk keeps nobody from starting', () => {
+  const script = `
+    const { SingleCopy } = await import(${JSON.stringify(path.join(import.meta.dirname, 'single-copy.ts'))});
+    const copy = new SingleCopy(${JSON.stringify(folder)});
+    console.log(await copy.take([], () => {}));
+    copy.release();`;
+  // No file may grow, which fails as it does on a full disk.
+  const shell = 'ulimit -f 0 && exec "$0" --input-type=module -e "$1"';
+  const { stdout } = spawnSync('sh', ['-c', shell, process.execPath, script], { encoding: 'utf8' });
+  expect(stdout.trim().split('\n').at(-1)).toBe('true');
 });
 
 test('a copy that does not answer is reported', async () => {

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { StartError } from '../base/errors.ts';
+import { errorMessage, StartError } from '../base/errors.ts';
 import { writeTextAtomic } from '../base/files/atomic.ts';
 import { removeFileSync } from '../base/files/held-files.ts';
 import { createLogger } from '../base/log.ts';
@@ -77,7 +77,8 @@ export class SingleCopy {
   #tryLock(): boolean {
     const lock = new DatabaseSync(this.#lockFile, { timeout: 0 });
     try {
-      lock.exec('BEGIN EXCLUSIVE');
+      // A journal on disk would need room there, though nothing is ever stored.
+      lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
       this.#lock = lock;
       return true;
     } catch (error) {
@@ -103,7 +104,12 @@ export class SingleCopy {
     server.unref();
     this.#server = server;
     this.#removeOldSocket();
-    writeTextAtomic(this.#addressFile, address, { mode: 0o600 });
+    try {
+      writeTextAtomic(this.#addressFile, address, { mode: 0o600 });
+    } catch (error) {
+      // On a full disk, only the launcher itself helps to make room. Later copies find nobody then.
+      log.warn('Later copies of the program will not find this one:', errorMessage(error));
+    }
   }
 
   /** A copy that was killed has left its socket behind. */
