@@ -29,17 +29,21 @@ export function contentFile(project: ProjectPlan, version: VersionPlan): Promise
       return zip({ ...pack, [`data/${project.slug}/functions/load.mcfunction`]: 'say hello\n' });
     case 'shader':
       return zip({ 'shaders/final.fsh': `// ${project.name} ${version.number}\nvoid main() {}\n` });
-    case 'world':
+    case 'world': {
+      // Packed on a Mac, in a folder of its own, as many are.
+      const folder = `${project.name} v${version.number}/${project.name}`;
       return zip({
-        [`${project.name}/level.dat`]: writeLevelDat({
+        [`${folder}/level.dat`]: writeLevelDat({
           LevelName: project.name,
           GameType: 0,
           LastPlayed: 1_704_153_600_000n,
           Version: { Name: version.games[0]! },
         }),
-        [`${project.name}/region/r.0.0.mca`]: `${project.slug} ${version.number}`,
-        ...(picture && { [`${project.name}/icon.png`]: picture }),
+        [`${folder}/region/r.0.0.mca`]: `${project.slug} ${version.number}`,
+        ...(picture && { [`${folder}/icon.png`]: picture }),
+        [`__MACOSX/${folder}/._level.dat`]: 'Mac OS X',
       });
+    }
     default:
       return modJar(project, version, picture);
   }
