@@ -13,6 +13,10 @@ const MOVEMENT_ENDS = `Promise.allSettled(
     .map(({ finished }) => finished),
 )`;
 
+const HEARS_DRAG = `new Promise((resolve) => {
+  for (const type of ['dragenter', 'dragover']) addEventListener(type, resolve, { once: true });
+})`;
+
 const NEXT_PICTURE = `new Promise((resolve) => requestAnimationFrame(() => resolve()))`;
 
 /** Whether a press would reach it: a dialog that is just closing may still lie above. */
@@ -112,11 +116,16 @@ export class Player {
       `({ x: Math.round(innerWidth / 2), y: Math.round(innerHeight / 2) })`,
     )) as { x: number; y: number };
     const data = { items: [], files, dragOperationsMask: 1 };
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    // The browser lets go of the files only where the page has said by then that it takes them: once
+    // the page hears of the second time, the browser knows its answer to the first.
+    for (const type of ['dragEnter', 'dragOver', 'dragOver'] as const) {
+      const heard = this.page.evaluate(HEARS_DRAG);
+      await this.page.evaluate(NEXT_PICTURE);
       await session.send('Input.dispatchDragEvent', { type, x, y, data });
-      // The browser lets go of the files only where the page has said by then that it takes them.
+      await heard;
       await this.page.evaluate(NEXT_PICTURE);
     }
+    await session.send('Input.dispatchDragEvent', { type: 'drop', x, y, data });
     // The browser gives the page its files only while the session lasts.
   }
 
