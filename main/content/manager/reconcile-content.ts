@@ -83,8 +83,9 @@ async function askPlatforms(
   return { identities, projectOf, now: tools.now() };
 }
 
-function isLocal({ source }: ContentItem): boolean {
-  return source === 'local';
+/** Also what a pack has brought while no platform could tell what it is. */
+function isLocal({ source, projectId }: ContentItem): boolean {
+  return source === 'local' || projectId === '';
 }
 
 /** Whether its platform could still tell what it is. */

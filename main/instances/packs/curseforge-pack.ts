@@ -49,11 +49,14 @@ async function collectFiles(
   const text = `Resolving mod files (0/${filesTotal})`;
   onProgress(phaseProgress('collecting_files', text, { filesTotal }));
   const fileIds = new Set(entries.map(({ fileID }) => String(fileID)));
+  const versions = await platforms.curseforge.getVersionsByIds([...fileIds]);
+  // The pack may name another project than the file's.
+  const refOf = ({ fileID, projectID }: CurseforgeManifestFile): ProjectRef => ({
+    source: 'curseforge',
+    projectId: versions.get(String(fileID))?.projectId ?? String(projectID),
+  });
   // What a file is, and so its folder, is known of its project only.
-  const [projectOf, versions] = await Promise.all([
-    lookUpProjects(entries.map(refOf), platforms),
-    platforms.curseforge.getVersionsByIds([...fileIds]),
-  ]);
+  const projectOf = await lookUpProjects(entries.map(refOf), platforms);
 
   const files: PackFile[] = [];
   const unknown: string[] = [];
@@ -66,10 +69,6 @@ async function collectFiles(
     else if (enabled) unknown.push(project?.name ?? `project ${entry.projectID}`);
   }
   return { files, unknown };
-}
-
-function refOf({ projectID }: CurseforgeManifestFile): ProjectRef {
-  return { source: 'curseforge', projectId: String(projectID) };
 }
 
 function toPackFile(

@@ -76,6 +76,13 @@ export async function downloadPackFiles(
   run.onProgress(phaseProgress('downloading_mods', 'Mods downloaded', done));
 }
 
+/** Whether another file lies in the place of one: a pack may hold one itself, or name two for it. */
+export async function isReplaced(file: PackFile, place: string): Promise<boolean> {
+  const task = taskFor(file, place);
+  if (!task.verifiable || !existsSync(place)) return false;
+  return !(await task.existingFileMatchesHash({ sizeGate: false }));
+}
+
 /** The names and pictures of those that have a project. */
 async function withProjects(files: PackFile[], platforms: ContentPlatforms): Promise<PackFile[]> {
   const nameless = files.filter(({ project, projectId }) => !project && projectId);

@@ -475,6 +475,50 @@ describe('a pack from a file', () => {
     }
   });
 
+  it('passes no file of its own off as a mod of a platform', async () => {
+    const [project] = (await getModrinthClient().search({ query: 'chainwork' })).hits;
+    const [version] = await getModrinthClient().getVersions(project!.id);
+    const { url, hashes } = version!.files[0]!;
+    const own = 'not Chainwork';
+    services.maven.get('/own.jar', own);
+    const ownUrl = `${services.maven.url}/own.jar`;
+    const mod = (name: string, downloads: unknown[], fileHashes: object) => ({
+      path: `mods/${name}.jar`,
+      contentType: 'mod',
+      source: 'modrinth',
+      projectId: project!.id,
+      versionId: version!.id,
+      hashes: fileHashes,
+      downloads,
+    });
+    const ownHashes = { sha1: hashOf(own) };
+    const manifest = {
+      formatVersion: 1,
+      game: 'minecraft',
+      name: 'Pack',
+      minecraft: { gameType: 'vanilla', minecraftVersion: '1.20.4' },
+      files: [
+        mod('claimed', [ownUrl], ownHashes),
+        mod('halfway', [ownUrl], { sha1: hashes.sha1, sha512: hashOf(own, 'sha512') }),
+        mod('replaced', [url], hashes),
+        mod('twice', [url], hashes),
+        mod('twice', [ownUrl], ownHashes),
+        mod('true', [url], hashes),
+      ],
+    };
+    const filePath = await packFile('claims.tarnpack', {
+      'tarnpack.json': JSON.stringify(manifest),
+      'overrides/mods/./replaced.jar': own,
+    });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    const trusted = loadContentManifest(id).content.filter(({ projectId }) => projectId);
+    expect(trusted.map(({ filename }) => filename)).toEqual(['halfway.jar', 'true.jar']);
+    for (const { filePath: file } of trusted) {
+      expect(hashOf(readFileSync(inInstance(id, file)))).toBe(hashes.sha1);
+    }
+  });
+
   it('may hold a file twice, on and off', async () => {
     const pack = { 'overrides/config/a.json': 'on', 'overrides/config/a.json.disabled': 'off' };
     const localFilePath = await mrpack({}, pack);

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import type { ModpackLink } from '../../../bridge/records/content.ts';
+import type { ContentItem, ModpackLink } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { renameFile } from '../../base/files/held-files.ts';
@@ -16,6 +16,7 @@ import { phaseProgress } from '../install/phase-progress.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { describePackFile, log, type Modpack, type PackFile } from './modpack.ts';
 import { removeOldFiles } from './old-files.ts';
+import { isReplaced } from './pack-downloads.ts';
 import { PackedInstance } from './packed-instance.ts';
 
 /** A version of a pack of which everything is on this machine. */
@@ -47,6 +48,7 @@ export function placePack(
     updateRecord(request, prepared);
     const manifest = loadContentManifest(instanceId);
     const instance = new PackedInstance(instanceDir, manifest);
+    const now = new Date().toISOString();
     // The player may have switched something since the files were collected.
     const files = instance.choose(prepared.files);
     const places = files.map((file) => instance.placeOf(file));
@@ -55,14 +57,18 @@ export function placePack(
       const isMisplaced = place !== files[i]!.path && existsSync(downloaded);
       if (isMisplaced) await renameFile(downloaded, path.join(prepared.folder, place));
     }
+    const content: ContentItem[] = [];
+    for (const [i, filePath] of places.entries()) {
+      // What it is shows once somebody looks.
+      if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
+      content.push(describePackFile(files[i]!, { filePath, now }));
+    }
     await removeOldFiles(instance, [...places, ...prepared.overrideFiles]);
     const left = await mergeFolder(prepared.folder, instanceDir);
     if (left.length > 0) log.warn('Folders of the instance stand in the way of files:', left);
     onProgress(phaseProgress('copying_overrides', 'Files copied', { percentage: 100 }));
 
     onProgress(phaseProgress('building_manifest', 'Building instance manifest...'));
-    const now = new Date().toISOString();
-    const content = files.map((file, i) => describePackFile(file, { filePath: places[i]!, now }));
     const taken = new Set(places.map(pathKey));
     const players = instance.playersItems.filter(({ filePath }) => !taken.has(pathKey(filePath)));
     saveContentManifest(instanceId, {

@@ -36,19 +36,24 @@ export async function openTarnpack(file: string): Promise<Modpack> {
   };
 }
 
-/** An address that the pack has is tried first; the file may have moved since. */
+/**
+ * Whoever made the pack may have named any project for a file of his own: only what the platform
+ * has by this hash is what it is said to be, and then nothing else must come in its place. An
+ * address that the pack has is tried first; the file may have moved since.
+ */
 function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
   const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;
   const found = version && fileWithHash(version, hashes.sha1);
+  const isGenuine =
+    version?.projectId === projectId && found?.hashes.sha1 === hashes.sha1.toLowerCase();
   return {
     ...tarnpackFileState(file),
     contentType,
     urls: [...new Set([...downloads, found?.url ?? ''])].filter(Boolean),
-    hashes: { md5: found?.hashes.md5, ...hashes },
     size,
     source,
-    projectId,
-    versionId,
-    version,
+    ...(isGenuine
+      ? { hashes: found.hashes, projectId, versionId, version }
+      : { hashes, projectId: '', versionId: '' }),
   };
 }
