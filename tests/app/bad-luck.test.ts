@@ -252,3 +252,26 @@ test('the drive with the data is gone, first during the work and then at the sta
   await player.press('Library');
   await player.see('Old harbour');
 });
+
+test('the drive with the data goes during an installation, which makes no other library', async () => {
+  let goOn = () => {};
+  const until = new Promise<void>((resolve) => (goOn = resolve));
+  await untilStuck('b1.7.3', { until }, () =>
+    program.api(async (api) => {
+      const { versions } = await api.versions.getVanilla();
+      const versionEntry = versions.find(({ id }) => id === 'b1.7.3')!;
+      await api.instances.create({ name: 'Low tide', versionEntry });
+    }),
+  );
+  unplug();
+  goOn();
+  await seeInstalled('b1.7.3');
+  await player.see('Reconnect the drive');
+  await player.press('Try Again');
+  await player.see('Reconnect the drive');
+  expect(existsSync(inData('instances.json'))).toBe(false);
+  rmSync(inHome('drive'), { recursive: true });
+  plugIn();
+  await player.press('Try Again');
+  await player.see('Low tide');
+});

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -184,6 +185,25 @@ describe('the start', () => {
     expect(readBootConfig(bootFile)).toEqual({ dataDir: old, isMarked: true });
   });
 
+  test.each([
+    ['nothing', false],
+    ['an empty folder', true],
+  ])('waits for the drive that holds the data, though %s is in its place', async (_, isFolder) => {
+    const target = path.join(home, 'new');
+    mkdirSync(target);
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+    renameSync(old, `${old}-unplugged`);
+    if (isFolder) mkdirSync(old);
+    const startup = startWith(target);
+    const running = startup.run();
+    await hasError(startup, { kind: 'move-failed', path: target, reason: expect.any(String) });
+    if (isFolder) rmdirSync(old);
+    renameSync(`${old}-unplugged`, old);
+    startup.recover('retry');
+    await running;
+    expect(read(target, 'instances/a/world')).toBe('mine');
+  });
+
   test('waits for a lost drive, and never makes its folder anew', async () => {
     const target = path.join(home, 'drive/data');
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
@@ -211,6 +231,7 @@ describe('the start', () => {
     mkdirSync(old);
     if (isNext) startup = startWith(old);
     const waiting = isNext ? startup.run() : startup.waiting;
+    if (!isNext) expect(() => startup.assertNotLost()).toThrow('is gone');
     await hasError(startup, { kind: 'unavailable', path: old, reason: expect.any(String) });
     const before = startup.status;
     startup.recover('retry');
@@ -220,6 +241,7 @@ describe('the start', () => {
     startup.recover('retry');
     await waiting;
     expect(startup.status.phase).toBe('complete');
+    startup.assertNotLost();
   });
 
   test.each([

@@ -67,6 +67,17 @@ export class DataDirStartup {
     return this.#waiting;
   }
 
+  /**
+   * For work that goes on when the drive goes. A library that it made anew in the folder's place
+   * would pass for the one that is lost.
+   */
+  assertNotLost(): void {
+    const { waiting } = this;
+    if (waiting && waiting !== this.#started.promise) {
+      throw new Error(`The data folder is gone: ${this.#options.dataDir}`);
+    }
+  }
+
   /** Finishes a move that was asked for, and sees to it that the folder can be used. */
   async run(): Promise<void> {
     try {
@@ -92,7 +103,10 @@ export class DataDirStartup {
     const chosen = dataDir === defaultDataDir ? undefined : dataDir;
     const forgetMove = (): void => writeBootConfig(bootFile, { dataDir: chosen });
     const hasArrived = (): boolean => readBootConfig(bootFile).hasArrived === true;
-    if (!existsSync(source) && !hasArrived()) {
+    // The default folder lies beside the launcher, and any other one on a drive that may be gone.
+    const isLost = (): boolean =>
+      !hasArrived() && source !== defaultDataDir && ![source, dataDir].some(holdsData);
+    if (!existsSync(source) && !hasArrived() && !isLost()) {
       log.warn(`Pending move source missing: ${source}; clearing marker`);
       forgetMove();
       return;
@@ -105,6 +119,7 @@ export class DataDirStartup {
     for (;;) {
       this.#setStatus({ phase: 'running', percent: 0 });
       try {
+        if (isLost()) throw new Error(`There is no data in ${source}`);
         // Any other folder was made when the user chose it. Missing now, it lies on a lost drive.
         if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
         await moveDataDirEntries({

@@ -12,6 +12,7 @@ import {
 import { keepAside } from '../../base/files/keep-aside.ts';
 import { addWhenComplete, removeIfPossible } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
+import { getDataDirStartup } from '../../core/data-dir/startup.ts';
 import { isInstanceId } from './instance-ids.ts';
 import { readRecordFields } from './record-fields.ts';
 
@@ -62,6 +63,7 @@ export class InstanceStorage {
   }
 
   save(file: InstancesFile): void {
+    getDataDirStartup().assertNotLost();
     if (this.#holdsUnread) this.#keepAside();
     writeJsonWithBackup(this.#file, file);
   }
