@@ -145,6 +145,8 @@ export interface CurseforgeCategory {
 export interface ContentManifest {
   schemaVersion: number;
   content: ContentItem[];
+  /** What the modpack brought and somebody took away: it is the pack's again when it comes back. */
+  awayFromModpack?: ContentItem[];
   /** Present when the instance was built from a modpack. */
   modpackLink?: ModpackLink;
 }

@@ -676,6 +676,20 @@ describe('what a modpack has brought stays its own', () => {
     expect(loadContentManifest('fabric')).toEqual(before);
   });
 
+  test('when an empty folder stood in the place of the one that was away', async () => {
+    const before = loadContentManifest('fabric');
+    renameSync(placeOf('mods'), placeOf('mods-away'));
+    put('fabric', 'mods/own.jar');
+    expect(await content.manifest.refresh('fabric')).toMatchObject({ removed: 1, addedLocal: 1 });
+    rmSync(placeOf('mods'), { recursive: true });
+    renameSync(placeOf('mods-away'), placeOf('mods'));
+    renameSync(placeOf(jar), placeOf('mods/api.jar'));
+    await content.manifest.refresh('fabric');
+    renameSync(placeOf('mods/api.jar'), placeOf(jar));
+    await content.manifest.refresh('fabric');
+    expect(loadContentManifest('fabric')).toMatchObject(before);
+  });
+
   // Elsewhere the link would be the file itself.
   test.runIf(platformInfo.isLinux)('when only the letter case of its name changed', async () => {
     const before = loadContentManifest('fabric');

@@ -70,7 +70,11 @@ function readManifest(file: string): ContentManifest {
 }
 
 function isContentManifest(value: unknown): value is ContentManifest {
-  return isJsonObject(value) && Array.isArray(value.content) && value.content.every(isContentItem);
+  if (!isJsonObject(value)) return false;
+  const { content, awayFromModpack = [] } = value;
+  return [content, awayFromModpack].every(
+    (items) => Array.isArray(items) && items.every(isContentItem),
+  );
 }
 
 /** As much as everybody relies on who goes through the items. */

@@ -98,10 +98,7 @@ async function reconcile(
   manifest: ContentManifest,
   { identities, projectOf, now }: Answers,
 ): Promise<Counts> {
-  const before = manifest.content.length;
-  manifest.content = manifest.content.filter((item) => !isGone(instance, item));
-  const removed = before - manifest.content.length;
-
+  const removed = dropGone(instance, manifest);
   const unmanaged = await scanRawUnmanagedFiles(instance, manifest);
   const locals = manifest.content.filter(isLocal);
   const paths = [...unmanaged, ...locals].map(({ filePath }) => filePath);
@@ -117,6 +114,18 @@ async function reconcile(
     backfilled: fillInDescriptions(manifest, { projectOf, now }),
     removed,
   };
+}
+
+/** Answers how many items had lost their file. */
+function dropGone(instance: InstanceRecord, manifest: ContentManifest): number {
+  const gone = manifest.content.filter((item) => isGone(instance, item));
+  manifest.content = manifest.content.filter((item) => !gone.includes(item));
+  const fromModpack = gone.filter(({ origin }) => origin === 'modpack');
+  if (fromModpack.length > 0) {
+    // The folder may only be put aside, while the game has made an empty one.
+    manifest.awayFromModpack = [...(manifest.awayFromModpack ?? []), ...fromModpack];
+  }
+  return gone.length;
 }
 
 interface Findings {

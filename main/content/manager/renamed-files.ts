@@ -8,14 +8,16 @@ import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
 /**
  * Lets the items of a manifest follow their files, which somebody may have switched or renamed by
- * hand: else a modpack's mod would become the player's. Answers how many did.
+ * hand: else a modpack's mod would become the player's. Those of a modpack's files that were away and
+ * are back have their items again. Answers how many did.
  */
 export async function followRenamedFiles(
   instance: InstanceRecord,
   manifest: ContentManifest,
 ): Promise<number> {
   const missing = manifest.content.filter((item) => !isPresent(instance, item));
-  if (missing.length === 0) return 0;
+  const { awayFromModpack = [] } = manifest;
+  if (missing.length + awayFromModpack.length === 0) return 0;
   const unlisted = new Map(
     (await scanRawUnmanagedFiles(instance, manifest)).map((file) => [file.filePath, file]),
   );
@@ -31,8 +33,9 @@ export async function followRenamedFiles(
     if (twin) follow(item, twin);
     return !twin;
   });
-  const files = renamed.length > 0 ? await hashFiles(instance, [...unlisted.keys()]) : [];
-  const lost = renamed.filter((item) => {
+  const sought = [...renamed, ...awayFromModpack];
+  const files = sought.length > 0 ? await hashFiles(instance, [...unlisted.keys()]) : [];
+  const lost = sought.filter((item) => {
     const file = files.find(
       (each) =>
         unlisted.get(each.filePath)?.contentType === item.contentType && hasBytesOf(item, each),
@@ -40,7 +43,12 @@ export async function followRenamedFiles(
     if (file) follow(item, file.filePath);
     return !file;
   });
-  return missing.length - lost.length;
+  const back = awayFromModpack.filter((item) => !lost.includes(item));
+  if (back.length > 0) {
+    manifest.content.push(...back);
+    manifest.awayFromModpack = awayFromModpack.filter((item) => !back.includes(item));
+  }
+  return missing.length + awayFromModpack.length - lost.length;
 }
 
 /** Some platforms tell only one of the hashes. */

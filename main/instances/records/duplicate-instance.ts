@@ -104,7 +104,7 @@ function addCopy(
 
 /** What the manifest says of the copied files; nothing when it says nothing. */
 function keptManifest(
-  { modpackLink, ...manifest }: ContentManifest,
+  { modpackLink, awayFromModpack, ...manifest }: ContentManifest,
   include: DuplicateOptions['include'],
 ): ContentManifest | undefined {
   const content = manifest.content.filter(({ contentType }) => {
@@ -113,5 +113,5 @@ function keptManifest(
   });
   const link = include.mods ? modpackLink : undefined;
   if (content.length === 0 && !link) return undefined;
-  return { ...manifest, content, ...(link && { modpackLink: link }) };
+  return { ...manifest, content, ...(link && { modpackLink: link, awayFromModpack }) };
 }
