@@ -47,11 +47,12 @@ export function placeOfMenu(event: MouseEvent): { x: number; y: number } {
   return { x: left + 16, y: bottom };
 }
 
-/** For `onfocusout` of what holds a button and the list that it opens. */
-export function closeListWhenLeft(event: FocusEvent & { currentTarget: HTMLElement }): void {
-  const { currentTarget: holder, relatedTarget } = event;
-  if (!(relatedTarget instanceof Node) || holder.contains(relatedTarget)) return;
-  holder.querySelector<HTMLElement>('[popover]:popover-open')?.hidePopover();
+/** For `onfocusin` of a window: a list or menu that the keyboard has left would cover what comes after it. */
+export function closeLeftPopovers({ target }: FocusEvent): void {
+  for (const popover of document.querySelectorAll<HTMLElement>('[popover="auto"]:popover-open')) {
+    const isOpener = (target as Element).getAttribute('popovertarget') === popover.id;
+    if (!isOpener && !popover.contains(target as Element)) popover.hidePopover();
+  }
 }
 
 function clamp(position: number, room: number): number {
