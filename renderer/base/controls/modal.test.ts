@@ -84,9 +84,12 @@ test('a dialog that is opened again while it closes has the keyboard again', asy
   expect(closed).toEqual(['lower']);
 });
 
-test('a dialog that comes unasked puts the keyboard at none of its controls', async () => {
-  document.getElementById('opener')!.focus();
-  await show('unasked');
+test.each([
+  ['comes unasked', 'opener', 'unasked'],
+  ['comes while somebody writes', 'field', 'lower'],
+])('a dialog that %s puts the keyboard at none of its controls', async (_name, before, dialog) => {
+  document.getElementById(before)!.focus();
+  await show(dialog);
   expect(document.activeElement?.role).toBe('dialog');
 });
 

@@ -7,6 +7,8 @@ const FOCUSABLE = [
   '[tabindex]:not([tabindex="-1"])',
 ].join(',');
 
+const TEXT_FIELD = 'input, textarea';
+
 /**
  * Keeps the keyboard focus inside a dialog. It starts at the element marked `data-autofocus`, else
  * at the first that can take it, or at the dialog itself when nobody pressed anything to open it.
@@ -45,7 +47,10 @@ export function trapFocus(dialog: HTMLElement): () => void {
       : dialog.querySelector<HTMLElement>('[data-autofocus]');
     const openedByItself = before === document.body || before?.role === 'dialog';
     const first = openedByItself ? dialog : focusable()[0];
-    (marked ?? first ?? dialog).focus({ preventScroll: true });
+    const start = marked ?? first ?? dialog;
+    // Who writes wouldn't see in time that the next blank presses a button.
+    const isSafe = !before?.matches(TEXT_FIELD) || start.matches(TEXT_FIELD);
+    (isSafe ? start : dialog).focus({ preventScroll: true });
   });
 
   return () => {
