@@ -1,6 +1,9 @@
-type Part = 'content' | 'worlds';
+type Part = 'arrivals' | 'content' | 'worlds';
 
-type Lock = <T>(instances: string | readonly string[], task: () => T | Promise<T>) => Promise<T>;
+export type Lock = <T>(
+  instances: string | readonly string[],
+  task: () => T | Promise<T>,
+) => Promise<T>;
 
 /** By part and instance: settles when the task that was queued last has ended. */
 const ends = new Map<string, Promise<unknown>>();
@@ -9,9 +12,19 @@ const ends = new Map<string, Promise<unknown>>();
  * For whoever reads or writes the folder of an instance for longer than a moment: until the task has
  * ended, nobody deletes the folder, and neither a restart nor a player who quits breaks it off. It
  * runs after all that were asked for earlier, however they ended. A task that needs two instances
- * names both at once; asking for a lock within a lock may wait for ever.
+ * names both at once; asking for a lock within a lock may wait for ever, but for `withArrivalsLock`.
  */
-export const withInstanceLock = lockFor('content', 'worlds');
+export const withInstanceLock: Lock = (instances, task) =>
+  withArrivalsLock(instances, () => withFilesLock(instances, task));
+
+/**
+ * For an installation of content as a whole. While it downloads, mods and worlds can be changed: it
+ * takes one of the next locks only for what it changes itself.
+ */
+export const withArrivalsLock = lockFor('arrivals');
+
+/** The same as for the instance, for whoever holds the lock of arrivals. */
+export const withFilesLock = lockFor('content', 'worlds');
 
 /** The same for mods, packs and the manifest alone: a large world may be copied meanwhile. */
 export const withContentLock = lockFor('content');

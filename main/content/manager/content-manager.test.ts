@@ -721,6 +721,38 @@ test('mods can be switched while a platform takes its time to tell what a file i
   ]);
 });
 
+test('mods can be switched and removed while one arrives slowly, and what comes then respects it', async () => {
+  const lanterns = await given('fabric', 'lanterns-everywhere', '2.0.0');
+  const { projectId, source, filePath } = await given('fabric', 'chainwork', '3.1.1');
+  const flint = await given('fabric', 'flint-api', '0.96.4');
+  const update = async (slug: string, number: string) => {
+    const { version, project } = await find(slug, number);
+    const arrived = Promise.withResolvers<void>();
+    services.modrinth.trouble('/data', { until: arrived.promise }, 1);
+    services.modrinth.requests.length = 0;
+    const options = { installDependencies: false };
+    const installed = content.mods.install('fabric', version, project, options);
+    await until(() => expect(services.modrinth.requestsTo('/data')).not.toEqual([]));
+    return { installed, arrive: arrived.resolve };
+  };
+
+  let { installed, arrive } = await update('lanterns-everywhere', '2.1.0');
+  expect(await content.mods.toggle('fabric', projectId, source)).toEqual({ success: true });
+  await content.mods.toggle('fabric', lanterns.projectId, lanterns.source);
+  await content.mods.remove('fabric', flint.projectId, flint.source);
+  arrive();
+  expect(await installed).toMatchObject({ success: true, item: { enabled: false } });
+  const files = ['mods/lanterns-everywhere-2.1.0.jar.disabled', `${filePath}.disabled`];
+  expect(filesOf('fabric')).toEqual(files.toSorted());
+  expect(entriesOf('fabric')).toEqual(files);
+
+  ({ installed, arrive } = await update('lanterns-everywhere', '2.0.0'));
+  await content.mods.remove('fabric', lanterns.projectId, lanterns.source);
+  arrive();
+  expect(await installed).toMatchObject({ failure: { reason: 'cancelled' } });
+  expect(filesOf('fabric')).toEqual([`${filePath}.disabled`]);
+});
+
 test('an instance that was cut from its modpack is the own one of the player', async () => {
   const modpackLink = { status: 'linked', name: 'Pack' } as ModpackLink;
   saveContentManifest('fabric', { schemaVersion: 1, content: [], modpackLink });

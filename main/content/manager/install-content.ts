@@ -1,5 +1,5 @@
 import { takesContent } from '../../../bridge/game-types.ts';
-import type { ContentItem, ContentOrigin } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentOrigin, ContentType } from '../../../bridge/records/content.ts';
 import type {
   InstallContentOptions,
   InstallContentResult,
@@ -7,7 +7,12 @@ import type {
   UnmetNeed,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { withContentLock, withInstanceLock } from '../../core/instance-lock.ts';
+import {
+  withArrivalsLock,
+  withContentLock,
+  withFilesLock,
+  type Lock,
+} from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { contentTypeOf } from '../platforms/instance-loaders.ts';
@@ -32,8 +37,7 @@ export function installContent(
   options: ContentInstallOptions,
   tools: ContentTools,
 ): Promise<InstallContentResult> {
-  const withLock = options.contentType === 'world' ? withInstanceLock : withContentLock;
-  return withLock(instanceId, async () => {
+  return withArrivalsLock(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return failed(INSTANCE_NOT_FOUND);
     const { origin = 'user', filePath, abortSignal } = options;
@@ -43,7 +47,7 @@ export function installContent(
     }
     const { project, version } = wanted;
     const install = { project, version, contentType, origin, filePath, abortSignal };
-    const result = await installFile(instance, install, tools);
+    const result = await installFile(instance, install, tools, lockFor(contentType));
     if (!result.success) return result;
 
     const needed = await neededProjects(instanceId, wanted, options, tools);
@@ -52,7 +56,9 @@ export function installContent(
       origin,
       tools,
     });
-    const item = noteDependencies(instanceId, result.item, wanted);
+    const item = await withContentLock(instanceId, () =>
+      noteDependencies(instanceId, result.item, wanted),
+    );
     const switchedOff = await findSwitchedOff(instance, [wanted, ...needed.projects], tools);
     const unmetNeeds = [...needed.unmet, ...unmet, ...switchedOff];
     return {
@@ -62,6 +68,10 @@ export function installContent(
       ...(unmetNeeds.length > 0 && { unmetNeeds }),
     };
   });
+}
+
+function lockFor(contentType: ContentType): Lock {
+  return contentType === 'world' ? withFilesLock : withContentLock;
 }
 
 interface Needed {
@@ -100,7 +110,7 @@ async function installDependencies(
     if (!takesContent(instance, contentType)) continue;
     try {
       const wanted = { project, version, contentType, origin };
-      const result = await installFile(instance, wanted, tools);
+      const result = await installFile(instance, wanted, tools, lockFor(contentType));
       if (result.success) installed.push(result.item);
       // The same file is there under another name.
       else if (result.errorCode !== 'duplicate_source') throw installErrorOf(result, project);

@@ -19,7 +19,9 @@ import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
+import { renameReplacing } from '../../base/files/move.ts';
 import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
+import type { Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import {
   classifyInstallError,
@@ -65,13 +67,14 @@ type PlacedContent = Pick<ContentItem, 'filePath' | 'size' | 'fileHash'>;
 
 /**
  * Brings one version of a project into an instance, in place of the version that is there. Until
- * the new file is complete nothing changes. The caller holds the instance's lock. Fails only when
- * the manifest can't be written.
+ * the new file is complete nothing changes. The caller holds the instance's lock, or names one that
+ * is only needed once the file has arrived. Fails only when the manifest can't be written.
  */
 export async function installFile(
   instance: InstanceRecord,
   wanted: FileInstall,
   tools: ContentTools,
+  withLock: Lock = async (_, task) => task(),
 ): Promise<InstallContentResult> {
   const file = mainFileOf(wanted.version);
   if (!file) return failed('No file available for this version');
@@ -91,26 +94,30 @@ export async function installFile(
     return { success: true, item: old };
   }
 
-  let placed: PlacedContent;
+  // One whose file is gone may lose its entry at any time.
+  const before = old && isPresent(instance, old) ? old : undefined;
+  const download = { ...file, url, abortSignal: wanted.abortSignal };
+  let arrived: string | undefined;
   try {
-    const download = { ...file, url, abortSignal: wanted.abortSignal };
-    placed =
-      wanted.contentType === 'world'
-        ? await placeWorld(instance, download, wanted)
-        : await placeFile(instance, download, { ...wanted, old, manifest });
+    arrived = await receive(instance, download, { ...wanted, old });
   } catch (error) {
-    const failure = classifyInstallError(error);
-    return { success: false, error: errorMessage(error) || 'Installation failed', failure };
+    return failedWith(error);
   }
-  // It may have been deleted during the download.
-  if (!getInstances().getInstance(instance.id)) return failed(INSTANCE_NOT_FOUND);
-  const item = newItem(wanted, placed, tools.now());
-  record(instance.id, item, old);
-  return { success: true, item };
+  try {
+    const arrival = { download, arrived, before };
+    return await withLock(instance.id, () => putInPlace(instance, wanted, arrival, tools));
+  } finally {
+    if (arrived) await discard(arrived);
+  }
 }
 
 export function failed(error: string): InstallContentResult {
   return { success: false, error };
+}
+
+function failedWith(error: unknown): InstallContentResult {
+  const failure = classifyInstallError(error);
+  return { success: false, error: errorMessage(error) || 'Installation failed', failure };
 }
 
 /** A refusal as the error by which players are told what to do. */
@@ -154,8 +161,10 @@ function findInstalled(
   { project: { id: projectId, source }, filePath }: FileInstall,
 ): ContentItem | undefined {
   const copies = content.filter((item) => isFromProject(item, { projectId, source }));
+  const switched = filePath && pathWhen(isSwitchedOff(filePath), filePath);
   return (
     copies.find((item) => item.filePath === filePath) ??
+    copies.find((item) => item.filePath === switched) ??
     copies.find(({ enabled }) => enabled) ??
     copies[0]
   );
@@ -170,23 +179,94 @@ interface Download extends ProjectFile {
   abortSignal: AbortSignal | undefined;
 }
 
+interface Arrival {
+  download: Download;
+  /** Where the new file waits; nothing if it was in its place already. */
+  arrived: string | undefined;
+  /** The installed copy that the new file is to replace, as it was when the download began. */
+  before: ContentItem | undefined;
+}
+
+type Replacing = FileInstall & { old: ContentItem | undefined };
+
+async function receive(
+  instance: InstanceRecord,
+  file: Download,
+  wanted: Replacing,
+): Promise<string | undefined> {
+  const target = targetOf(instance, file, wanted);
+  const isWorld = wanted.contentType === 'world';
+  if (!isWorld && !(await downloadTask(file, target).shouldDownload())) return undefined;
+  const arrived = `${target}.download`;
+  try {
+    await download(downloadTask(file, arrived), file.abortSignal);
+    return arrived;
+  } catch (error) {
+    await discard(arrived);
+    throw error;
+  }
+}
+
+async function discard(arrived: string): Promise<void> {
+  await rm(arrived, { force: true }).catch(() => {
+    // It only takes space, and the next download of it starts anew.
+  });
+}
+
+function targetOf(
+  { directory }: InstanceRecord,
+  { filename }: Download,
+  { old, contentType, staysDisabled }: Replacing,
+): string {
+  const folder =
+    old && contentType !== 'world'
+      ? itemContentFolder(old.filePath, contentType)
+      : contentFolderFor(contentType);
+  const staysOff = staysDisabled && old?.enabled === false;
+  return safeJoinInside(directory, folder, staysOff ? pathWhen(false, filename) : filename);
+}
+
+/** Mods may have been switched, removed and added during the download. */
+async function putInPlace(
+  instance: InstanceRecord,
+  wanted: FileInstall,
+  { download, arrived, before }: Arrival,
+  tools: ContentTools,
+): Promise<InstallContentResult> {
+  if (!getInstances().getInstance(instance.id)) return failed(INSTANCE_NOT_FOUND);
+  const manifest = loadContentManifest(instance.id);
+  const old = findInstalled(manifest, { ...wanted, filePath: before?.filePath ?? wanted.filePath });
+  if (before && !old) return failedWith(new Error('Installation cancelled'));
+  // Whoever has switched it off since wants it off.
+  const staysDisabled = wanted.staysDisabled || before?.enabled;
+  let placed: PlacedContent;
+  try {
+    placed =
+      wanted.contentType === 'world'
+        ? await placeWorld(instance, arrived!, wanted)
+        : await placeFile(instance, download, { ...wanted, staysDisabled, old, manifest, arrived });
+  } catch (error) {
+    return failedWith(error);
+  }
+  const item = newItem(wanted, placed, tools.now());
+  record(instance.id, item, old);
+  return { success: true, item };
+}
+
 async function placeFile(
   instance: InstanceRecord,
   file: Download,
   {
-    old,
     manifest,
-    contentType,
-    staysDisabled,
-  }: FileInstall & { old: ContentItem | undefined; manifest: ContentManifest },
+    arrived,
+    ...wanted
+  }: Replacing & { manifest: ContentManifest; arrived: string | undefined },
 ): Promise<PlacedContent> {
   const { directory } = instance;
-  const folder = old ? itemContentFolder(old.filePath, contentType) : contentFolderFor(contentType);
-  const staysOff = staysDisabled && old?.enabled === false;
-  const filename = staysOff ? pathWhen(false, file.filename) : file.filename;
+  const { old } = wanted;
   const oldPath = old && itemPath(instance, old);
 
-  let task = downloadTask(file, safeJoinInside(directory, folder, filename));
+  let task = downloadTask(file, targetOf(instance, file, wanted));
   const isFree = !existsSync(task.path) || (oldPath && isSamePath(task.path, oldPath));
   const isThere = !isFree && (await task.existingFileMatchesHash({ sizeGate: true }));
   if (!isFree && !isThere) {
@@ -194,7 +274,8 @@ async function placeFile(
     const { dir, base } = path.parse(task.path);
     task = downloadTask(file, path.join(dir, freeCopyName(dir, base)));
   }
-  await download(task, file.abortSignal);
+  if (arrived && !isThere) await renameReplacing(arrived, task.path);
+  else await download(task, file.abortSignal);
   if (old && oldPath && !isSamePath(task.path, oldPath)) {
     try {
       await removeAll(oldPath);
@@ -235,24 +316,16 @@ async function removeTwin(
 /** Other versions of the world stay as they are: what the player built lies in them. */
 async function placeWorld(
   { directory }: InstanceRecord,
-  file: Download,
+  archive: string,
   { project }: FileInstall,
 ): Promise<PlacedContent> {
   const saves = contentFolderFor('world');
-  const archive = `${safeJoinInside(directory, saves, file.filename)}.download`;
-  try {
-    await download(downloadTask(file, archive), file.abortSignal);
-    const { folderName, totalSize } = await installWorldArchive(
-      archive,
-      path.join(directory, saves),
-      project.slug || project.name || file.filename,
-    );
-    return { filePath: `${saves}/${folderName}`, size: totalSize, fileHash: {} };
-  } finally {
-    await rm(archive, { force: true }).catch(() => {
-      // It only takes space, and the next download of it starts anew.
-    });
-  }
+  const { folderName, totalSize } = await installWorldArchive(
+    archive,
+    path.join(directory, saves),
+    project.slug || project.name || path.basename(archive, '.download'),
+  );
+  return { filePath: `${saves}/${folderName}`, size: totalSize, fileHash: {} };
 }
 
 function downloadTask({ url, size, hashes }: Download, target: string): DownloadTask {
