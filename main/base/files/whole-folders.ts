@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import { errorMessage } from '../errors.ts';
+import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { removeAll, renameFile } from './held-files.ts';
 
@@ -35,10 +35,16 @@ export async function addWhenComplete(
 
 /**
  * Deletes a folder as a whole, or leaves it as it is. Under another name first: Windows refuses that
- * when any file in it is open.
+ * when any file in it is open. One that is gone already is no failure.
  */
 export async function removeAsWhole(target: string): Promise<void> {
-  const hidden = await hideForDeletion(target);
+  let hidden: string;
+  try {
+    hidden = await hideForDeletion(target);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return;
+    throw error;
+  }
   try {
     await removeAll(hidden);
   } catch (error) {

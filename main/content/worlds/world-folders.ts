@@ -41,7 +41,6 @@ export async function deleteWorldFolder(worldDir: string): Promise<void> {
   try {
     await removeAsWhole(worldDir);
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return;
     throw HELD.has(errorCode(error) ?? '') ? worldIsOpen() : error;
   }
 }

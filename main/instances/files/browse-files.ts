@@ -5,10 +5,11 @@ import type { FileEntry } from '../../../bridge/records/instance-files.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
-import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { renameFile } from '../../base/files/held-files.ts';
 import { isPlainName } from '../../base/files/names.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
+import { removeAsWhole } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { resolveBelow, resolveInInstance } from './instance-path.ts';
@@ -65,7 +66,7 @@ export async function revealInstanceFile(
   });
 }
 
-/** With all that a folder holds. */
+/** With all that a folder holds, or nothing of it: the game may have a world there open. */
 export async function deleteInstanceFile(
   instance: InstanceRecord,
   subPath: string,
@@ -74,7 +75,7 @@ export async function deleteInstanceFile(
   const file = resolveBelow(instance.directory, subPath);
   if (!file) return INVALID_PATH;
   return attempt('delete file', async () => {
-    await removeAll(file);
+    await removeAsWhole(file);
     return { success: true };
   });
 }
