@@ -1,11 +1,11 @@
-import { stat } from 'node:fs/promises';
+import { readdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { PlatformItem } from '../../../bridge/content-platforms.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
-import { walkDirectory } from '../../base/files/walk.ts';
+import { statusOf } from '../../base/files/status.ts';
 import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { itemPath } from '../../content/manager/content-folders.ts';
@@ -142,11 +142,17 @@ async function withAddresses(files: TarnpackFile[]): Promise<TarnpackFile[]> {
 
 async function listFiles(directory: string, selected: ReadonlySet<string>): Promise<string[]> {
   const files: string[] = [];
-  const addFolder = async (folder: string): Promise<void> => {
-    // All of it: a world that lacks some of its files is damaged.
-    const bounds = { maxDepth: Infinity, maxEntries: Infinity, skipDotDirs: false };
-    const below = await walkDirectory(path.join(directory, folder), bounds);
-    files.push(...below.map((file) => `${folder}/${file}`));
+  // All of it, or a failure: a world that lacks some of its files is damaged. Links are followed.
+  const addFolder = async (folder: string, passed: readonly string[] = []): Promise<void> => {
+    const place = path.join(directory, folder);
+    const real = await realpath(place);
+    if (passed.includes(real)) return;
+    for (const entry of await readdir(place, { withFileTypes: true })) {
+      const file = `${folder}/${entry.name}`;
+      const kind = entry.isSymbolicLink() ? await statusOf(path.join(directory, file)) : entry;
+      if (kind?.isDirectory()) await addFolder(file, [...passed, real]);
+      else if (kind?.isFile()) files.push(file);
+    }
   };
   for (const top of await offeredFolders(directory)) {
     if (selected.has(top)) {

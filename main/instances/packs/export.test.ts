@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { ContentType } from '../../../bridge/records/content.ts';
@@ -122,9 +122,14 @@ it('only what was chosen is in the pack, and what is missing is told', async () 
     ['mods', 0],
     ['saves', 12],
   ]);
+  // Players keep large parts of a world on another drive.
+  write('elsewhere/r.0.0.mca', 'years of work');
+  symlinkSync(inInstance('elsewhere'), inInstance('saves/One/region'));
+  symlinkSync(inInstance('saves'), inInstance('elsewhere/back'));
   const selected = ['mods', 'saves/One', '../..', 'logs', 'options.txt'];
   expect(await exportChosen(selected)).toEqual({ success: true, path: PACK, skipped: [filePath] });
   expect(await readZipEntry(PACK, 'overrides/saves/One/level.dat')).toBeDefined();
+  expect(await readZipEntry(PACK, 'overrides/saves/One/region/r.0.0.mca')).toBeDefined();
   expect(await readZipEntry(PACK, 'overrides/saves/One/session.lock')).toBeUndefined();
   expect(await readZipEntry(PACK, 'overrides/saves/Two/level.dat')).toBeUndefined();
 });
