@@ -91,6 +91,8 @@ export interface WindowEvents {
   closed: () => void;
   /** It was hidden before. */
   shown: () => void;
+  /** Its page is gone, with all that it was about to do. The next one begins anew. */
+  pageLost: () => void;
   resized: () => void;
   moved: () => void;
   focused: () => void;

@@ -51,6 +51,7 @@ export class RecordingWindow implements PlatformWindow {
   hide(): void {
     this.isVisible = false;
     this.isFocused = false;
+    this.#events.emit('pageLost');
   }
 
   runUnseen(page: string | undefined): void {

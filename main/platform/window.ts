@@ -329,6 +329,7 @@ export class DesktopWindow implements PlatformWindow {
     this.#place.leave();
     this.#hideable = undefined;
     this.#keepsPage = false;
+    this.#events.emit('pageLost');
   }
 
   /** The user has closed the window, or the browser has ended without being asked. */

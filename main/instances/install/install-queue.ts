@@ -41,8 +41,8 @@ export class InstallQueue {
     if (!isInstanceId(instanceId)) {
       return Promise.resolve(failed(String(instanceId), 'Invalid instance id'));
     }
-    const known = this.#find(instanceId);
-    if (known) return known.answer.promise;
+    const known = this.getResult(instanceId);
+    if (known) return known;
     const entry: Entry = {
       job: newJob(install, this.#clock),
       run: install.run,
@@ -84,6 +84,10 @@ export class InstallQueue {
     for (let entry = this.#find(instanceId); entry; entry = this.#find(instanceId)) {
       await entry.answer.promise;
     }
+  }
+
+  getResult(instanceId: string): Promise<InstallResult> | undefined {
+    return this.#find(instanceId)?.answer.promise;
   }
 
   getJob(instanceId: string): InstallJob | null {

@@ -120,6 +120,11 @@ export class InstallationManager {
     );
   }
 
+  /** How the installation that is under way ends; nothing when there is none. */
+  getResult(instanceId: string): Promise<InstallResult> | undefined {
+    return this.#queue.getResult(instanceId);
+  }
+
   /** All that goes on with the instance. Answers whether there was something to cancel. */
   cancel(instanceId: string): boolean {
     const hadContentJobs = this.#contentJobs.cancel(instanceId);

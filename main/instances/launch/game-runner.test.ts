@@ -11,7 +11,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
 import type { Api } from '../../../bridge/api.ts';
-import type { GameStateChanged } from '../../../bridge/records/game.ts';
+import type { GameStateChanged, LaunchAfterInstall } from '../../../bridge/records/game.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { openPage } from '../../../tests/page.ts';
@@ -445,14 +445,21 @@ test('a game that a shortcut cannot start is left to the main window, once', asy
 test('a game that was to start after its installation does so although its window is gone', async () => {
   const [window] = platform.windows.list();
   setMainWindow(window!);
+  window!.show();
   const launch = vi.spyOn(runner, 'launch');
-  const install = () => api.game.install('one', { launch: true });
-  expect(await install()).toEqual({ success: true });
-  window!.hide();
-  expect(await api.game.install('one')).toEqual({ success: true });
-  expect(await install()).toEqual({ success: true });
-  await untilState('running');
+  /** The page that has asked ends meanwhile, and the next one knows nothing of it. */
+  const installUnseen = async (next?: LaunchAfterInstall) => {
+    const installed = api.game.install('one', next);
+    window!.hide();
+    window!.show();
+    expect(await installed).toEqual({ success: true });
+  };
+  expect(await api.game.install('one', { launch: true })).toEqual({ success: true });
+  await installUnseen();
   // Otherwise the window does it itself, or nobody has asked for it.
+  expect(launch).not.toHaveBeenCalled();
+  await installUnseen({ launch: true });
+  await untilState('running');
   expect(launch).toHaveBeenCalledOnce();
 });
 

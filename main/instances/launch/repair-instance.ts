@@ -24,12 +24,9 @@ type Mode = 'install' | 'repair';
 /** Installs what an instance lacks, or everything anew that may be damaged. Never fails. */
 export async function installOrRepairInstance(id: string, mode: Mode): Promise<GameInstallResult> {
   try {
-    const instance = getInstanceManager().getInstance(id);
-    if (!instance) return { success: false, error: 'Instance not found' };
-    assertNotPlaying(id);
-    const result = await reinstall(instance, {
-      force: mode === 'repair' || !isInstallComplete(instance),
-    });
+    // A new pack has no record until it was read.
+    const underWay = mode === 'install' ? getInstallationManager().getResult(id) : undefined;
+    const result = await (underWay ?? reinstall(id, mode));
     if (!result.success) {
       const { error, surfaced } = result;
       return { success: false, error, ...(surfaced && { surfaced }) };
@@ -43,11 +40,11 @@ export async function installOrRepairInstance(id: string, mode: Mode): Promise<G
   }
 }
 
-async function reinstall(
-  instance: InstanceRecord,
-  { force }: { force: boolean },
-): Promise<InstallResult> {
-  const { id } = instance;
+async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
+  const instance = getInstanceManager().getInstance(id);
+  if (!instance) return { success: false, instanceId: id, error: 'Instance not found' };
+  assertNotPlaying(id);
+  const force = mode === 'repair' || !isInstallComplete(instance);
   // A description that a pack or an installer has made is lost with all that they did.
   const isLost = async () => !isDefaultInstance(instance) && !(await tryToResolve(id));
   const isForced = force || (await isLost());

@@ -1,5 +1,5 @@
 import { API } from '../../../bridge/api.ts';
-import type { LaunchResult } from '../../../bridge/records/game.ts';
+import type { LaunchAfterInstall, LaunchResult } from '../../../bridge/records/game.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -17,6 +17,9 @@ import { describeLaunchError } from './launch-error.ts';
 import { installOrRepairInstance } from './repair-instance.ts';
 
 const log = createLogger('Game');
+
+/** What was last to follow an installation, unless the player has started a game since. */
+let lastWish: LaunchAfterInstall | undefined;
 
 /** The requests about games; those about their crash reports and logs are served beside these. */
 export function registerGameRequests(): void {
@@ -47,10 +50,13 @@ export function registerGameRequests(): void {
   });
   serveWindow(API.game, {
     async install(window, id, next) {
-      const result = await installOrRepairInstance(id, 'install');
-      if (result.success && next?.launch && !isMainWindowAwake(window)) {
-        void launchForWindow(id, next.target);
-      }
+      if (next) lastWish = next;
+      let isForgotten = false;
+      const stopWatching = window.on('pageLost', () => (isForgotten = true));
+      const result = await installOrRepairInstance(id, 'install').finally(stopWatching);
+      // Who went on to another game isn't taken into a world or onto a server.
+      const isWanted = next?.launch && (!next.target || next === lastWish);
+      if (result.success && isForgotten && isWanted) void launchForWindow(id, next.target);
       return result;
     },
     // Other pages can tell of them, but not show them.
@@ -62,6 +68,7 @@ export function registerGameRequests(): void {
 
 async function launch(id: string, target?: QuickplayTarget): Promise<LaunchResult> {
   log.info(`Launching instance: ${id}`);
+  lastWish = undefined;
   try {
     await getGameRunner().launch(id, target);
     log.info(`Game launched successfully for instance: ${id}`);

@@ -146,11 +146,13 @@ const job = { instanceId: 'plain', instanceName: 'Plain', kind: 'install' } as c
 /** The game of an instance whose files are missing, until somebody says that they came. */
 function lackFiles(): { arrive: () => void; fail: () => void } {
   let isInstalled = false;
-  let answer: (result: { success: boolean; surfaced?: boolean }) => void;
+  type Result = { success: boolean; surfaced?: boolean };
+  const waiting: ((result: Result) => void)[] = [];
+  const answer = (result: Result) => waiting.splice(0).forEach((resolve) => resolve(result));
   fakeApi.answer({
     game: {
       isInstalled: (id) => ({ installed: isInstalled || id !== 'plain' }),
-      install: () => new Promise((resolve) => (answer = resolve)),
+      install: () => new Promise((resolve) => waiting.push(resolve)),
       launch: () => ({ success: true }),
       launchQuickplay: () => ({ success: true }),
     },
@@ -159,12 +161,12 @@ function lackFiles(): { arrive: () => void; fail: () => void } {
     arrive() {
       isInstalled = true;
       fakeApi.fire('installation:complete', job);
-      answer?.({ success: true });
+      answer({ success: true });
     },
     fail() {
       const installFailure = { reason: 'offline', retryable: true, detail: '' } as const;
       fakeApi.fire('installation:error', { ...job, error: 'No way', installFailure });
-      answer?.({ success: false, surfaced: true });
+      answer({ success: false, surfaced: true });
     },
   };
 }

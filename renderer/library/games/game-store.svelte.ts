@@ -271,17 +271,22 @@ export class GameStore {
   async #ensureInstalled(start: Start): Promise<boolean> {
     const { instanceId, name, target, onInstall } = start;
     const retry = () => void this.#launch(start);
+    const install = () => api.game.install(instanceId, { launch: true, target });
     if (downloadsStore.isInstanceInstalling(instanceId)) {
       downloadsStore.setRetry(instanceId, retry);
       onInstall?.();
-      return whenInstalled(instanceId);
+      const isReady = whenInstalled(instanceId);
+      // Nothing more is installed: the back end learns what is to follow if this page is gone then.
+      install().catch((error: unknown) =>
+        console.warn('[game-store] The game starts only from this page:', error),
+      );
+      return isReady;
     }
     const { installed } = await this.#whileStarting(instanceId, () =>
       api.game.isInstalled(instanceId),
     );
     if (installed !== false) return true;
     onInstall?.();
-    const install = () => api.game.install(instanceId, { launch: true, target });
     return this.#installGame(instanceId, name, install, retry);
   }
 
