@@ -44,7 +44,11 @@ describe('with the catalogue', () => {
         expect(hit.type).toBe(type);
         return hit.slug;
       });
-    expect(await search(modrinth, 'datapack')).toEqual(['fair-weather', 'one-more-seat']);
+    expect(await search(modrinth, 'datapack')).toEqual([
+      'town-crier',
+      'fair-weather',
+      'one-more-seat',
+    ]);
     expect(await search(curseforge, 'datapack')).toEqual(['fair-weather', 'one-more-seat']);
     expect(await search(modrinth, 'world')).toEqual([]);
     expect(await search(curseforge, 'world')).toEqual(['one-island', 'the-sunken-library']);
@@ -302,7 +306,10 @@ describe('of mods for several loaders', () => {
 
 describe('of projects for servers and players', () => {
   beforeAll(async () => {
-    const projects = [project('plugin', ['paper']), project('mod', ['forge', 'paper'])];
+    const mod = project('mod', ['forge', 'paper']);
+    const [version] = mod.versions;
+    mod.versions.push({ ...version!, number: '1-paper', loaders: ['paper', 'spigot'] });
+    const projects = [project('plugin', ['paper']), mod];
     services = await startContentPlatforms(new Catalogue(projects));
   });
   afterAll(() => stop(services));
@@ -311,6 +318,8 @@ describe('of projects for servers and players', () => {
   it('Modrinth gives only what the game can load', async () => {
     const { hits } = await modrinth.search({ type: 'mod' });
     expect(hits.map(({ slug }) => slug)).toEqual(['mod']);
+    const versions = await modrinth.getVersions(hits[0]!.id);
+    expect(versions.map(({ versionNumber }) => versionNumber)).toEqual(['1']);
   });
 });
 

@@ -12,6 +12,7 @@ import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import {
+  isServerPlugin,
   mapModrinthProject,
   mapModrinthSearchHit,
   mapModrinthVersion,
@@ -91,6 +92,7 @@ export class ModrinthClient implements HashPlatform {
     return projects.map((project) => mapModrinthProject(project));
   }
 
+  /** Without those that only a server can load. */
   getVersions(
     projectId: string,
     query: VersionQuery = {},
@@ -103,7 +105,8 @@ export class ModrinthClient implements HashPlatform {
     if (featured !== undefined) params.set('featured', String(featured));
     const ask = async (): Promise<ProjectVersion[]> => {
       const path = `/project/${idPart(projectId)}/version?${params}`;
-      return (await this.#request<ModrinthVersion[]>(path)).map(mapModrinthVersion);
+      const versions = await this.#request<ModrinthVersion[]>(path);
+      return versions.filter((version) => !isServerPlugin(version)).map(mapModrinthVersion);
     };
     const key = versionsKey(projectId) + JSON.stringify(query);
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);

@@ -130,6 +130,11 @@ export function mapModrinthProject(
   };
 }
 
+/** Many mods are published for servers too, as versions of the same project. */
+export function isServerPlugin({ loaders }: Pick<ModrinthVersion, 'loaders'>): boolean {
+  return loaders.length > 0 && loaders.every((loader) => SERVER_LOADERS.has(loader));
+}
+
 export function mapModrinthVersion(version: ModrinthVersion): ProjectVersion {
   return {
     id: version.id,
@@ -166,6 +171,17 @@ const CONTENT_TYPES: readonly ContentType[] = [
   'shader',
   'datapack',
 ];
+const SERVER_LOADERS: ReadonlySet<string> = new Set([
+  'bukkit',
+  'bungeecord',
+  'folia',
+  'paper',
+  'purpur',
+  'spigot',
+  'sponge',
+  'velocity',
+  'waterfall',
+]);
 const RELEASE_TYPES: readonly ReleaseType[] = ['release', 'beta', 'alpha'];
 const DEPENDENCY_TYPES: readonly DependencyType[] = [
   'required',

@@ -311,6 +311,45 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
+    // For servers; only Modrinth has such, and counts them as mods.
+    slug: 'night-watch',
+    type: 'mod',
+    name: 'Night Watch',
+    summary: 'Tells a server who has been where.',
+    authors: ['Sten'],
+    icon: 'Obsidian',
+    categories: ['utility'],
+    downloads: 61_200_000,
+    followers: 4_100,
+    only: 'modrinth',
+    versions: [
+      {
+        number: '5.4.0',
+        published: '2024-02-22',
+        games: ['1.20.1', '1.20.4'],
+        loaders: ['bukkit', 'paper', 'spigot'],
+      },
+    ],
+  },
+  {
+    // The same for players, for servers and as a data pack.
+    slug: 'town-crier',
+    type: 'mod',
+    name: 'Town Crier',
+    summary: 'Reads the news aloud, at noon and at midnight.',
+    authors: ['Pilar'],
+    icon: 'Bookshelf',
+    categories: ['social'],
+    downloads: 8_000_100,
+    followers: 2_020,
+    only: 'modrinth',
+    versions: [
+      { number: '2.0+paper', published: '2024-02-21', games: ['1.20.4'], loaders: ['paper'] },
+      { number: '2.0+pack', published: '2024-02-20', games: ['1.20.4'], loaders: ['datapack'] },
+      { number: '2.0', published: '2024-02-19', games: ['1.20.4'], loaders: ['fabric'] },
+    ],
+  },
+  {
     slug: 'fonari',
     type: 'mod',
     name: 'Уличные фонари',
