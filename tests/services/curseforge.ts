@@ -308,10 +308,15 @@ export class CurseforgeService extends StandIn {
 
 /** Describes a modpack; the launcher fetches what it names. */
 function packManifest({ project, version }: Release, { loader }: PackPlan, content: Release[]) {
+  const [game] = version.games;
+  const [name, loaderVersion] = loader;
+  // Only for this game version the loader is named with it.
+  const isFirstNeoForge = name === 'neoforge' && game === '1.20.1';
+  const id = [name, ...(isFirstNeoForge ? [game] : []), loaderVersion].join('-');
   return {
     minecraft: {
-      version: version.games[0],
-      modLoaders: [{ id: loader.join('-'), primary: true }],
+      version: game,
+      modLoaders: [{ id, primary: true }],
     },
     manifestType: 'minecraftModpack',
     manifestVersion: 1,

@@ -87,7 +87,8 @@ function addLoader(service: StandIn, loader: Loader, repository: string): void {
     build: 100 - i,
     maven: `${library}:${version}`,
     version,
-    stable: i === 0,
+    // Quilt doesn't say it.
+    ...(loader !== LOADERS.quilt && { stable: i === 0 }),
   }));
   service.get(
     `${base}/game`,
@@ -102,8 +103,9 @@ function addLoader(service: StandIn, loader: Loader, repository: string): void {
   });
   service.on('GET', `${base}/${route}/:game/:version/profile/json`, ({ params }) => {
     const { game, version } = params as { game: string; version: string };
-    if (!gameVersions.includes(game))
-      return { status: loader.unknown?.status ?? 400, body: 'none' };
+    const isKnown =
+      gameVersions.includes(game) && loaderVersions.some((each) => each.version === version);
+    if (!isKnown) return { status: loader.unknown?.status ?? 400, body: 'none' };
     return { body: profileOf(loader, game, version, repository) };
   });
 }

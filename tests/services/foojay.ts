@@ -2,9 +2,9 @@ import { hashOf } from './archives.ts';
 import { javaArchive } from './java-runtimes.ts';
 import { StandIn } from './server.ts';
 
-/** By major version, oldest first. */
+/** By major version, in reverse alphabetical order. */
 const VERSIONS: Record<string, string[]> = {
-  '8': ['8.0.382+5', '8.0.392+8'],
+  '8': ['8.0.392+8', '8.0.382+5'],
   '17': ['17.0.9+9', '17.0.10+7'],
   '21': ['21.0.2+13'],
 };

@@ -106,7 +106,10 @@ export class MicrosoftServices extends StandIn {
     this.on(method, path, (request) => {
       const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1];
       const player = this.#playerOf('minecraft', token);
-      if (!player) return { status: 401, body: { errorMessage: 'The token is not valid' } };
+      if (!player) return { status: 401 };
+      const type = request.headers['content-type'] ?? '';
+      const isReadable = /^(application\/json|multipart\/form-data)/.test(type);
+      if (request.body.length > 0 && !isReadable) return { status: 415 };
       return answer(player, request);
     });
   }

@@ -5,7 +5,12 @@ import { StandIn } from './server.ts';
 /** Oldest first. The builds for 1.20.1 lie under the name of the loader that it came from. */
 const BUILDS: Record<string, Record<string, string>> = {
   forge: { '1.20.1-47.1.99': '1.20.1', '1.20.1-47.1.106': '1.20.1' },
-  neoforge: { '20.4.80-beta': '1.20.4', '20.4.237': '1.20.4' },
+  neoforge: {
+    '0.25w14craftmine.3-beta': '25w14craftmine',
+    '20.4.80-beta': '1.20.4',
+    '20.4.237': '1.20.4',
+    '26.2.0.0-alpha.3+snapshot-3': '26.2-snapshot-3',
+  },
 };
 
 /** NeoForge's Maven repository: the lists of builds and their installers. */

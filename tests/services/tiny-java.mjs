@@ -33,14 +33,23 @@ function usualGame() {
   const version = args[args.indexOf('--version') + 1];
   return {
     lines: [
-      `[Render thread/INFO]: Setting user: ${player}`,
-      `[Render thread/INFO]: Loading Minecraft ${version}`,
-      '[Render thread/INFO]: Reloading ResourceManager: vanilla',
-      '[Render thread/INFO]: OpenAL initialized on device Tiny Speaker',
-      '[Render thread/INFO]: Sound engine started',
-    ].map((line) => `[${new Date().toTimeString().slice(0, 8)}] ${line}`),
+      `Setting user: ${player}`,
+      `Loading Minecraft ${version}`,
+      'Reloading ResourceManager: vanilla',
+      'OpenAL initialized on device Tiny Speaker',
+      'Sound engine started',
+    ].map(toLogEvent),
     stayMs: 120_000,
   };
+}
+
+/** As the game prints what it logs. */
+function toLogEvent(message) {
+  return [
+    `<log4j:Event logger="tiny.Game" timestamp="${Date.now()}" level="INFO" thread="Render thread">`,
+    `  <log4j:Message><![CDATA[${message}]]></log4j:Message>`,
+    '</log4j:Event>\r\n',
+  ].join('\r\n');
 }
 
 /** Like the game, it notes where it was led to; the launcher then offers to go there again. */

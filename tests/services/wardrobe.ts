@@ -77,12 +77,15 @@ export class Wardrobe {
   }
 
   #publicProfile(uuid: string | undefined): StandInAnswer {
+    if (!/^[\da-f]{32}$/.test(uuid ?? '')) return { status: 400 };
     const player = this.#services.players.find((each) => each.uuid === uuid);
     if (!player) return { status: 204 };
     const skin = player.skins.find(isActive);
     const cape = player.capes.find(isActive);
     const textures = {
-      ...(skin && { SKIN: { url: skin.url } }),
+      ...(skin && {
+        SKIN: { url: skin.url, ...(skin.variant === 'SLIM' && { metadata: { model: 'slim' } }) },
+      }),
       ...(cape && { CAPE: { url: cape.url } }),
     };
     const value = Buffer.from(JSON.stringify({ profileName: player.name, textures }));

@@ -61,7 +61,7 @@ describe('lists of versions', () => {
     ['ornithe', 'fabric-loader-0.15.3-1.12.2-ornithe-gen2', 'release', '2017-09-18T08:39:46+00:00'],
     ['quilt', 'quilt-loader-0.16.0-beta.1-1.20.4', 'release', '2023-12-07T12:56:20+00:00'],
     ['forge', '1.20.4-forge-49.0.14', 'release', ''],
-    ['neoforge', '1.20.4-neoforge-20.4.237', 'release', ''],
+    ['neoforge', '26.2-snapshot-3-neoforge-26.2.0.0-alpha.3+snapshot-3', 'snapshot', ''],
   ])('%s is listed, offline too', async (gameType, id, type, releaseTime) => {
     const list = await cache.getModdedManifest(gameType);
     expect(list.versions[0]).toMatchObject({ id, type, releaseTime });
@@ -140,7 +140,7 @@ describe('lists of versions', () => {
   test('NeoForge stays available when the old part of its repository is gone', async () => {
     services.neoforge.trouble('/releases/forge/', { status: 404 });
     const { supportedVersions } = await cache.getModdedManifest('neoforge');
-    expect(supportedVersions).toEqual(['1.20.4']);
+    expect(supportedVersions).toEqual(['26.2-snapshot-3', '1.20.4']);
   });
 });
 

@@ -142,6 +142,31 @@ export const MODPACKS: ProjectPlan[] = [
     ],
   },
   {
+    slug: 'harvest-fair',
+    type: 'modpack',
+    name: 'Harvest Fair',
+    summary: 'Stalls, scales and the largest pumpkin.',
+    authors: ['Bram'],
+    icon: 'Carved_Pumpkin',
+    categories: ['adventure'],
+    downloads: 12_000,
+    followers: 130,
+    only: 'curseforge',
+    versions: [
+      {
+        number: '1.0',
+        published: '2023-10-01',
+        games: ['1.20.1'],
+        loaders: ['neoforge'],
+        pack: {
+          loader: ['neoforge', '47.1.106'],
+          content: [['quiet-steps', '1.6.0-forge']],
+          overrides: {},
+        },
+      },
+    ],
+  },
+  {
     slug: 'mody-dlya-zimy',
     type: 'modpack',
     name: 'Моды для зимы',
