@@ -2,7 +2,7 @@ import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { DataDirChangeResult } from '../../../bridge/records/storage.ts';
 import { errorCode } from '../../base/errors.ts';
-import { getDiskSpace } from '../../base/files/disk-space.ts';
+import { getDiskSpace, isDiskFull } from '../../base/files/disk-space.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
@@ -21,6 +21,8 @@ export interface DataDirChange {
   isInstalling: () => boolean;
   /** Whether Java finds the way into a folder that is there. */
   isReadableName: (folder: string) => Promise<boolean>;
+  /** On the launcher's own drive: that it is full may be why the data is to move. */
+  makeRoom: () => Promise<void>;
   /** It may have to wait, and meanwhile the player may think better of it. */
   restart: (isWanted: () => boolean) => void;
 }
@@ -58,12 +60,14 @@ export async function changeDataDir(
     const isForbidden = FORBIDDEN.has(errorCode(error) ?? '');
     return { success: false, error: isForbidden ? 'not-writable' : 'write-failed' };
   }
-  try {
+  const queue = (): void =>
     writeBootConfig(bootFile, {
       dataDir: isDefault ? undefined : target,
       // The drive of an earlier start is back: its library is there already.
       prevDataDir: holdsLibrary ? undefined : current,
     });
+  try {
+    await writeWithRoom(queue, options);
   } catch (error) {
     log.error('Failed to queue data directory change:', error);
     return { success: false, error: 'write-failed' };
@@ -71,6 +75,16 @@ export async function changeDataDir(
   log.info(`Data directory change queued: ${current} -> ${target}, relaunching`);
   restart(() => isQueued(options));
   return { success: true };
+}
+
+async function writeWithRoom(write: () => void, { makeRoom }: DataDirChange): Promise<void> {
+  try {
+    write();
+  } catch (error) {
+    if (!isDiskFull(error)) throw error;
+    await makeRoom();
+    write();
+  }
 }
 
 /** While a game holds up the restart, the player may think better of it. */

@@ -261,6 +261,7 @@ describe('the start', () => {
 
 describe('a change of the folder', () => {
   let restarts: number;
+  let hasMadeRoom = false;
   let isRestartWanted: () => boolean;
   beforeEach(() => (restarts = 0));
   const change = (folder: unknown, isInstalling = false) =>
@@ -269,6 +270,7 @@ describe('a change of the folder', () => {
       dataDir: old,
       defaultDataDir: path.join(home, 'default'),
       isInstalling: () => isInstalling,
+      makeRoom: async () => void (hasMadeRoom = true),
       isReadableName: async (folder) => !folder.includes('Łódź'),
       restart(isWanted) {
         restarts++;
@@ -304,6 +306,13 @@ describe('a change of the folder', () => {
     expect(await change(path.join(home, 'default'))).toEqual({ success: true });
     expect(readBootConfig(bootFile)).toEqual({ prevDataDir: old });
     expect(restarts).toBe(2);
+  });
+
+  test.runIf(existsSync('/dev/full'))('leads away from a full disk', async () => {
+    symlinkSync('/dev/full', `${bootFile}.tmp`);
+    expect(await change(path.join(home, 'new'))).toEqual({ success: true });
+    expect(hasMadeRoom).toBe(true);
+    expect(readBootConfig(bootFile).prevDataDir).toBe(old);
   });
 
   test('is withdrawn by choosing the folder of now', async () => {

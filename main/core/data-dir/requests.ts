@@ -1,5 +1,7 @@
+import { getCompileCacheDir } from 'node:module';
 import { API } from '../../../bridge/api.ts';
 import { systemClock } from '../../base/clock.ts';
+import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { tryLoad } from '../../platform/win32/try-load.ts';
 import { serve } from '../bridge.ts';
@@ -24,12 +26,19 @@ export function registerDataDirRequests(): void {
         defaultDataDir: DEFAULT_DATA_DIR,
         isInstalling: () => getInstallations().getAllJobs().length > 0,
         isReadableName,
+        makeRoom,
         restart: (isWanted) =>
           void systemClock.after(RESTART_DELAY_MS, () => whenIdle(() => isWanted() && restart())),
       }),
     recover: (choice) => startup.recover(choice),
   });
   serve(API.migration, { getInitialStateSync: () => startup.status });
+}
+
+/** Without what the runtime has compiled, the next start only takes a moment longer. */
+async function makeRoom(): Promise<void> {
+  const cache = getCompileCacheDir();
+  if (cache) await clearDirectoryContents(cache);
 }
 
 /** On Windows, Java knows only the letters of an old code page. */
