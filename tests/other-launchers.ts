@@ -6,6 +6,7 @@ import { listFilesRecursive } from '../main/base/files/walk.ts';
 import { writeLevelDat } from './nbt.ts';
 import type { Services } from './services/all.ts';
 import { Catalogue, curseforgeId } from './services/catalogue/catalogue.ts';
+import { TINY_PICTURE } from './tiny-picture.ts';
 
 /** Folders as other launchers leave them, each with what can be imported and what can't. */
 
@@ -127,7 +128,7 @@ export async function writePrismLauncher(root: string): Promise<void> {
   const components = (...all: object[]) => ({ formatVersion: 1, components: all });
   writeFiles(root, {
     'prismlauncher.cfg': '[General]\nInstanceDir=games\n',
-    'icons/lantern.png': Buffer.from('picture'),
+    'icons/lantern.png': TINY_PICTURE,
     ...inFolder('games/Lanterns', await mmcInstance('The "Lantern" Pack')),
     ...inFolder(
       'games/future',

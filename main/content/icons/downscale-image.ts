@@ -1,12 +1,10 @@
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { readImageDimensions, sniffImageMimeType } from './image-format.ts';
+import { MAX_SHOWN_PIXELS, readImageDimensions, sniffImageMimeType } from './image-format.ts';
 
 const log = createLogger('Content/Images');
 
 const MAX_PIXELS = 40_000_000;
-/** For a picture that can only be passed through, which the page then has to scale. */
-const MAX_UNSCALED_PIXELS = 16_000_000;
 const JPEG_QUALITY = 85;
 
 /** A picture too large to show is refused, before anyone unpacks it. */
@@ -21,7 +19,7 @@ export function planImageResize(bytes: Buffer, maxWidth: number): ResizePlan {
   if (scale >= 1) return 'keep';
   const type = sniffImageMimeType(bytes);
   if (type !== 'image/png' && type !== 'image/jpeg') {
-    return pixels > MAX_UNSCALED_PIXELS ? 'refuse' : 'keep';
+    return pixels > MAX_SHOWN_PIXELS ? 'refuse' : 'keep';
   }
   return { width: Math.max(1, Math.round(size.width * scale)) };
 }

@@ -8,7 +8,7 @@ import { ManualClock } from '../../../tests/manual-clock.ts';
 import { StandIn } from '../../../tests/services/server.ts';
 import { planImageResize } from './downscale-image.ts';
 import { IconStore } from './icon-store.ts';
-import { readImageDimensions, sniffImageMimeType } from './image-format.ts';
+import { readImageDimensions, sniffImageMimeType, toDataUrl } from './image-format.ts';
 import { answerImageRequest } from './image-scheme.ts';
 import { parseRemoteImageUrl, RemoteImages } from './remote-images.ts';
 
@@ -138,6 +138,12 @@ describe('the formats of pictures', () => {
     ['gif', 3000, 3000, 256, 'keep'],
   ] as const)('plans a %s of %i x %i for a width of %i', (type, width, height, maxWidth, plan) => {
     expect(planImageResize(head(type, width, height), maxWidth)).toEqual(plan);
+  });
+
+  it('shows no picture that would take gigabytes to unpack', () => {
+    const sizes = [4000, 4001].map((edge) => toDataUrl('image/png', head('png', edge, edge)));
+    expect(sizes).toEqual([expect.stringMatching(/^data:image\/png;base64,iVBORw/), undefined]);
+    expect(toDataUrl('image/png', Buffer.from('BM'))).toBeUndefined();
   });
 });
 

@@ -1,3 +1,6 @@
+/** For a picture that the page itself has to scale. */
+export const MAX_SHOWN_PIXELS = 16_000_000;
+
 /** What a picture is, by its first bytes; "application/octet-stream" for what isn't known. */
 export function sniffImageMimeType(bytes: Buffer): string {
   if (bytes.length >= 8 && startsWith(bytes, '\x89PN')) return 'image/png';
@@ -7,8 +10,15 @@ export function sniffImageMimeType(bytes: Buffer): string {
   return 'application/octet-stream';
 }
 
-export function toDataUrl(mimeType: string, bytes: Uint8Array): string {
-  return `data:${mimeType};base64,${Buffer.from(bytes).toString('base64')}`;
+/**
+ * A picture for a page to show; nothing for one with too many pixels, or with nobody knows how many:
+ * a few kilobytes can hold so many that a window needs gigabytes to unpack them.
+ */
+export function toDataUrl(mimeType: string, bytes: Uint8Array): string | undefined {
+  const picture = Buffer.from(bytes);
+  const size = readImageDimensions(picture);
+  if (!size || size.width * size.height > MAX_SHOWN_PIXELS) return undefined;
+  return `data:${mimeType};base64,${picture.toString('base64')}`;
 }
 
 export interface ImageDimensions {

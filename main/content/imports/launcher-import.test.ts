@@ -14,6 +14,7 @@ import {
   writePrismLauncher,
 } from '../../../tests/other-launchers.ts';
 import { fileRecord } from '../../../tests/services/archives.ts';
+import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
 import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR } from '../../core/paths.ts';
@@ -202,9 +203,8 @@ it('brings instances of Prism Launcher, whose mods are known then', async () => 
     ['damaged', 'damaged', 'unreadable'],
     ['lite', 'Lite', 'unknown-loader'],
   ]);
-  const icon = `data:image/png;base64,${Buffer.from('picture').toString('base64')}`;
   expect(items[1]).toMatchObject({
-    icon,
+    icon: TINY_PICTURE_URL,
     gameType: 'fabric',
     badges: [{ kind: 'mods', count: 1 }],
   });

@@ -6,6 +6,7 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { inFolder, MMC_FABRIC_PACK, mmcInstance } from '../../../tests/other-launchers.ts';
 import { zip, type Entries } from '../../../tests/services/archives.ts';
+import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import {
   ASSETS_DIR,
   DATA_DIR,
@@ -46,7 +47,7 @@ const importIt = (instanceName = '') =>
   installations.api.installation.importMmcPack({ filePath: ARCHIVE, instanceName });
 
 it('an exported instance is shown, and becomes one', async () => {
-  const icon = { 'lantern.png': Buffer.from('picture') };
+  const icon = { 'lantern.png': TINY_PICTURE };
   await write(inFolder('Lanterns', { ...(await mmcInstance('Lanterns')), ...icon }));
   expect(await preview()).toMatchObject({
     format: 'mmc',
@@ -54,7 +55,7 @@ it('an exported instance is shown, and becomes one', async () => {
     minecraftVersion: '1.20.4',
     loader: { name: 'fabric', version: '0.15.3' },
     modCount: 1,
-    fallbackIconUrl: `data:image/png;base64,${icon['lantern.png'].toString('base64')}`,
+    fallbackIconUrl: TINY_PICTURE_URL,
     importable: true,
     filename: 'My Export.zip',
   });

@@ -42,12 +42,13 @@ export async function previewMmcZip(
   const { mcVersion, gameType, loaderVersion = '', reason } = analyzeMmcComponents(pack);
   const icon = findIcon(entries, prefix, settings.iconKey);
   const iconBytes = icon && (await readZipEntry(file, icon));
+  const iconUrl = iconBytes && toDataUrl(imageMimeType(icon)!, iconBytes);
   return {
     name: settings.name ?? '',
     minecraftVersion: mcVersion,
     ...(gameType !== 'vanilla' && { loader: { name: gameType, version: loaderVersion } }),
     modCount: entries.filter(({ fileName }) => isModIn(prefix, fileName)).length,
-    ...(iconBytes && { fallbackIconUrl: toDataUrl(imageMimeType(icon)!, iconBytes) }),
+    ...(iconUrl && { fallbackIconUrl: iconUrl }),
     importable: reason === undefined,
     ...(reason && { reason }),
   };

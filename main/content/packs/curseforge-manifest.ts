@@ -1,6 +1,7 @@
 import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
 import type { PackLoader } from './mrpack-index.ts';
 import { readPackDocument } from './pack-document.ts';
+import { namedIcon } from './tarnpack-icon.ts';
 
 /** Stands at the top of every modpack of CurseForge. */
 export const CURSEFORGE_MANIFEST = 'manifest.json';
@@ -44,7 +45,7 @@ export async function readCurseforgeManifest(file: string): Promise<CurseforgeMa
   if (!Array.isArray(files)) {
     throw new Error('Invalid CurseForge modpack: files must be an array');
   }
-  return manifest as unknown as CurseforgeManifest;
+  return { ...manifest, image: namedIcon(manifest.image) } as unknown as CurseforgeManifest;
 }
 
 /** Undefined for a pack of the plain game. */

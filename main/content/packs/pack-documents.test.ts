@@ -6,6 +6,7 @@ import {
   mrpackLoader,
   type MrpackFile,
 } from './mrpack-index.ts';
+import { namedIcon } from './tarnpack-icon.ts';
 import { validateTarnpackManifest } from './tarnpack-manifest.ts';
 
 const file = {
@@ -84,4 +85,14 @@ it.each([
 
 it('an mrpack may be for the plain game', () => {
   expect(mrpackLoader({ minecraft: '1.20.4' })).toBeUndefined();
+});
+
+it.each([
+  ['Grass', 'Grass'],
+  ['https://cdn.example/a.png', 'https://cdn.example/a.png'],
+  ['data:image/svg+xml;base64,PHN2Zy8+', undefined],
+  ['../a.png', undefined],
+  [{}, undefined],
+])('as its icon, a pack may name %j: %j', (icon, expected) => {
+  expect(namedIcon(icon)).toBe(expected);
 });

@@ -9,9 +9,18 @@ export async function readTarnpackIcon(
   file: string,
   { icon }: TarnpackManifest,
 ): Promise<string | undefined> {
-  if (icon?.kind !== 'file') return icon?.value;
+  if (icon?.kind !== 'file') return namedIcon(icon?.value);
   const bytes = await readZipEntry(file, icon.value, { maxBytes: MAX_BYTES });
   if (!bytes) return undefined;
   const type = sniffImageMimeType(bytes);
   return type.startsWith('image/') ? toDataUrl(type, bytes) : undefined;
+}
+
+/**
+ * What a pack may name as its icon: a web address or a built-in icon. An address that holds the
+ * picture itself could bring one that keeps every window busy for ever.
+ */
+export function namedIcon(icon: unknown): string | undefined {
+  const isName = typeof icon === 'string' && /^(?:https?:\/\/|[\w-]+$)/i.test(icon);
+  return isName ? icon : undefined;
 }

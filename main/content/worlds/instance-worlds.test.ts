@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { writeLevelDat } from '../../../tests/nbt.ts';
+import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
 import { isAnyInstanceLocked, withContentLock } from '../../core/instance-lock.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
@@ -54,7 +55,7 @@ test('worlds are listed with what the game knows of them, the last played first'
     GameType: 3,
     hardcore: true,
   });
-  addWorld('one', 'Played', { 'level.dat': played, 'icon.png': 'png' });
+  addWorld('one', 'Played', { 'level.dat': played, 'icon.png': TINY_PICTURE });
   addWorld('one', 'Damaged', { 'level.dat': 'damaged' });
   addWorld('one', 'Odd', { 'level.dat': writeLevelDat({ GameType: 7, LastPlayed: 2n ** 62n }) });
   utimesSync(path.join(savesOf('one'), 'Damaged'), 0, 1_800_000_000);
@@ -83,8 +84,8 @@ test('worlds are listed with what the game knows of them, the last played first'
       lastPlayedMs: 1_700_000_000_000,
       gameMode: 'spectator',
       hardcore: true,
-      iconDataUrl: 'data:image/png;base64,cG5n',
-      sizeBytes: played.length + 3,
+      iconDataUrl: TINY_PICTURE_URL,
+      sizeBytes: played.length + TINY_PICTURE.length,
     }),
     expect.objectContaining({
       ...unknown,

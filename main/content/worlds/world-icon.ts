@@ -4,6 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode } from '../../base/errors.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
+import { toDataUrl } from '../icons/image-format.ts';
 
 const log = createLogger('Quickplay');
 
@@ -19,7 +20,7 @@ export async function readWorldIcon(
   if (!isInsidePath(icon, directory)) return null;
   try {
     if ((await stat(icon)).size > MAX_ICON_BYTES) return null;
-    return `data:image/png;base64,${await readFile(icon, 'base64')}`;
+    return toDataUrl('image/png', await readFile(icon)) ?? null;
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') log.warn(`Failed to read ${icon}:`, error);
     return null;

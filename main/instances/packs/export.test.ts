@@ -3,6 +3,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { ContentType } from '../../../bridge/records/content.ts';
 import { Installations } from '../../../tests/installations.ts';
+import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import type { TarnpackManifest } from '../../content/packs/tarnpack-manifest.ts';
@@ -13,7 +14,6 @@ import { getPlatform } from '../../platform/current.ts';
 import type { RecordingPlatform } from '../../platform/recording.ts';
 
 const PACK = path.join(DATA_DIR, '..', 'mine.tarnpack');
-const PNG = `data:image/png;base64,${Buffer.from('\x89PNG\r\n\x1a\n12345678', 'latin1').toString('base64')}`;
 
 let installations: Installations;
 let services: Installations['services'];
@@ -62,7 +62,11 @@ async function exportChosen(selectedPaths?: string[]) {
   const { candidates } = await api.instances.exportTarnpackPreview(id);
   const chosen = candidates.filter(({ defaultChecked }) => defaultChecked).map((each) => each.path);
   (getPlatform() as RecordingPlatform).dialogs.saveAnswers.push(PACK);
-  const options = { name: ' My pack ', selectedPaths: selectedPaths ?? chosen, icon: PNG };
+  const options = {
+    name: ' My pack ',
+    selectedPaths: selectedPaths ?? chosen,
+    icon: TINY_PICTURE_URL,
+  };
   return api.instances.exportTarnpack(id, options);
 }
 
@@ -93,7 +97,7 @@ it.each(['fabric', 'ornithe'])('a %s instance is the same on another machine', a
   expect(await api.installation.previewModpackFile(PACK)).toMatchObject({
     format: 'tarnpack',
     loader: { name: gameType },
-    fallbackIconUrl: PNG,
+    fallbackIconUrl: TINY_PICTURE_URL,
   });
   id = (await api.installation.importFromFile({ filePath: PACK, instanceName: 'Again' }))
     .instanceId;

@@ -1,6 +1,6 @@
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import { fetchIconBytes } from '../../content/icons/icon-bytes.ts';
-import { toDataUrl } from '../../content/icons/image-format.ts';
+import { sniffImageMimeType, toDataUrl } from '../../content/icons/image-format.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import type { Modpack } from './modpack.ts';
 
@@ -19,5 +19,9 @@ export async function findPackIcon(
 export async function keepableIcon(icon: string | undefined): Promise<string | undefined> {
   if (!icon || !/^https?:/i.test(icon)) return icon;
   const picture = await fetchIconBytes(icon);
-  return picture ? toDataUrl(picture.mimeType, picture.bytes) : undefined;
+  if (!picture) return undefined;
+  const bytes = Buffer.from(picture.bytes);
+  // Whatever its server calls it: a drawing could keep every window busy for ever.
+  const type = sniffImageMimeType(bytes);
+  return type.startsWith('image/') ? toDataUrl(type, bytes) : undefined;
 }

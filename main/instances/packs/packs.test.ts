@@ -15,6 +15,7 @@ import { gamesThatRun } from '../../../tests/games.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { hashesOf } from '../../../tests/other-launchers.ts';
 import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
+import { TINY_PICTURE } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
 import { isHiddenLeftover } from '../../base/files/whole-folders.ts';
 import {
@@ -28,6 +29,7 @@ import { appSettings } from '../../core/settings.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
+import { keepableIcon } from './pack-icon.ts';
 
 let installations: Installations;
 let services: Installations['services'];
@@ -88,8 +90,8 @@ const filesOf = (id: string) => hashesOf(inInstance(id));
 describe('a modpack of a platform', () => {
   it.each(['modrinth', 'curseforge'] as const)('from %s becomes an instance', async (source) => {
     services.modrinth.on('GET', '/icon', () => ({
-      headers: { 'content-type': 'image/gif' },
-      body: Buffer.from('GIF89a-more-bytes'),
+      headers: { 'content-type': 'image/png' },
+      body: TINY_PICTURE,
     }));
     const iconUrl = `${services.modrinth.url}/icon`;
     const request = { ...(await requestFor('lantern-road', '1.2.0', source)), iconUrl };
@@ -136,6 +138,14 @@ describe('a modpack of a platform', () => {
 
     const overall = installations.progress.map(({ overallPercentage }) => overallPercentage);
     expect(overall).toEqual(overall.toSorted((a, b) => a - b));
+  });
+
+  it('has no drawing as its picture, which could keep every window busy', async () => {
+    services.modrinth.on('GET', '/icon', () => ({
+      headers: { 'content-type': 'image/svg+xml' },
+      body: '<svg xmlns="http://www.w3.org/2000/svg"/>',
+    }));
+    expect(await keepableIcon(`${services.modrinth.url}/icon`)).toBeUndefined();
   });
 
   it('leaves nothing of a new instance when it can not be read', async () => {

@@ -5,6 +5,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
+import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { QuickplayManager } from './quickplay-manager.ts';
 import { readWorldIcon } from '../../content/worlds/world-icon.ts';
 
@@ -156,9 +157,9 @@ test('the picture of a world comes from its instance only', async () => {
   mkdirSync(path.join(folder, 'one/saves/World'), { recursive: true });
   mkdirSync(path.join(folder, 'two'));
   for (const icon of ['one/saves/World/icon.png', 'two/icon.png']) {
-    writeFileSync(path.join(folder, icon), 'png');
+    writeFileSync(path.join(folder, icon), TINY_PICTURE);
   }
-  expect(await readWorldIcon(instance, 'World')).toBe('data:image/png;base64,cG5n');
+  expect(await readWorldIcon(instance, 'World')).toBe(TINY_PICTURE_URL);
   expect(await readWorldIcon(instance, '../../../two')).toBeNull();
   expect(await readWorldIcon(instance, 'None')).toBeNull();
   writeFileSync(path.join(folder, 'one/saves/World/icon.png'), new Uint8Array(2_000_000));

@@ -15,7 +15,7 @@ test('every picture that can be chosen is there', () => {
 test.each([
   ['', ''],
   ['data:image/png;base64,AA', 'data:image/png;base64,AA'],
-  ['https://cdn.example/a.png', 'https://cdn.example/a.png'],
+  ['https://cdn.example/a.png', remoteImageUrl('https://cdn.example/a.png', { maxWidth: 256 })],
   ['quenfall-icon://icons/a/b.png', expect.stringMatching(/^https:.*\/icons\/a\/b\.png$/)],
   ['Grass', expect.stringContaining('Grass')],
   ['constructor', ''],

@@ -1,4 +1,5 @@
 import { pageAddress } from '../../../bridge/scheme-address.ts';
+import { remoteImageUrl } from './remote-image-url.ts';
 
 const PICTURES = import.meta.glob<string>('../../../resources/instance-icons/*.png', {
   eager: true,
@@ -6,13 +7,17 @@ const PICTURES = import.meta.glob<string>('../../../resources/instance-icons/*.p
   query: '?url',
 });
 
+/** Enough for the largest place on a sharp screen. */
+const MAX_WIDTH = 256;
+
 /**
  * Where the picture of an icon value is: a data address, a stored icon, a web address or the name
  * of a picture that comes with the program. Empty when there is none.
  */
 export function resolveInstanceIconUrl(icon: string | null | undefined): string {
   if (!icon) return '';
-  if (/^(data:|quenfall-icon:\/\/|https?:\/\/)/.test(icon)) return pageAddress(icon);
+  if (/^https?:\/\//.test(icon)) return remoteImageUrl(icon, { maxWidth: MAX_WIDTH });
+  if (/^(data:|quenfall-icon:\/\/)/.test(icon)) return pageAddress(icon);
   return PICTURES[`../../../resources/instance-icons/${icon}.png`] ?? '';
 }
 
