@@ -1,12 +1,10 @@
-import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { promisify } from 'node:util';
-import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { runtimeFor } from '../../gamefiles/java/components.ts';
+import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { GameRunnerError } from './launch-error.ts';
@@ -35,7 +33,9 @@ export async function prepareJava(
   }
 
   const component = runtimeFor(version, { chosen: instance.javaComponent });
-  if (isIntelRuntime(component)) await assertRosetta();
+  await assertRosettaFor(component).catch((error: unknown) => {
+    throw javaNotFound(errorMessage(error));
+  });
   if (!tools.java.isInstalled(component)) await install(component, tools);
   await check(component, tools);
   const executable = tools.java.getExecutablePath(component);
@@ -43,19 +43,6 @@ export async function prepareJava(
   throw javaNotFound(
     `Java runtime "${component}" is not installed. Please install it from Settings > Java.`,
   );
-}
-
-/** With it a Mac runs programs for Intel's processors. It comes with the first that asks for it. */
-async function assertRosetta(): Promise<void> {
-  try {
-    await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
-  } catch (error) {
-    log.error('Programs for Intel can not be run:', errorMessage(error));
-    throw javaNotFound(
-      'This version of the game needs Rosetta, a part of macOS that is not installed yet. Open ' +
-        'Terminal, enter "softwareupdate --install-rosetta" and start the game again.',
-    );
-  }
 }
 
 async function install(component: string, { java, report }: JavaTools): Promise<void> {

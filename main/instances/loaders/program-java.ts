@@ -2,7 +2,8 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
+import { runtimeFor } from '../../gamefiles/java/components.ts';
+import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -23,11 +24,13 @@ export interface JavaPurpose {
  */
 export async function prepareProgramJava(
   run: Pick<InstallRun, 'signal' | 'onProgress'>,
-  { javaVersion }: Pick<ResolvedVersion, 'javaVersion'>,
+  version: Pick<ResolvedVersion, 'javaVersion' | 'gameArch'>,
   purpose: JavaPurpose,
 ): Promise<string> {
   const java = getJavaRuntimeManager();
-  const component = canonicalRuntimeComponent(javaVersion.component);
+  // The game's own: of old versions nobody else may have one for newer Macs.
+  const component = runtimeFor(version);
+  await assertRosettaFor(component);
   if (java.isInstalled(component)) await repair(component, run);
   else await install(component, run, purpose);
   const executable = java.getHeadlessExecutablePath(component);

@@ -1,0 +1,25 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { createLogger } from '../../base/log.ts';
+
+const log = createLogger('Java');
+
+/**
+ * Fails with what the player has to do: with Rosetta a Mac runs programs for Intel's processors, but
+ * it comes only with the first that asks for it.
+ */
+export async function assertRosettaFor(component: string): Promise<void> {
+  if (!isIntelRuntime(component)) return;
+  try {
+    await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
+  } catch (error) {
+    log.error('Programs for Intel can not be run:', errorMessage(error));
+    throw new Error(
+      'This version of the game needs Rosetta, a part of macOS that is not installed yet. Open ' +
+        'Terminal, enter "softwareupdate --install-rosetta" and try again.',
+      { cause: error },
+    );
+  }
+}
