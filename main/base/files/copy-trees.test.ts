@@ -32,6 +32,17 @@ const inside = (name: string) => path.join(folder, name);
 const tree = { source: '', destination: '' };
 beforeEach(() => Object.assign(tree, { source: inside('from'), destination: inside('to/copy') }));
 
+/** As on a drive of another kind, which `change` makes of the file system of another process. */
+async function copyToDrive(change: string): Promise<void> {
+  const preload = `const fs = require('fs'); ${change} require('module').syncBuiltinESMExports();`;
+  writeFileSync(inside('drive.cjs'), preload);
+  const script = `import { copyTrees } from '${import.meta.resolve('./copy-trees.ts')}';
+    await copyTrees([${JSON.stringify(tree)}]);`;
+  writeFileSync(inside('copy.mjs'), script);
+  const env = { ...process.env, NODE_OPTIONS: `--require ${inside('drive.cjs')}` };
+  await promisify(execFile)(process.execPath, [inside('copy.mjs')], { env });
+}
+
 it.skipIf(process.platform === 'win32')(
   'copies what links lead to, but not without end',
   async () => {
@@ -70,20 +81,32 @@ it.skipIf(process.platform === 'win32')(
     symlinkSync('inner/a', inside('from/link'));
     symlinkSync('inner', inside('from/folder'));
     symlinkSync('nowhere', inside('from/lost'));
-    const refusal = `const fs = require('fs');
-      fs.symlinkSync = () => { throw new Error('refused'); };
-      require('module').syncBuiltinESMExports();`;
-    writeFileSync(inside('refusal.cjs'), refusal);
-    const script = `import { copyTrees } from '${import.meta.resolve('./copy-trees.ts')}';
-      await copyTrees([${JSON.stringify(tree)}]);`;
-    writeFileSync(inside('copy.mjs'), script);
-    const env = { ...process.env, NODE_OPTIONS: `--require ${inside('refusal.cjs')}` };
-    await promisify(execFile)(process.execPath, [inside('copy.mjs')], { env });
+    await copyToDrive(`fs.symlinkSync = () => { throw new Error('refused'); };`);
     expect((await listFilesRecursive(tree.destination)).sort()).toEqual([
       'folder/a',
       'inner/a',
       'link',
     ]);
+  },
+);
+
+it.runIf(process.platform === 'linux')(
+  'leaves out nothing where the drive takes two names for one',
+  async () => {
+    mkdirSync(inside('from/Inner'));
+    writeFileSync(inside('from/Inner/a'), 'other');
+    writeFileSync(inside('from/Inner/A'), 'third');
+    await copyToDrive(`
+      const to = '${inside('to')}';
+      const lower = (value) =>
+        typeof value === 'string' && value.startsWith(to) ? to + value.slice(to.length).toLowerCase() : value;
+      for (const name of ['mkdirSync', 'existsSync', 'copyFileSync', 'utimesSync']) {
+        const original = fs[name];
+        fs[name] = (...args) => original(...args.map(lower));
+      }`);
+    const files = await listFilesRecursive(tree.destination);
+    const contents = files.map((name) => readFileSync(path.join(tree.destination, name), 'utf8'));
+    expect(contents.sort()).toEqual(['a', 'other', 'third']);
   },
 );
 

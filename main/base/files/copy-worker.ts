@@ -17,6 +17,7 @@ import path from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorCode, errorMessage } from '../errors.ts';
 import type { CopyMessage, CopyWork } from './copy-trees.ts';
+import { findFreeName } from './free-name.ts';
 
 // Runs beside the program: thousands of small files are copied fastest one after the other, and
 // everybody else would have to wait for that.
@@ -63,12 +64,19 @@ function copyFolder(source: string, destination: string): void {
   const isNew = mkdirSync(destination, { recursive: true }) !== undefined;
   for (const entry of readdirSync(source, { withFileTypes: true })) {
     const { name } = entry;
-    copy(source + path.sep + name, destination + path.sep + name, kindOf(entry), name);
+    const place = destination + path.sep + (isNew ? freeNameIn(destination, name) : name);
+    copy(source + path.sep + name, place, kindOf(entry), name);
   }
   // Fails for one that was deleted meanwhile: it has not come as a whole.
   const status = statSync(source);
   if (isNew) setDate(destination, status);
   passed.pop();
+}
+
+/** In a new folder a name is taken only where the drive takes it for another one: "Home" for "home". */
+function freeNameIn(folder: string, name: string): string {
+  const { name: stem, ext } = path.parse(name);
+  return findFreeName(folder, name, (copy) => `${stem} (${copy})${ext}`) ?? name;
 }
 
 function copyFile(source: string, destination: string): void {
