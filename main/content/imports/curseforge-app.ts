@@ -69,7 +69,9 @@ export const CURSEFORGE_APP: ImportSource = {
     });
     await copyIntoInstance(instance, { source, keep: keepForCurseforgeImport, onStep });
     onStep({ phase: 'finalizing' });
-    await writeCurseforgeAppManifest(instance, description.installedAddons ?? []);
+    await writeCurseforgeAppManifest(instance, description.installedAddons ?? []).catch(
+      (error: unknown) => log.warn(`What "${folder}" says of its content makes no sense:`, error),
+    );
     // The player may have added some by hand.
     await identifyCopiedContent(instance, { launcher: 'CurseForge', log });
     log.info(`Imported CurseForge instance "${folder}" as instance ${instance.id}`);

@@ -258,6 +258,20 @@ it('brings instances of the CurseForge app, with what that knew of their content
   await installations.ended('rails');
 });
 
+it('brings an instance of which the CurseForge app keeps an odd list of its content', async () => {
+  writeFiles(root, {
+    'Instances/Odd/minecraftinstance.json': {
+      gameVersion: '1.20.4',
+      baseModLoader: { name: 'fabric-0.15.3' },
+      installedAddons: [null],
+    },
+    'Instances/Odd/mods/own.jar': 'a mod',
+  });
+  expect(await run('curseforge', 'Odd')).toMatchObject([{ success: true, instanceId: 'odd' }]);
+  expect(loadContentManifest('odd').content).toMatchObject([{ filePath: 'mods/own.jar' }]);
+  await installations.ended('odd');
+});
+
 it('brings profiles of the Modrinth App, while that runs', async () => {
   using _ = writeModrinthApp(path.join(root, 'ModrinthApp'), await gameFolder('World'));
   const { items } = await list('modrinth');
