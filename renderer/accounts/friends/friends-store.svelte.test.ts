@@ -139,6 +139,19 @@ test('the service says how long it wants to be left alone', async () => {
   store.close();
 });
 
+test('whoever looks at friends without a connection sees them soon after it is back', async () => {
+  const online = answer;
+  answer = () => ({ code: 'CONNECTION_ISSUE' });
+  await play(alex);
+  store.open();
+  await pass(SECOND);
+  expect(store.state).toBe('connection_issue');
+  answer = online;
+  await pass(15 * SECOND);
+  expect(store.state).toBe('success');
+  store.close();
+});
+
 test('a manual refresh is forced, but not with every press', async () => {
   await play(alex);
   await pass(SECOND);

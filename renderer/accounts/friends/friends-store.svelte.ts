@@ -16,6 +16,8 @@ import { presenceStore } from './presence-store.svelte.ts';
 const FRIENDS_TICK_MS = 1000;
 const FRIENDS_POLL_OPEN_MS = 60_000;
 const FRIENDS_POLL_CLOSED_MS = 300_000;
+/** Nobody tells when a router is back, and a network that is back may lead nowhere for a moment. */
+const FRIENDS_POLL_UNREACHED_MS = 15_000;
 const FRIENDS_MANUAL_REFRESH_MS = 5000;
 
 export type FriendsState =
@@ -144,7 +146,9 @@ export class FriendsStore {
   }
 
   get #interval(): number {
-    return this.#openCount > 0 ? FRIENDS_POLL_OPEN_MS : FRIENDS_POLL_CLOSED_MS;
+    if (this.#openCount === 0) return FRIENDS_POLL_CLOSED_MS;
+    const isUnreached = this.#state === 'connection_issue';
+    return isUnreached ? FRIENDS_POLL_UNREACHED_MS : FRIENDS_POLL_OPEN_MS;
   }
 
   #followAccount(): void {
