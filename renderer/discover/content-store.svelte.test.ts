@@ -127,7 +127,7 @@ test.each([
     throw new Error(text);
   };
   fakeApi.answer({ content: { modrinth: { getVersions: fail } } });
-  expect(await getVersions('lanterns', 'modrinth')).toEqual(result);
+  expect(await getVersions(sampleProject())).toEqual(result);
 });
 
 test('the content on screen is that of the instance which was asked for last', async () => {

@@ -18,13 +18,16 @@ export function getProject(
   });
 }
 
+/** Those that are what the project is shown as. */
 export function getVersions(
-  projectId: string,
-  source: ContentPlatform,
+  { id: projectId, source, type }: Pick<Project, 'id' | 'source' | 'type'>,
   filter?: { gameVersions?: string[]; loaders?: string[] },
 ): Promise<ContentLoadResult<ProjectVersion[]>> {
+  // The platform lists a project's jars beside its data packs.
+  const isMixed = type === 'datapack' && source === 'modrinth';
+  const wanted = isMixed ? { ...filter, loaders: ['datapack'] } : filter;
   return load('Failed to load versions', async () =>
-    uniqueBy(await api.content[source].getVersions(projectId, filter), ({ id }) => id),
+    uniqueBy(await api.content[source].getVersions(projectId, wanted), ({ id }) => id),
   );
 }
 

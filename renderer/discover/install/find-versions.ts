@@ -31,11 +31,8 @@ export async function findVersionsFor(
   return [];
 }
 
-async function findVersions(
-  { id, source }: Project,
-  filter?: Filter,
-): Promise<readonly ProjectVersion[]> {
-  const result = await getVersions(id, source, filter);
+async function findVersions(project: Project, filter?: Filter): Promise<readonly ProjectVersion[]> {
+  const result = await getVersions(project, filter);
   if (result.kind === 'error') throw new Error(result.message);
   return result.kind === 'ok' ? result.value : [];
 }

@@ -88,8 +88,9 @@ class ProjectStore {
       if (this.#request !== request) return;
       if (result.kind === 'ok') {
         const type = normalizeProjectType(result.value.type, request.type);
-        this.#state = { ...NOTHING, project: { ...result.value, type } };
-        await this.#loadVersions(request, result.value.id, source);
+        const project = { ...result.value, type };
+        this.#state = { ...NOTHING, project };
+        await this.#loadVersions(request, project);
         return;
       }
       if (result.kind === 'error') error ??= result.message;
@@ -102,16 +103,12 @@ class ProjectStore {
     const { project } = this.#state;
     if (!this.#request) return;
     if (!project) await this.load({ ...this.#request });
-    else await this.#loadVersions(this.#request, project.id, project.source);
+    else await this.#loadVersions(this.#request, project);
   }
 
-  async #loadVersions(
-    request: ProjectRequest,
-    projectId: string,
-    source: ContentPlatform,
-  ): Promise<void> {
+  async #loadVersions(request: ProjectRequest, project: Project): Promise<void> {
     this.#state = { ...this.#state, areVersionsLoading: true, versionsError: null };
-    const result = await getVersions(projectId, source);
+    const result = await getVersions(project);
     if (this.#request !== request) return;
     this.#state = {
       ...this.#state,

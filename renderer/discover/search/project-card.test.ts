@@ -91,6 +91,13 @@ test('a mod for an instance comes in the version that fits best', async () => {
   expect(navigationStore.page).toBe('discoverContent');
 });
 
+test('of a mod that is also a data pack, the packs are asked for where it is shown as one', async () => {
+  await install({ type: 'datapack' }, target);
+  expect(fakeApi.calls('content.modrinth.getVersions')).toEqual([
+    ['lanterns', { gameVersions: ['1.20.1'], loaders: ['datapack'] }],
+  ]);
+});
+
 test('without an instance the user picks one, and may think better of it', async () => {
   await install();
   expect(installTargetStore.payload?.project.name).toBe('Lanterns Everywhere');

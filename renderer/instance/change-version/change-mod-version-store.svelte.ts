@@ -96,7 +96,7 @@ class ChangeModVersionStore {
     const instance = instancesStore.getById(target.instanceId);
     const filter =
       instance && contentType === 'mod' ? { loaders: instanceLoaders(instance) } : undefined;
-    const answer = await getVersions(projectId, source, filter);
+    const answer = await getVersions({ id: projectId, source, type: contentType }, filter);
     if (this.#target !== target) return;
     if (answer.kind === 'error') this.#state = answer;
     else if (answer.kind === 'ok' && answer.value.length > 0) {

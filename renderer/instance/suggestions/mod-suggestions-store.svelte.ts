@@ -45,7 +45,7 @@ class ModSuggestionsStore {
     const filter = { gameVersions: [gameVersionOf(instance)], loaders };
     const [project, versions] = await Promise.all([
       getProject(projectId, source),
-      getVersions(projectId, source, filter),
+      getVersions({ id: projectId, source, type: 'mod' }, filter),
     ]);
     const fitting = versions.kind === 'ok' ? versions.value : [];
     const [version] = fitting;

@@ -346,7 +346,12 @@ export const MODS: ProjectPlan[] = [
     versions: [
       { number: '2.0+paper', published: '2024-02-21', games: ['1.20.4'], loaders: ['paper'] },
       { number: '2.0+pack', published: '2024-02-20', games: ['1.20.4'], loaders: ['datapack'] },
-      { number: '2.0', published: '2024-02-19', games: ['1.20.4'], loaders: ['fabric'] },
+      {
+        number: '2.0',
+        published: '2024-02-19',
+        games: ['1.20.1', '1.20.4'],
+        loaders: ['fabric'],
+      },
     ],
   },
   {
