@@ -3,6 +3,7 @@ import type { LoginResult } from '../../../bridge/records/accounts.ts';
 import { until } from '../../../tests/until.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAccount } from '../../base/testing/sample-records.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { AuthStore } from './auth-store.svelte.ts';
 
 const alex = sampleAccount();
@@ -36,6 +37,18 @@ test('changes are followed from before the first answer, and after it failed', a
   fakeApi.fire('auth:state-changed', { accounts: [alex], activeAccount: alex });
   expect(seen).toEqual([undefined, 'Steve']);
   expect(store.accounts).toEqual([alex]);
+});
+
+test.each([
+  ['on the login screen', null],
+  ['beside the account in use', steve],
+])('a player is told %s whose account waits for the keyring', async (_where, activeAccount) => {
+  const state = { accounts: [], activeAccount, sealedNames: ['Alex'] };
+  fakeApi.answer({ auth: { initialize: () => state } });
+  await store.initialize();
+  const told = [store.error, ...toastStore.items.map(({ title }) => title)].filter(Boolean);
+  expect(told).toEqual([expect.stringContaining('Alex: this account can')]);
+  expect(store.error === null).toBe(activeAccount !== null);
 });
 
 test.each<[LoginResult, string | null]>([

@@ -5,9 +5,13 @@ import type {
   LoginResult,
 } from '../../../bridge/records/accounts.ts';
 import { api } from '../../base/api.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { trackEvent } from '../../base/track-event.ts';
 import { m } from '../../messages/messages.ts';
 import { normalizeLoginResult } from './login-error-texts.ts';
+
+/** It is long, and comes while the window has only just opened. */
+const KEYRING_TOAST_DURATION_MS = 20_000;
 
 /**
  * The accounts, as the back end last reported them: what a request changes arrives with an event
@@ -66,9 +70,7 @@ export class AuthStore {
     const state = await this.#request(() => api.auth.initialize(), 'Failed to initialize');
     this.#isInitialized = true;
     this.#takeOver(state ?? this.#state);
-    if (state?.sealedNames) {
-      this.#error = m.login_error_keyring({ names: state.sealedNames.join(', ') });
-    }
+    if (state?.sealedNames) this.#tellSealed(state.sealedNames.join(', '));
   }
 
   /** Answers once the user has finished in the browser. Nothing when that failed or was cancelled. */
@@ -178,6 +180,17 @@ export class AuthStore {
     if (request !== this.#lastRequest) return false;
     this.#isLoading = false;
     return true;
+  }
+
+  #tellSealed(names: string): void {
+    const text = m.login_error_keyring({ names });
+    // With another account in use, nobody sees the login screen.
+    if (this.activeAccount) {
+      const durationMs = KEYRING_TOAST_DURATION_MS;
+      toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, durationMs });
+    } else {
+      this.#error = text;
+    }
   }
 
   #loggedIn(method: AccountType): void {
