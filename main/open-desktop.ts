@@ -1,7 +1,10 @@
 import { mkdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { errorMessage, StartError } from './base/errors.ts';
 import { checkWritable } from './base/files/check-writable.ts';
+import { getDiskSpace } from './base/files/disk-space.ts';
 import { openLog } from './base/log.ts';
+import { platformInfo } from './base/platform-info.ts';
 import { checkStartFiles } from './base/start-files.ts';
 import { HIDDEN_ARGUMENT } from './core/command-line.ts';
 import { secureDnsResolvers } from './core/endpoints.ts';
@@ -20,6 +23,8 @@ import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
 import { Installation } from './platform/installation.ts';
 
+const TEMPORARY_BYTES = 1024 ** 2;
+
 /**
  * The first steps of the start, before any window can exist. They end with the start of the browser
  * that draws the windows, so that the rest of the program loads while the browser does. Hence this
@@ -32,6 +37,7 @@ export async function openDesktop(
   openLog(LOG_FILE);
   const steps: Step[] = [
     { name: 'folder of the launcher', run: checkUserDataDir },
+    { name: 'temporary files', run: findTemporaryRoom },
     { name: 'files read while loading', run: checkStartFiles },
     { name: 'desktop', run: choosePlatform },
     { name: 'single copy', run: () => takeLock(args, onSecondCopy) },
@@ -57,6 +63,14 @@ function checkUserDataDir(): void {
   } catch (error) {
     throw new StartError(`The folder ${USER_DATA_DIR} can't be written: ${errorMessage(error)}`);
   }
+}
+
+/** The browser doesn't start without some, though a full disk is when the launcher can help. */
+async function findTemporaryRoom(): Promise<void> {
+  const { XDG_RUNTIME_DIR: memory } = process.env;
+  if (!platformInfo.isLinux || !memory) return;
+  const { totalBytes, freeBytes } = await getDiskSpace(tmpdir());
+  if (totalBytes > 0 && freeBytes < TEMPORARY_BYTES) process.env.TMPDIR = memory;
 }
 
 function choosePlatform(): void {

@@ -6,6 +6,13 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' ? code : undefined;
 }
 
+const DISK_IS_FULL = new Set(['ENOSPC', 'EDQUOT']);
+
+/** Whether something has failed for want of space. */
+export function isDiskFull(error: unknown): boolean {
+  return DISK_IS_FULL.has(errorCode(error) ?? '');
+}
+
 /** A failure that ends the start of the program with one clear line. */
 export class StartError extends Error {
   override name = 'StartError';

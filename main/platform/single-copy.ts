@@ -96,15 +96,15 @@ export class SingleCopy {
 
   async #listen(onSecondCopy: (args: string[]) => void): Promise<void> {
     const server = net.createServer((socket) => receive(socket, onSecondCopy));
-    const address = this.#newAddress();
-    await new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
-      server.listen(address, resolve);
-    });
-    server.unref();
-    this.#server = server;
-    this.#removeOldSocket();
     try {
+      const address = this.#newAddress();
+      await new Promise<void>((resolve, reject) => {
+        server.once('error', reject);
+        server.listen(address, resolve);
+      });
+      server.unref();
+      this.#server = server;
+      this.#removeOldSocket();
       writeTextAtomic(this.#addressFile, address, { mode: 0o600 });
     } catch (error) {
       // On a full disk, only the launcher itself helps to make room. Later copies find nobody then.

@@ -1,6 +1,7 @@
 /**
  * Loaded into the program before all else: its disk is full as long as the file exists that
- * TARNWICK_FULL_DISK names. As on a real one, files can still be made and emptied, but not filled.
+ * TARNWICK_FULL_DISK names. As on a real one, files can still be made and emptied, but not filled;
+ * and a new folder takes room.
  */
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -52,6 +53,14 @@ await handle.close();
 replace(fs, ['writeSync', 'writevSync'], (syscall) => {
   throw noSpace(syscall);
 });
+replace(
+  fs,
+  ['mkdtempSync'],
+  () => {
+    throw noSpace('mkdtemp');
+  },
+  0,
+);
 replace(fs, ['write', 'writev'], (syscall, args) => {
   process.nextTick(args.at(-1) as (error: Error) => void, noSpace(syscall));
 });

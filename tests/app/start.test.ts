@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Program, waitFor, type ProgramOptions } from './program.ts';
@@ -84,6 +85,14 @@ test('settings survive a restart', async () => {
   expect(await first.quit()).toBe(0);
   const again = await start({ home: first.home });
   expect(await again.api((api) => api.settings.get('notifyGameSnapshot'))).toBe(true);
+});
+
+test('on a full disk the window opens, so that there is somebody to make room', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
+  const fullDisk = pathToFileURL(path.join(import.meta.dirname, 'full-disk.ts'));
+  const env = { TARNWICK_FULL_DISK: home, NODE_OPTIONS: `--import=${fullDisk}` };
+  const program = await start({ home, env });
+  expect(await program.api((api) => api.app.getVersion())).toBe(version);
 });
 
 test.each<[string, (home: string) => { env: Record<string, string>; named: string }]>([

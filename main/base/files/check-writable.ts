@@ -1,7 +1,15 @@
 import { mkdtempSync, rmdirSync } from 'node:fs';
 import path from 'node:path';
+import { isDiskFull } from '../errors.ts';
 
-/** Fails when nothing can be made in a folder. Windows tells that of no folder unless somebody tries. */
+/**
+ * Fails when nothing may be made in a folder. Windows tells that of no folder unless somebody tries.
+ * On a full disk it may, once there is room again.
+ */
 export function checkWritable(folder: string): void {
-  rmdirSync(mkdtempSync(path.join(folder, '.try-')));
+  try {
+    rmdirSync(mkdtempSync(path.join(folder, '.try-')));
+  } catch (error) {
+    if (!isDiskFull(error)) throw error;
+  }
 }

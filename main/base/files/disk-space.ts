@@ -1,22 +1,15 @@
 import { statfs } from 'node:fs/promises';
 import { formatBytes } from '../../../bridge/format-bytes.ts';
-import { errorCode, errorMessage } from '../errors.ts';
+import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { checkWritable } from './check-writable.ts';
 
 const log = createLogger('Files');
 
-const DISK_IS_FULL = new Set(['ENOSPC', 'EDQUOT']);
-
 export interface DiskSpace {
   totalBytes: number;
   /** What this user may still fill. */
   freeBytes: number;
-}
-
-/** Whether something has failed for want of space. */
-export function isDiskFull(error: unknown): boolean {
-  return DISK_IS_FULL.has(errorCode(error) ?? '');
 }
 
 /** Both 0 when the system doesn't tell. */

@@ -1,9 +1,8 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorCode, errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage, isDiskFull } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
-import { isDiskFull } from '../../base/files/disk-space.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import {
   clearHiddenLeftovers,
