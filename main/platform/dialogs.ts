@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
+import { errorMessage } from '../base/errors.ts';
 import { findFreeName } from '../base/files/free-name.ts';
 import { createLogger } from '../base/log.ts';
 import type { BrowserHost } from './browser/host.ts';
@@ -35,12 +36,17 @@ export class DesktopDialogs implements Dialogs {
   }
 
   open(options: Parameters<Dialogs['open']>[0]): Promise<string[]> {
-    return this.#askForFiles({
+    const { title, defaultPath } = options;
+    const request: FileDialogRequest = {
       kind: options.select,
-      title: options.title,
+      title,
       filters: options.filters ?? [],
       multiple: options.multiple ?? false,
-      ...splitDefaultPath(options.defaultPath),
+      ...splitDefaultPath(defaultPath),
+    };
+    return this.#askForFiles(request, (error) => {
+      this.#tell(title, 'No dialog for files can be shown on this system.', errorMessage(error));
+      return [];
     });
   }
 
@@ -56,7 +62,8 @@ export class DesktopDialogs implements Dialogs {
     };
     const [chosen] = await this.#askForFiles(request, () => {
       const place = proposedPlace(request);
-      this.#tellPlace(title, place);
+      const message = 'No dialog for files can be shown on this system. The file is saved as:';
+      this.#tell(title, message, place);
       return [place];
     });
     return chosen;
@@ -103,16 +110,15 @@ export class DesktopDialogs implements Dialogs {
     return button;
   }
 
-  #tellPlace(title: string, place: string): void {
-    const message = 'No dialog for files can be shown on this system. The file is saved as:';
-    this.message({ type: 'info', title, message, detail: place, buttons: ['OK'] }).catch(
-      (error: unknown) => log.warn(`Nobody was told of ${place}:`, error),
+  #tell(title: string, message: string, detail: string): void {
+    this.message({ type: 'info', title, message, detail, buttons: ['OK'] }).catch(
+      (error: unknown) => log.warn(`Nobody was told: ${message} ${detail}`, error),
     );
   }
 
   async #askForFiles(
     request: FileDialogRequest,
-    answerUnasked: () => string[] = () => [],
+    answerUnasked: (error: unknown) => string[],
   ): Promise<string[]> {
     if (this.#isHeadless) {
       log.info(`Nobody can see the dialog "${request.title}": it counts as cancelled`);
@@ -123,7 +129,7 @@ export class DesktopDialogs implements Dialogs {
       return await show(request);
     } catch (error) {
       log.error(`The dialog "${request.title}" can't be shown:`, error);
-      return answerUnasked();
+      return answerUnasked(error);
     }
   }
 }

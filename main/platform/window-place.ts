@@ -71,7 +71,6 @@ export class WindowPlace {
     this.#page = page;
     this.#settledAt = performance.now() + SETTLING_MS;
     const wanted = this.#normalBounds;
-    const isMinimized = this.#isMinimized;
     const { windowId, bounds } = await page.send<{ windowId: number; bounds: BrowserBounds }>(
       'Browser.getWindowForTarget',
     );
@@ -88,7 +87,7 @@ export class WindowPlace {
     }
     if (this.#isMaximized && !isMaximized) this.maximize();
     this.#hasForeignNormal = isMaximized;
-    if (isMinimized) this.minimize();
+    if (this.#isMinimized) this.minimize();
     await this.#read();
   }
 
