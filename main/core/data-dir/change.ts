@@ -1,8 +1,8 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { DataDirChangeResult } from '../../../bridge/records/storage.ts';
-import { errorCode } from '../../base/errors.ts';
-import { getDiskSpace, isDiskFull } from '../../base/files/disk-space.ts';
+import { errorCode, isDiskFull } from '../../base/errors.ts';
+import { getDiskSpace } from '../../base/files/disk-space.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
