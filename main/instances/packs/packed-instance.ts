@@ -31,7 +31,7 @@ export class PackedInstance {
   /** `projectOf` tells what the pack's platform calls what the player has from elsewhere. */
   constructor(
     folder: string,
-    { content, modpackLink }: ContentManifest,
+    { content, modpackLink, awayFromModpack = [] }: ContentManifest,
     projectOf: ReadonlyMap<string, ProjectRef> = new Map(),
   ) {
     const allNamesOf = (item: ContentItem): string[] => [
@@ -53,7 +53,9 @@ export class PackedInstance {
       !item.enabled && allNamesOf(item).some((name) => inUse.has(name));
     this.#players = new Set(this.playersItems.filter((item) => !isSpare(item)).flatMap(allNamesOf));
     this.#before = new Map(
-      this.packItems.flatMap((item) => namesOf(item).map((name) => [name, item] as const)),
+      [...awayFromModpack, ...this.packItems].flatMap((item) =>
+        namesOf(item).map((name) => [name, item] as const),
+      ),
     );
   }
 

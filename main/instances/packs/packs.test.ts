@@ -292,6 +292,18 @@ describe('an update', () => {
     expect(installations.instances.getInstance(id)).toMatchObject({ loaderVersion: '0.15.3' });
   });
 
+  it('leaves switched off what was so before an update that was killed', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    const manifest = loadContentManifest(id);
+    const chainwork = manifest.content.find(({ name }) => name === 'Chainwork')!;
+    // The old file was gone, and the new one not yet there.
+    rmSync(inInstance(id, chainwork.filePath));
+    Object.assign(chainwork, { filePath: `${chainwork.filePath}.disabled`, enabled: false });
+    saveContentManifest(id, manifest);
+    expect(await update()).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'mods'))).toContain('chainwork-3.1.1.jar.disabled');
+  });
+
   it('knows what the player has put there by hand, whatever the list says', async () => {
     const id = await install('lantern-road', '1.1.0');
     const download = async (slug: string, number: string, file: string): Promise<void> => {
