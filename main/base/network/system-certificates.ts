@@ -1,15 +1,19 @@
-import { once } from 'node:events';
+import { execFile } from 'node:child_process';
 import tls from 'node:tls';
-import { Worker } from 'node:worker_threads';
+import { promisify } from 'node:util';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 
 const log = createLogger('Net');
 
-/** Some systems take their time to answer, which the first window must not wait for. */
+/** The runtime's own certificates break their lines elsewhere than those of the system. */
 const READER = `
-const { parentPort } = require('node:worker_threads');
-parentPort.postMessage(require('node:tls').getCACertificates('system'));
+const { getCACertificates } = require('node:tls');
+const contentOf = (certificate) => certificate.replace(/\\s/g, '');
+const known = new Set(getCACertificates('default').map(contentOf));
+const found = new Map(getCACertificates('system').map((each) => [contentOf(each), each]));
+for (const content of known) found.delete(content);
+process.stdout.write(JSON.stringify([...found.values()]));
 `;
 
 /**
@@ -18,13 +22,22 @@ parentPort.postMessage(require('node:tls').getCACertificates('system'));
  */
 export async function trustSystemCertificates(): Promise<void> {
   try {
-    const reader = new Worker(READER, { eval: true });
-    const [found] = (await once(reader, 'message')) as [string[]];
-    const known = new Set(tls.getCACertificates('default'));
-    const further = found.filter((certificate) => !known.has(certificate));
-    // Most have none, and a list of one's own takes 6 MB.
-    if (further.length > 0) tls.setDefaultCACertificates([...known, ...further]);
+    const further = await readFurther();
+    if (further.length === 0) return;
+    tls.setDefaultCACertificates([...tls.getCACertificates('default'), ...further]);
   } catch (error) {
     log.warn('The certificates of the system can not be read:', errorMessage(error));
   }
+}
+
+/**
+ * Some systems take their time to answer, which the first window must not wait for. A thread would
+ * leave 10 MB behind, a process leaves nothing.
+ */
+async function readFurther(): Promise<string[]> {
+  const { stdout } = await promisify(execFile)(process.execPath, ['--eval', READER], {
+    maxBuffer: Infinity,
+    windowsHide: true,
+  });
+  return JSON.parse(stdout) as string[];
 }
