@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { MAX_DOCUMENT_BYTES } from '../packs/pack-document.ts';
+import { MAX_DOCUMENT_BYTES, MAX_TEXT_LENGTH } from '../packs/pack-document.ts';
 import { parseJvmArgs } from './jvm-arguments.ts';
 import { parseIniLike } from './key-value-text.ts';
 import { parseMmcPack, type MmcPack } from './mmc-pack.ts';
@@ -44,7 +44,10 @@ export async function readDocument(file: string): Promise<string> {
 export function parseInstanceCfg(text: string): MmcInstanceSettings {
   const values = parseIniLike(text);
   const isOn = (key: string): boolean => values.get(key) === 'true';
-  const [name, iconKey] = [values.get('name')?.trim(), values.get('iconKey')];
+  const [name, iconKey] = [
+    values.get('name')?.trim().slice(0, MAX_TEXT_LENGTH),
+    values.get('iconKey'),
+  ];
   const modLoaders = isOn('OverrideModDownloadLoaders')
     ? parseLoaderList(values.get('ModDownloadLoaders'))
     : [];

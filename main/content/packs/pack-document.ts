@@ -6,6 +6,9 @@ import { readZipEntry } from '../../base/files/zip-read.ts';
 /** A small archive can hold a document that would take minutes to read, and all memory. */
 export const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
 
+/** For names and the like. A window that shows millions of letters is busy with nothing else. */
+export const MAX_TEXT_LENGTH = 2000;
+
 /** The document that describes a pack; undefined when the archive has none of that name. */
 export async function readPackDocument(
   file: string,
@@ -16,7 +19,11 @@ export async function readPackDocument(
   // Some writers put a byte order mark there, which the decoder takes off.
   const document: unknown = JSON.parse(new TextDecoder().decode(bytes));
   if (!isJsonObject(document)) throw new Error(`Invalid ${name}`);
-  return document;
+  const fields = Object.entries(document).map(([key, value]) => [
+    key,
+    typeof value === 'string' ? value.slice(0, MAX_TEXT_LENGTH) : value,
+  ]);
+  return Object.fromEntries(fields) as Record<string, unknown>;
 }
 
 /** A file as a pack names it. */

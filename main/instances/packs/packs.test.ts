@@ -541,6 +541,26 @@ describe('a pack from a file', () => {
     }
   });
 
+  it('with nonsense about itself can be shown and played', async () => {
+    const manifest = {
+      formatVersion: 1,
+      game: 'minecraft',
+      name: 'N'.repeat(1_000_000),
+      minecraft: { gameType: 'vanilla', minecraftVersion: '1.20.4', modLoaders: 'all' },
+      settings: { memoryMax: 'lots', javaComponent: {}, launcherVisibility: 7 },
+      files: [],
+    };
+    const filePath = await packFile('odd.tarnpack', { 'tarnpack.json': JSON.stringify(manifest) });
+    const preview = await api.installation.previewModpackFile(filePath);
+    expect(preview!.name.length).toBeLessThan(5000);
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    const record = installations.instances.getInstance(id);
+    for (const field of ['memoryMax', 'modLoaders', 'javaComponent', 'launcherVisibility']) {
+      expect(record).not.toHaveProperty(field);
+    }
+  });
+
   it('may hold a file twice, on and off', async () => {
     const pack = { 'overrides/config/a.json': 'on', 'overrides/config/a.json.disabled': 'off' };
     const localFilePath = await mrpack({}, pack);

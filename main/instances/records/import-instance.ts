@@ -18,6 +18,7 @@ import {
   resolveLoaderInstaller,
   type LoaderChoice,
 } from './loader-version.ts';
+import { readRecordFields } from './record-fields.ts';
 
 const log = createLogger('Instances');
 
@@ -153,7 +154,8 @@ export function registerModpackInstance(
 ): InstanceRecord {
   const { projectId, modpackVersionId, source, linked, settings, icon, ...fields } = registration;
   const { resolution } = settings ?? {};
-  const record = list.add({
+  // A stranger's pack may hold anything in them.
+  const stored = readRecordFields({
     ...newRecord({ ...fields, type: 'modpack', installComplete: false }, now()),
     icon: icon || 'Furnace',
     modLoaders: notEmpty(fields.modLoaders),
@@ -168,6 +170,7 @@ export function registerModpackInstance(
     launcherVisibility: settings?.launcherVisibility,
     ...(linked && { modpackInfo: { projectId, versionId: modpackVersionId, source } }),
   });
+  const record = list.add(stored);
   log.info('registerModpackInstance', record.id, list.records.length);
   return record;
 }
