@@ -60,6 +60,10 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
 
   await player.press('Library');
   await player.press('Harbour');
+  await player.press('More');
+  for (const key of ['Tab', 'End', 'Tab'] as const) await player.page.keyboard.press(key);
+  // A menu that the keyboard has left would cover what comes next.
+  await player.page.waitForFunction(`!document.querySelector('[popover="auto"]:popover-open')`);
   await player.press('Files');
   await player.see('saves');
   await player.drop(...outside);
