@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { platformInfo } from '../../base/platform-info.ts';
 
@@ -18,12 +18,13 @@ export async function processStart(pid: number): Promise<string> {
   }
 }
 
-/** Counted from the start of the system, which has an id of its own. */
-async function linuxProcessStart(pid: number): Promise<string> {
-  const [boot, stat] = await Promise.all([
-    readFile('/proc/sys/kernel/random/boot_id', 'utf8'),
-    readFile(`/proc/${pid}/stat`, 'utf8'),
-  ]);
+/**
+ * Counted from the start of the system, which has an id of its own. It reads at once: until a game is
+ * noted, the end of the launcher would lose it.
+ */
+function linuxProcessStart(pid: number): string {
+  const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8');
+  const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
   // The name of the program stands in brackets, and may hold anything.
   const afterName = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
   return `${boot.trim()} ${afterName[19]}`;
