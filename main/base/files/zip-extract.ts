@@ -2,6 +2,7 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { createFolderOnce } from './create-folder.ts';
+import { ensureFreeSpace } from './disk-space.ts';
 import { replaceFile } from './replace-file.ts';
 import { assertSafeArchivePath } from './safe-paths.ts';
 import { ZipArchive } from './zip-archive.ts';
@@ -39,6 +40,10 @@ export async function extractZip(
   await using archive = await ZipArchive.open(file);
   const createFolder = createFolderOnce();
   await createFolder(folder);
+  // A small archive can hold more than any disk, and a full one would trouble all programs.
+  const wanted = archive.entries.filter(({ name }) => placeOf(name) !== undefined);
+  const bytes = wanted.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
+  await ensureFreeSpace(folder, bytes);
 
   const write = async (entry: ZipRecord, place: string): Promise<void> => {
     const target = path.join(folder, place);

@@ -189,3 +189,19 @@ test('an archive is listed without unpacking it, and no entry is read that would
   expect(await readZipEntry(file, 'a.json')).toEqual(Buffer.from('{"a":1}'));
   await expect(readZipEntry(file, 'huge.bin')).rejects.toThrow('too large');
 });
+
+test('an archive that holds more than the disk is not unpacked at all', async () => {
+  const zip = new ZipFile();
+  zip.addBuffer(Buffer.from('small'), 'a.txt');
+  zip.addBuffer(Buffer.from('large'), 'b.txt', { forceZip64Format: true, compress: false });
+  zip.end();
+  const bytes = await buffer(zip.outputStream);
+  // The field of 64-bit sizes in its directory, which begins with the unpacked one.
+  const field = Buffer.from([1, 0, 24, 0]);
+  const at = bytes.indexOf(field, bytes.lastIndexOf('b.txt'));
+  bytes.writeBigUInt64LE(2n ** 52n, at + field.length);
+  await writeFile(file, bytes);
+  const out = path.join(folder, 'out');
+  await expect(extractZip(file, out)).rejects.toMatchObject({ code: 'ENOSPC' });
+  expect(await readdir(out)).toEqual([]);
+});
