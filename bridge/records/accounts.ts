@@ -42,6 +42,8 @@ export type AuthFailureReason =
   | 'service_unavailable'
   | 'account'
   | 'no_game'
+  /** The game is owned, but its player has chosen no name so far. */
+  | 'no_name'
   /** This build has no application that Microsoft knows. */
   | 'not_configured';
 

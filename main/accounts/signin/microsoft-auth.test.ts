@@ -213,11 +213,13 @@ describe('a sign-in that a service refuses', () => {
   });
 
   it.each([
-    [true, 'No Minecraft profile found. The account may not own the game.'],
-    [false, 'This account does not own Minecraft Java Edition'],
-  ])('without a profile, whether the game is owned or not: %s', async (ownsGame, message) => {
+    [true, 'no_name', 'This account has no player name yet'],
+    [false, 'no_game', 'This account does not own Minecraft Java Edition'],
+    [undefined, 'no_game', 'No Minecraft profile found. The account may not own the game.'],
+  ])('without a profile, when the game is owned: %s', async (ownsGame, reason, message) => {
     Object.assign(player, { hasProfile: false, ownsGame });
-    await expect(createAuth().login()).rejects.toMatchObject({ reason: 'no_game', message });
+    if (ownsGame === undefined) services.trouble('/entitlements/mcstore', { status: 503 });
+    await expect(createAuth().login()).rejects.toMatchObject({ reason, message });
   });
 
   it('does not quote an unexpected answer, which may hold a token', async () => {

@@ -82,19 +82,22 @@ export class MicrosoftAuth {
     try {
       return await this.#signedIn(microsoft, minecraft);
     } catch (error) {
-      const hasNoProfile = error instanceof AuthError && error.reason === 'no_game';
-      if (!hasNoProfile || (await this.#mayOwnGame(minecraft.access_token))) throw error;
-      throw new AuthError('This account does not own Minecraft Java Edition', 'no_game');
+      if (!(error instanceof AuthError) || error.reason !== 'no_game') throw error;
+      const ownsGame = await this.#ownsGame(minecraft.access_token);
+      if (ownsGame === undefined) throw error;
+      throw ownsGame
+        ? new AuthError('This account has no player name yet', 'no_name')
+        : new AuthError('This account does not own Minecraft Java Edition', 'no_game');
     }
   }
 
-  /** Only chooses between two texts, so that it must not be what fails. */
-  async #mayOwnGame(accessToken: string): Promise<boolean> {
+  /** Only chooses between texts, so that it must not be what fails: undefined when nobody knows. */
+  async #ownsGame(accessToken: string): Promise<boolean | undefined> {
     try {
       return await this.#chain.ownsGame(accessToken);
     } catch (error) {
       log.debug('Could not ask who owns the game:', errorMessage(error));
-      return true;
+      return undefined;
     }
   }
 

@@ -22,6 +22,7 @@ const REASON_MESSAGES: Partial<Record<AuthFailureReason, Message>> = {
   rate_limited: m.login_error_rate_limited,
   ports_unavailable: m.login_error_ports,
   no_game: m.login_error_no_game,
+  no_name: m.login_error_no_name,
   account: m.login_error_account,
   not_configured: m.login_error_not_configured,
 };
