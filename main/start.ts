@@ -100,7 +100,7 @@ function connectNetwork(): void {
     headersFor: requestHeadersFor,
     mayAskInClear: isServiceAddress,
     proxy: findProxySettings(),
-    certificates: trustSystemCertificates(),
+    certificates: trustSystemCertificates,
     ...(appSettings.secureDns && { secureDnsResolvers }),
   });
 }

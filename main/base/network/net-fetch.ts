@@ -3,6 +3,7 @@ import { createBrotliDecompress, createGunzip } from 'node:zlib';
 import type { Agent as HttpAgent, Dispatcher } from 'undici';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
+import { service } from '../service.ts';
 import { Agent, EnvHttpProxyAgent, request } from './http-client.ts';
 import type { ProxySettings } from './proxy-settings.ts';
 import { SecureDns } from './secure-dns.ts';
@@ -36,8 +37,11 @@ export interface NetworkOptions {
   mayAskInClear?: (address: URL) => boolean;
   /** Requests wait for the answer: which way they leave the machine. */
   proxy?: Promise<ProxySettings | undefined>;
-  /** Requests wait until it is known whose certificates count. */
-  certificates?: Promise<void>;
+  /**
+   * Settles whose certificates count, which requests wait for. The first one begins it: it would hold
+   * up the first window.
+   */
+  certificates?: () => Promise<void>;
 }
 
 /**
@@ -51,7 +55,7 @@ const MAX_REDIRECTS = 10;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
-let dispatcher: Dispatcher | Promise<Dispatcher> = new Agent();
+let getDispatcher: () => Dispatcher | Promise<Dispatcher> = service(() => new Agent());
 let headersFor: NonNullable<NetworkOptions['headersFor']> = () => ({});
 let mayAskInClear: NonNullable<NetworkOptions['mayAskInClear']> = () => true;
 let isOpen = false;
@@ -60,9 +64,10 @@ let isOpen = false;
 export function openNetwork(options: NetworkOptions = {}): void {
   const { secureDnsResolvers: resolvers, proxy, certificates } = options;
   const connections = resolvers ? { connect: { lookup: new SecureDns({ resolvers }).lookup } } : {};
-  dispatcher = Promise.all([proxy, certificates]).then(([found]) =>
-    createDispatcher(connections, found),
-  );
+  getDispatcher = service(async () => {
+    const [found] = await Promise.all([proxy, certificates?.()]);
+    return createDispatcher(connections, found);
+  });
   if (options.headersFor) headersFor = options.headersFor;
   if (options.mayAskInClear) mayAskInClear = options.mayAskInClear;
   isOpen = true;
@@ -105,7 +110,7 @@ export async function plainFetch(
   let ownHeaders = requestHeaders(options, packed.type);
   for (let redirects = 0; ; redirects++) {
     const answer = await request(url, {
-      dispatcher: await dispatcher,
+      dispatcher: await getDispatcher(),
       method: method as Dispatcher.HttpMethod,
       headers: { ...headersFor(url), ...ownHeaders },
       ...(body !== undefined && { body }),

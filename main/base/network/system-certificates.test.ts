@@ -20,7 +20,7 @@ test.runIf(process.platform === 'linux')('whom the system trusts is trusted', as
     const file = path.join(folder, 'system.pem');
     writeFileSync(file, certificate.cert);
     vi.stubEnv('SSL_CERT_FILE', file);
-    openNetwork({ certificates: trustSystemCertificates() });
+    openNetwork({ certificates: trustSystemCertificates });
     expect(await ask()).toEqual({ title: 'one' });
   } finally {
     vi.unstubAllEnvs();

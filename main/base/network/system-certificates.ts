@@ -31,7 +31,7 @@ export async function trustSystemCertificates(): Promise<void> {
 }
 
 /**
- * Some systems take their time to answer, which the first window must not wait for. A thread would
+ * Some systems take their time to answer, and the program must go on meanwhile. A thread would
  * leave 10 MB behind, a process leaves nothing.
  */
 async function readFurther(): Promise<string[]> {
