@@ -6,6 +6,9 @@ import { createLogger } from '../log.ts';
 
 const log = createLogger('Net');
 
+/** Every request waits for it. */
+const LIMIT_MS = 15_000;
+
 /** The runtime's own certificates break their lines elsewhere than those of the system. */
 const READER = `
 const { getCACertificates } = require('node:tls');
@@ -37,6 +40,7 @@ export async function trustSystemCertificates(): Promise<void> {
 async function readFurther(): Promise<string[]> {
   const { stdout } = await promisify(execFile)(process.execPath, ['--eval', READER], {
     maxBuffer: Infinity,
+    timeout: LIMIT_MS,
     windowsHide: true,
   });
   return JSON.parse(stdout) as string[];
