@@ -6,7 +6,14 @@
 //   exitCode   how it ends
 //   curedBy    a file, and a text in it, with which the game runs as usual in place of all that
 // It also imitates the tools that loader installers and OptiFine run; see real-tools.ts.
-import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -78,7 +85,9 @@ async function play() {
   }
   if (plan.curedBy && holds(plan.curedBy)) plan = usualGame();
   const run = { args, env: process.env, cwd: process.cwd(), pid: process.pid };
-  write('tiny-game-run.json', JSON.stringify(run, null, 2));
+  // Tests read it as soon as it is there.
+  write('tiny-game-run.json.new', JSON.stringify(run, null, 2));
+  renameSync('tiny-game-run.json.new', 'tiny-game-run.json');
   // A real Java ends with this code when it is asked to stop.
   process.on('SIGTERM', () => process.exit(143));
   noteQuickPlay();
