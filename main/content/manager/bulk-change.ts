@@ -6,7 +6,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
-import type { withContentLock } from '../../core/instance-lock.ts';
+import type { Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { resolveSelectors } from './content-selectors.ts';
@@ -26,7 +26,7 @@ export async function changeMany(
   instanceId: string,
   selectors: readonly ContentSelector[],
   change: Change,
-  withLock: typeof withContentLock,
+  withLock: Lock,
 ): Promise<BulkContentResult> {
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return refused('instance_not_found');

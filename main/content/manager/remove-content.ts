@@ -10,7 +10,7 @@ import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
-import { withContentLock, withInstanceLock } from '../../core/instance-lock.ts';
+import { withContentLock, withInstanceLock, type Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { deleteWorldFolder } from '../worlds/world-folders.ts';
 import { changeMany, type Change } from './bulk-change.ts';
@@ -47,10 +47,7 @@ export function removeContentBulk(
 }
 
 /** A mod can go while a world is copied, but not that world. */
-function lockFor(
-  instanceId: string,
-  selectors: readonly ContentSelector[],
-): typeof withInstanceLock {
+function lockFor(instanceId: string, selectors: readonly ContentSelector[]): Lock {
   if (!getInstances().getInstance(instanceId)) return withContentLock;
   const { entries } = resolveSelectors(loadContentManifest(instanceId), selectors);
   const hasWorld = entries.some(({ contentType }) => contentType === 'world');
