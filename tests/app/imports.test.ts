@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { hashesOf, inFolder, mmcInstance, writeOfficialLauncher } from '../other-launchers.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { zip, type Entries } from '../services/archives.ts';
+import { until } from '../until.ts';
 import { Player } from './player.ts';
 import { Program, waitFor } from './program.ts';
 
@@ -12,12 +13,14 @@ let services: Services;
 let program: Program;
 let player: Player;
 let launcher: string;
+let before: Record<string, string>;
 
 beforeAll(async () => {
   services = await startServices();
   const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
   launcher = path.join(home, '.minecraft');
   await writeOfficialLauncher(launcher, services);
+  before = await hashesOf(launcher);
   program = await Program.start(services, { home, env: { HOME: home } });
   player = await Player.at(program, 'imports');
 });
@@ -32,7 +35,6 @@ test.runIf(process.platform === 'linux')(
   'a player of another launcher finds everything here, and there too',
   async () => {
     player.explainFailure(program);
-    const before = await hashesOf(launcher);
     await player.see('Your library is already here');
     await player.see('4 profile(s)');
     await player.take('offer');
@@ -49,7 +51,8 @@ test.runIf(process.platform === 'linux')(
     await player.see('All set');
     await player.see('Old Forge: Loader version 0.0.1 not found for 1.20.1');
     await player.take('done');
-    expect(await hashesOf(launcher)).toEqual(before);
+    // A file that only tried the drive may be about to go.
+    await until(async () => expect(await hashesOf(launcher)).toEqual(before));
 
     await player.press('Continue');
     await player.press('Tarnwick');
