@@ -1,9 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { DBus } from '../main/platform/linux/dbus.ts';
-import { findOnPath } from './on-path.ts';
+import { findProgram } from './programs.js';
 
-const DAEMON = findOnPath('dbus-daemon');
+const DAEMON = findProgram('dbus-daemon');
 
 /** Not every machine has one. */
 export const hasMessageBus = DAEMON !== undefined;

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
+import { passedOver } from '../tests/programs.js';
 import { build, fail, missingBrowser, nodeFile, prepare, root, run } from './prepare.mjs';
 
 const bin = (file) => path.join(root, 'node_modules', file);
@@ -41,6 +42,11 @@ if (!isQuick) {
   const [name, args] = programTests;
   console.log(`\n${name}`);
   passed.push(tell(name, run(nodeFile(), args)));
+}
+if (!isQuick) {
+  for (const { tests, package: name } of passedOver()) {
+    console.log(`\nPassed over: the tests ${tests}. They need the package ${name}.`);
+  }
 }
 const failures = passed.filter((isPassed) => !isPassed).length;
 console.log(`\nchecks: ${passed.length - failures} passed, ${failures} failed`);

@@ -3,9 +3,12 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { GameSession, GameSessionState } from '../../bridge/records/game.ts';
+import { findProgram } from '../programs.js';
 import { startServices, type Services } from '../services/all.ts';
 import { optifineInstaller } from '../services/optifine.ts';
 import { Program, waitFor } from './program.ts';
+
+const JAVA = findProgram('java');
 
 let services: Services;
 let program: Program;
@@ -149,7 +152,7 @@ describe('an instance that is installed', () => {
   });
 
   test.skipIf(!hasJava())('runs with a real Java', async () => {
-    await program.api((api) => api.instances.update('fragile', { javaPath: '/usr/bin/java' }));
+    await program.api((api, javaPath) => api.instances.update('fragile', { javaPath }), JAVA);
     expect(await launch('fragile')).toEqual({ success: true });
     const { lines } = await untilState('fragile', 'stopped');
     expect(lines[0]).toMatch(/^Started at \d+$/);
@@ -247,9 +250,11 @@ function isAlive(pid: number): boolean {
   }
 }
 
+/** macOS has a file of this name that only says where to get one. */
 function hasJava(): boolean {
+  if (!JAVA) return false;
   try {
-    execFileSync('/usr/bin/java', ['-version'], { stdio: 'ignore' });
+    execFileSync(JAVA, ['-version'], { stdio: 'ignore' });
     return true;
   } catch {
     return false;

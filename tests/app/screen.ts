@@ -1,8 +1,8 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { findOnPath } from '../on-path.ts';
+import { findProgram } from '../programs.js';
 
-const PROGRAM = findOnPath('Xvfb');
+const PROGRAM = findProgram('Xvfb');
 
 /** Not every machine has a program that makes one. */
 export const hasScreen = PROGRAM !== undefined;

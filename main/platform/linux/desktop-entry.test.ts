@@ -1,16 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import {
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { findProgram } from '../../../tests/programs.js';
 import { until } from '../../../tests/until.ts';
 import {
   desktopEntry,
@@ -43,17 +36,14 @@ test('the desktop learns how the program looks and starts, and is told anew only
   rmSync(dataHome, { recursive: true });
 });
 
-test.skipIf(!existsSync('/usr/bin/gio'))(
-  'GNOME starts a program whose path has a "%"',
-  async () => {
-    const folder = mkdtempSync(path.join(tmpdir(), '100%-'));
-    const [program, entry, trace] = ['program', 'a.desktop', 'trace'].map((name) =>
-      path.join(folder, name),
-    ) as [string, string, string];
-    writeFileSync(program, `#!/bin/sh\necho "$1" > "${trace}"\n`, { mode: 0o755 });
-    writeFileSync(entry, desktopEntry({ Exec: execLine([program, '50%']) }));
-    execFileSync('gio', ['launch', entry]);
-    await until(() => expect(readFileSync(trace, 'utf8')).toBe('50%\n'));
-    rmSync(folder, { recursive: true });
-  },
-);
+test.skipIf(!findProgram('gio'))('GNOME starts a program whose path has a "%"', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), '100%-'));
+  const [program, entry, trace] = ['program', 'a.desktop', 'trace'].map((name) =>
+    path.join(folder, name),
+  ) as [string, string, string];
+  writeFileSync(program, `#!/bin/sh\necho "$1" > "${trace}"\n`, { mode: 0o755 });
+  writeFileSync(entry, desktopEntry({ Exec: execLine([program, '50%']) }));
+  execFileSync('gio', ['launch', entry]);
+  await until(() => expect(readFileSync(trace, 'utf8')).toBe('50%\n'));
+  rmSync(folder, { recursive: true });
+});
