@@ -488,7 +488,9 @@ export const API = {
 
   dataDir: {
     get: request<() => DataDirInfo>('data-dir:get'),
-    /** Restarts the program, which then moves the data. */
+    /** Whether a change to this folder opens what lies there, and moves nothing. */
+    isLibrary: request<(folder: string) => boolean>('data-dir:is-library'),
+    /** Restarts the program, which then moves the data, or opens what lies there. */
     change: request<(folder: string) => DataDirChangeResult>('data-dir:change'),
     /** The user's choice when the start could not reach or move the data. */
     recover: request<(choice: 'retry' | 'fallback') => void>('data-dir:recover'),

@@ -140,6 +140,7 @@ export const PARAMETERS = {
   settings_storage_confirm_uninstall: ['name'],
   settings_storage_confirm_uninstall_multi: ['count'],
   settings_storage_free_of: ['free', 'total'],
+  settings_storage_open_confirm_message: ['folder'],
   settings_storage_selected_count: ['count'],
   settings_storage_uninstall_failed_title: ['count'],
   settings_storage_uninstall_n: ['count'],

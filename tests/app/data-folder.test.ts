@@ -1,8 +1,9 @@
-import { existsSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
+import { Player } from './player.ts';
 import { Program, waitFor } from './program.ts';
 
 let services: Services;
@@ -27,6 +28,9 @@ function dataIn(folder: string): Promise<true> {
   });
 }
 
+const change = (folder: string) =>
+  program.api((api, target: string) => api.dataDir.change(target), folder);
+
 const instanceFolders = () =>
   program.api(async (api) => {
     await api.instances.initialize();
@@ -40,8 +44,6 @@ test('the data moves, is waited for when its drive is gone, and is found again',
   expect(await instanceFolders()).toContain(path.join(home, 'instances/latest-release'));
   writeFileSync(path.join(home, 'instances/latest-release/options.txt'), 'fov:1');
 
-  const change = (folder: string) =>
-    program.api((api, target: string) => api.dataDir.change(target), folder);
   expect(await change(path.join(home, 'inside'))).toEqual({ success: false, error: 'nested' });
   expect(await change(moved)).toEqual({ success: true });
   await dataIn(moved);
@@ -65,4 +67,37 @@ test('the data moves, is waited for when its drive is gone, and is found again',
   await page.evaluate(`window.api.dataDir.recover('retry')`);
   expect((await versions).versions.length).toBeGreaterThan(0);
   expect(await instanceFolders()).toContain(path.join(moved, 'instances/latest-release'));
+});
+
+test('an evening without the drive is found again in the default folder', async () => {
+  const home = path.join(program.home, 'data');
+  const moved = path.join(drive, 'games');
+  let player = await Player.signedIn(program, 'data-folder');
+  player.explainFailure(program);
+  renameSync(moved, `${moved}-unplugged`);
+  await player.page.evaluate('void api.instances.initialize()');
+  await player.press('Use default location');
+  await dataIn(home);
+  await instanceFolders();
+  renameSync(`${moved}-unplugged`, moved);
+  // Without a game the new library holds nothing that should keep the data from moving there.
+  expect(await program.api((api, folder: string) => api.dataDir.isLibrary(folder), home)).toBe(
+    false,
+  );
+  writeFileSync(path.join(home, 'instances/latest-release/options.txt'), 'fov:2');
+
+  expect(await change(moved)).toEqual({ success: true });
+  await dataIn(moved);
+  player = await player.goesOnWith(program);
+  await player.press('Settings');
+  await player.press('Storage');
+  await player.press('Reset to default');
+  await player.see('Open this library?');
+  await player.take('open');
+  await player.press('Open and restart');
+  await dataIn(home);
+  expect(await instanceFolders()).toContain(path.join(home, 'instances/latest-release'));
+  const options = (folder: string): string =>
+    readFileSync(path.join(folder, 'instances/latest-release/options.txt'), 'utf8');
+  expect([options(home), options(moved)]).toEqual(['fov:2', 'fov:1']);
 });

@@ -8,7 +8,7 @@ import { isSameFilesystem } from '../../base/files/move.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
-import { holdsData } from './data-folder.ts';
+import { isLibrary } from './data-folder.ts';
 
 const log = createLogger('DataDir');
 
@@ -48,9 +48,9 @@ export async function changeDataDir(
   let holdsLibrary = false;
   try {
     await mkdir(target, { recursive: true });
-    const names = isDefault ? [] : await readdir(target);
-    holdsLibrary = !isDefault && holdsData(target);
-    if (names.length > 0 && !holdsLibrary) return { success: false, error: 'not-empty' };
+    holdsLibrary = await isLibrary(target, defaultDataDir);
+    const isFree = isDefault || holdsLibrary || (await readdir(target)).length === 0;
+    if (!isFree) return { success: false, error: 'not-empty' };
     if (!(await options.isReadableName(target)))
       return { success: false, error: 'unreadable-name' };
     const shortage = holdsLibrary ? undefined : await findShortage(current, target);
@@ -63,7 +63,7 @@ export async function changeDataDir(
   const queue = (): void =>
     writeBootConfig(bootFile, {
       dataDir: isDefault ? undefined : target,
-      // The drive of an earlier start is back: its library is there already.
+      // The drive of an earlier start is back, or the library that was made without it is wanted.
       prevDataDir: holdsLibrary ? undefined : current,
     });
   try {

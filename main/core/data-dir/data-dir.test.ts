@@ -21,6 +21,7 @@ import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { changeDataDir } from './change.ts';
+import { isLibrary } from './data-folder.ts';
 import { moveDataDirEntries } from './move-entries.ts';
 import { DataDirStartup } from './startup.ts';
 
@@ -324,10 +325,19 @@ describe('a change of the folder', () => {
     expect(readBootConfig(bootFile)).toEqual({ dataDir: old, isMarked: true });
   });
 
-  test('to a folder that holds a library moves nothing', async () => {
-    const drive = path.join(home, 'drive');
-    fill(drive, { 'instances.json': 'earlier' });
-    expect(await change(drive)).toEqual({ success: true });
-    expect(readBootConfig(bootFile)).toEqual({ dataDir: drive });
+  test.each([
+    ['a folder that holds a library', 'drive', 'instances.json', true],
+    ['the default one with an instance', 'default', 'instances/a/.empty', true],
+    ['the default one that was played', 'default', 'instances/latest-release/options.txt', true],
+    ['the default one, never used', 'default', 'instances/latest-release/.shown', false],
+  ])('to %s opens what lies there, or moves the data', async (_, name, file, isOpened) => {
+    const folder = path.join(home, name);
+    fill(folder, { 'instances.json': 'earlier', [file]: '' });
+    expect(await isLibrary(folder, path.join(home, 'default'))).toBe(isOpened);
+    expect(await change(folder)).toEqual({ success: true });
+    expect(readBootConfig(bootFile)).toEqual({
+      ...(name === 'drive' && { dataDir: folder }),
+      ...(!isOpened && { prevDataDir: old }),
+    });
   });
 });

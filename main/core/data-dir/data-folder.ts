@@ -1,11 +1,42 @@
 import { existsSync } from 'node:fs';
+import { opendir } from 'node:fs/promises';
 import path from 'node:path';
+import { DEFAULT_INSTANCE_IDS } from '../../../bridge/default-instances.ts';
+import { errorCode } from '../../base/errors.ts';
+import { isSamePath } from '../../base/files/safe-paths.ts';
 
 /** An empty file that says whose folder it is. */
 export const DATA_MARK = '.tarnwick';
 export const LIBRARY = 'instances.json';
 
+const ALWAYS_THERE = new Set<string>(DEFAULT_INSTANCE_IDS);
+
 /** Whether our data lies in a folder: in one that was made in the place of a lost drive's it doesn't. */
 export function holdsData(folder: string): boolean {
   return [DATA_MARK, LIBRARY].some((name) => existsSync(path.join(folder, name)));
+}
+
+/**
+ * Whether choosing a folder opens the library that lies there, and moves nothing. In the default
+ * folder the program has made one for whoever did without his drive: it counts once it was used.
+ */
+export async function isLibrary(folder: string, defaultDataDir: string): Promise<boolean> {
+  if (!holdsData(folder)) return false;
+  return !isSamePath(folder, defaultDataDir) || holdsInstances(folder);
+}
+
+/** Whether a player has made an instance there, or has files in one that is always there. */
+export async function holdsInstances(folder: string): Promise<boolean> {
+  const instances = path.join(folder, 'instances');
+  try {
+    for await (const entry of await opendir(instances, { recursive: true })) {
+      const isFolder = entry.isDirectory();
+      const isMade = entry.parentPath === instances && !ALWAYS_THERE.has(entry.name);
+      // Systems hide files of their own in folders that they have shown.
+      if ((!isFolder || isMade) && !entry.name.startsWith('.')) return true;
+    }
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  }
+  return false;
 }

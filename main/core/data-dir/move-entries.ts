@@ -6,11 +6,10 @@ import { errorMessage } from '../../base/errors.ts';
 import { copyTrees } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
 import { flushFolder } from '../../base/files/flush.ts';
-import { folderSize } from '../../base/files/folder-size.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
-import { holdsData } from './data-folder.ts';
+import { holdsData, holdsInstances } from './data-folder.ts';
 
 const log = createLogger('DataDir');
 
@@ -131,7 +130,7 @@ async function takePlaces(names: string[], from: string, target: string): Promis
 /** Worlds can't be downloaded again: instances that stood in the way stay where the player finds them. */
 async function removeReplaced(aside: string): Promise<void> {
   try {
-    const hasInstances = (await folderSize(path.join(aside, 'instances'))) > 0;
+    const hasInstances = await holdsInstances(aside);
     const names = (await isThere(aside)) ? await readdir(aside) : [];
     const removed = names.filter((name) => !hasInstances || !name.startsWith('instances'));
     await removeEntries(removed, aside);

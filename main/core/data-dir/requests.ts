@@ -1,4 +1,5 @@
 import { getCompileCacheDir } from 'node:module';
+import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import { systemClock } from '../../base/clock.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
@@ -9,6 +10,7 @@ import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR } from '../paths.ts';
 import { getInstallations } from '../registry.ts';
 import { restart, whenIdle } from '../restart.ts';
 import { changeDataDir } from './change.ts';
+import { isLibrary } from './data-folder.ts';
 import { getDataDirStartup } from './startup.ts';
 
 /** The answer reaches the page before that. */
@@ -19,6 +21,7 @@ export function registerDataDirRequests(): void {
   const startup = getDataDirStartup();
   serve(API.dataDir, {
     get: () => ({ current: DATA_DIR, default: DEFAULT_DATA_DIR }),
+    isLibrary: (folder) => isLibrary(path.resolve(folder), DEFAULT_DATA_DIR),
     change: (folder) =>
       changeDataDir(folder, {
         bootFile: BOOT_FILE,

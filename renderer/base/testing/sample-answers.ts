@@ -277,6 +277,7 @@ export const sampleAnswers: EveryAnswer = {
       current: '/home/alex/.local/share/tarnwick',
       default: '/home/alex/.local/share/tarnwick',
     }),
+    isLibrary: () => false,
     change: success,
     recover: done,
   },

@@ -4,8 +4,8 @@ import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
 
-/** Has the back end restart and move the data there; says why it can't. */
-export async function moveDataFolder(folder: string): Promise<void> {
+/** Has the back end restart, and move the data there or open what lies there; says why it can't. */
+export async function changeDataFolder(folder: string): Promise<void> {
   let message: string | undefined;
   try {
     const answer = await api.dataDir.change(folder);
