@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmdirSync,
   rmSync,
@@ -57,7 +58,7 @@ function fill(folder: string, files: Record<string, string>): void {
 const read = (...parts: string[]): string => readFileSync(path.join(...parts), 'utf8');
 const list = (folder: string): string[] => readdirSync(folder).sort();
 
-const targets: [string, () => string][] = [['on one volume', () => path.join(home, 'new')]];
+const targets: [string, () => string][] = [['on one volume', () => path.join(home, 'new/data')]];
 if (hasOtherVolume) targets.push(['to another volume', () => path.join(otherVolume, 'new')]);
 
 describe.each(targets)('a move %s', (_name, chooseTarget) => {
@@ -73,7 +74,7 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
 
   beforeEach(() => {
     target = chooseTarget();
-    mkdirSync(target);
+    mkdirSync(target, { recursive: true });
   });
 
   test('takes the data along and leaves the rest', async () => {
@@ -82,6 +83,32 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
     expect(list(target)).toEqual(['instances', 'instances.json']);
     expect(list(path.join(target, 'instances'))).toEqual(['a', 'empty', 'link']);
     expect(read(target, 'instances/link/world')).toBe('mine');
+  });
+
+  test('keeps links leading where they led, also when it goes on after it was killed', async () => {
+    const own = path.join(old, 'instances/a');
+    fill(home, { 'shared/pack': 'shared' });
+    fill(old, { 'instances/b/mods/mod': 'mod' });
+    const links: Record<string, [text: string, file: string]> = {
+      absolute: [path.join(old, 'instances/b/mods'), 'mod'],
+      relative: ['../b/mods', 'mod'],
+      around: ['../../../old/instances/b/mods', 'mod'],
+      leading: ['absolute', 'mod'],
+      outside: ['../../../shared', 'pack'],
+      'outside-absolute': [path.join(home, 'shared'), 'pack'],
+      staying: ['../../note.txt', ''],
+      top: ['../..', 'instances/b/mods/mod'],
+    };
+    for (const [name, [text]] of Object.entries(links)) symlinkSync(text, path.join(own, name));
+    const readAll = (folder: string) =>
+      Object.entries(links).map(([name, [, file]]) => read(folder, name, file));
+    const before = readAll(own);
+    const isOneVolume = statSync(target).dev === statSync(old).dev;
+    if (isOneVolume) renameSync(path.join(old, 'instances'), path.join(target, 'instances'));
+    await move();
+    const moved = path.join(target, 'instances/a');
+    expect(readAll(moved)).toEqual(before);
+    expect(readlinkSync(path.join(moved, 'relative'))).toBe('../b/mods');
   });
 
   test('replaces what stands in the way, but never worlds', async () => {

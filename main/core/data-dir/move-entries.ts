@@ -10,18 +10,15 @@ import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
 import { holdsData, holdsInstances } from './data-folder.ts';
+import { mendLinks, type LinkMove } from './moved-links.ts';
 
 const log = createLogger('DataDir');
 
 /** Copies gather here, beside the places that they take once all have arrived. */
 const ARRIVALS = '.arriving';
 
-export interface DataMove {
-  source: string;
-  /** It must exist. */
-  target: string;
-  /** Names at the top of the source. Others stay behind. */
-  isMoved: (name: string) => boolean;
+/** The target must exist. */
+export interface DataMove extends LinkMove {
   /** 0 to 100. */
   onProgress: (percent: number) => void;
   /** An earlier start has copied everything, and was ended while it tidied up. */
@@ -40,6 +37,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
     if (!existsSync(arrivals) && !holdsData(target)) throw new Error(`The data is gone: ${target}`);
   } else if (await isSameFilesystem(source, target)) {
     await takePlaces((await readdir(source)).filter(isMoved), source, target);
+    await mendLinks(target, move);
     onProgress(100);
     return;
   }
@@ -49,6 +47,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
       // Of a move that a power cut has ended.
       await removeAll(arrivals);
       await copyAll((await readdir(source)).filter(isMoved), move, arrivals);
+      await mendLinks(arrivals, move);
       await flushFolder(arrivals);
       noteArrival(true);
     }

@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto';
+import { realpathSync } from 'node:fs';
+import { readdir, readlink, symlink } from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage } from '../../base/errors.ts';
+import { renameReplacing } from '../../base/files/move.ts';
+import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { statusOf } from '../../base/files/status.ts';
+import { createLogger } from '../../base/log.ts';
+
+const log = createLogger('DataDir');
+
+export interface LinkMove {
+  source: string;
+  target: string;
+  /** Names at the top of the source. Others stay behind. */
+  isMoved: (name: string) => boolean;
+}
+
+/**
+ * Makes those links anew that the move would cut: relative ones that lead out of the data, and full
+ * paths into it. The folder is the target, or holds what will get its places there. Doing it again
+ * changes nothing, so a move that was killed meanwhile can go on.
+ */
+export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
+  // A relative link starts from where its folder really lies.
+  const [source, target] = [realpathSync(move.source), realpathSync(move.target)];
+
+  /** The place after the move of what had this one before. */
+  const newPlaceOf = (place: string): string => {
+    const root = [source, move.source].find((root) => isInsidePath(place, root));
+    if (root === undefined) return place;
+    const inner = place.slice(root.length);
+    const [top] = inner.split(path.sep).filter(Boolean);
+    return top === undefined || move.isMoved(top) ? path.join(target, inner) : place;
+  };
+
+  const mend = async (link: string): Promise<void> => {
+    const text = await readlink(link);
+    const parent = path.dirname(path.relative(folder, link));
+    const destination = newPlaceOf(path.resolve(source, parent, text));
+    if (path.resolve(target, parent, text) === destination) return;
+    const anew = `${link}.${randomUUID().slice(0, 8)}`;
+    // Only Windows asks for the kind, and lets users make no other links than junctions to folders.
+    const isFile = (await statusOf(destination))?.isFile();
+    await symlink(destination, anew, isFile ? 'file' : 'junction');
+    await renameReplacing(anew, link);
+  };
+
+  for await (const link of linksIn(folder, move.isMoved)) {
+    await mend(link).catch((error: unknown) => {
+      log.warn(`The link ${link} may lead nowhere now:`, errorMessage(error));
+    });
+  }
+}
+
+async function* linksIn(
+  folder: string,
+  isWanted: (name: string) => boolean = () => true,
+): AsyncGenerator<string> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+    log.warn(`Links in ${folder} may lead nowhere now:`, errorMessage(error));
+    return [];
+  });
+  for (const entry of entries.filter(({ name }) => isWanted(name))) {
+    const place = path.join(folder, entry.name);
+    if (entry.isSymbolicLink()) yield place;
+    else if (entry.isDirectory()) yield* linksIn(place);
+  }
+}
