@@ -551,6 +551,19 @@ describe('a repair', () => {
     expect(services.modrinth.requests).toEqual([]);
   });
 
+  test('notices an emptied mod of which only one hash is known', async () => {
+    const items = [
+      await given('fabric', 'flint-api', '0.96.4'),
+      await given('fabric', 'chainwork', '3.1.1'),
+    ];
+    const known = items.map((item) => ({ ...item, fileHash: { sha1: item.fileHash.sha1 } }));
+    saveContentManifest('fabric', { schemaVersion: 1, content: known });
+    put('fabric', items[0]!.filePath, '');
+    const report = { healthy: 1, repaired: 1 };
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject(report);
+    expect(readFileSync(path.join(root, 'fabric', items[0]!.filePath))).not.toHaveLength(0);
+  });
+
   test('without a network leaves everything as it is', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
     rmSync(path.join(root, 'fabric', item.filePath));

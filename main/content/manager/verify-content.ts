@@ -83,15 +83,17 @@ async function findDamage(
   } catch {
     return 'missing';
   }
-  const expected = item.fileHash.sha512;
+  // CurseForge tells no SHA-512.
+  const algorithm = item.fileHash.sha512 ? 'sha512' : 'sha1';
+  const expected = item.fileHash[algorithm];
   if (!expected) return undefined;
   const known = hashes[item.filePath];
   try {
-    const sha512 =
+    const digest =
       known && sameSizeAndMtime(known, facts)
-        ? known.sha512
-        : await fileDigest(itemPath(instance, item), 'sha512');
-    return sha512 === expected.toLowerCase() ? undefined : 'hash-mismatch';
+        ? known[algorithm]
+        : await fileDigest(itemPath(instance, item), algorithm);
+    return digest === expected.toLowerCase() ? undefined : 'hash-mismatch';
   } catch (error) {
     log.warn(`Failed to hash ${item.filePath}:`, error);
     return 'hash-mismatch';
