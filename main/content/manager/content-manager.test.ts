@@ -316,7 +316,10 @@ describe('installing', () => {
   test('a file of the player that has the same name stays', async () => {
     put('fabric', 'mods/flint-api-0.96.4.jar', 'built at home');
     await given('fabric', 'flint-api', '0.96.4');
-    expect(entriesOf('fabric')).toEqual(['mods/flint-api-0.96.4 (2).jar']);
+    expect(entriesOf('fabric')).toEqual([
+      'mods/flint-api-0.96.4.jar',
+      'mods/flint-api-0.96.4 (2).jar',
+    ]);
     const own = path.join(root, 'fabric', 'mods/flint-api-0.96.4.jar');
     expect(readFileSync(own, 'utf8')).toBe('built at home');
   });
@@ -633,6 +636,42 @@ describe('files that the player put there', () => {
     });
     installing = [];
     expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 0, addedLocal: 0 });
+  });
+
+  test('get no second copy beside them', async () => {
+    const flint = await given('other', 'flint-api', '0.92.0');
+    put('quilt', 'mods/renamed.jar', await bytesOf('flint-api', '0.96.4'));
+    expect(await content.bulk.copyToInstance('other', 'quilt', [flint])).toMatchObject({
+      skipped: [{ error: 'already_installed' }],
+    });
+
+    rmSync(path.join(root, 'fabric/mods/a'), { recursive: true });
+    const { project, version } = await find('lanterns-everywhere', '2.1.0');
+    const { missingRequired } = await content.mods.resolveDependencies('fabric', version, project);
+    expect(missingRequired).toMatchObject([{}, { project: { name: 'Flint API' } }]);
+    const options = { preresolvedDependencies: missingRequired };
+    expect(await content.mods.install('fabric', version, project, options)).toMatchObject({
+      dependenciesInstalled: [{ name: 'Chainwork' }],
+    });
+  });
+
+  test('are asked for once, and only until the player has enough of it', async () => {
+    const { project, version } = await find('chainwork', '3.1.1');
+    const asked = () => services.modrinth.requestsTo('/v2/version_files').length;
+    services.modrinth.requests.length = 0;
+    services.modrinth.trouble('/v2/version_files', 'hang', 1);
+    const cancelling = new AbortController();
+    const options = { installDependencies: false, abortSignal: cancelling.signal };
+    const installed = getContentManager().installContent('fabric', version, project, options);
+    await until(() => expect(asked()).toBe(1));
+    cancelling.abort();
+    await expect(installed).rejects.toThrow('aborted');
+    expect(filesOf('fabric')).not.toContain('mods/chainwork-3.1.1.jar');
+
+    await content.manifest.refresh('fabric');
+    const before = asked();
+    await given('fabric', 'chainwork', '3.1.1');
+    expect(asked()).toBe(before);
   });
 
   test('are all listed when they are copies of one mod, of which an update changes the one in use', async () => {

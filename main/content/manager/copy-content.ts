@@ -18,19 +18,21 @@ import { freeCopyName, itemContentFolder, itemPath } from './content-folders.ts'
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, type ContentTools } from './content-tools.ts';
+import { listNewFiles } from './reconcile-content.ts';
 
 /** Copies items into another instance. The source may be running. */
 export async function copyContentToInstance(
   sourceId: string,
   targetId: string,
   selectors: readonly ContentSelector[],
-  { now }: ContentTools,
+  tools: ContentTools,
 ): Promise<BulkContentResult> {
   const source = getInstances().getInstance(sourceId);
   const target = getInstances().getInstance(targetId);
   if (!source || !target || sourceId === targetId) return refused('instance_not_found');
   if (isInstanceRunning(target)) return refused('instance_running');
 
+  await listNewFiles(targetId, tools);
   return withContentLock([sourceId, targetId], async () => {
     const { entries, failed } = selectItems(loadContentManifest(sourceId), selectors);
     const manifest = loadContentManifest(targetId);
@@ -43,7 +45,7 @@ export async function copyContentToInstance(
         continue;
       }
       try {
-        const copy = await copyItem(item, { source, target, now: now() });
+        const copy = await copyItem(item, { source, target, now: tools.now() });
         copies.push(copy);
         // So that the same file isn't copied twice.
         manifest.content.push(copy);

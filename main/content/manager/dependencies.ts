@@ -101,7 +101,7 @@ export async function findSwitchedOff(
  * Finds items by their project, also as the platform of the wanted ones calls it. An item whose
  * file is gone doesn't count, and of several copies the one in use does.
  */
-async function lookThroughContent(
+export async function lookThroughContent(
   instance: InstanceRecord,
   wanted: readonly ProjectWithVersion[],
   { platforms }: ContentTools,

@@ -7,6 +7,7 @@ import type {
   UnmetNeed,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import {
   withArrivalsLock,
   withContentLock,
@@ -22,11 +23,12 @@ import {
   toContentDependencyRefs,
 } from './content-manifest.ts';
 import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
-import { findSwitchedOff, resolveDependencies } from './dependencies.ts';
+import { findSwitchedOff, lookThroughContent, resolveDependencies } from './dependencies.ts';
 import { failed, installErrorOf, installFile } from './install-file.ts';
+import { listNewFiles } from './reconcile-content.ts';
 
 export interface ContentInstallOptions extends InstallContentOptions {
-  /** Ends the download of the item itself. */
+  /** Ends the download of the item itself, and the wait for platforms before it. */
   abortSignal?: AbortSignal;
 }
 
@@ -45,6 +47,9 @@ export function installContent(
     if (!takesContent(instance, contentType)) {
       return failed(`Content type '${contentType}' is not supported on vanilla instances`);
     }
+    const hasNewFiles =
+      contentType !== 'world' &&
+      (await unlessAborted(listNewFiles(instanceId, tools), abortSignal));
     const { project, version } = wanted;
     const install = { project, version, contentType, origin, filePath, abortSignal };
     const result = await installFile(instance, install, tools, lockFor(contentType));
@@ -52,6 +57,12 @@ export function installContent(
 
     const needed = await neededProjects(instanceId, wanted, options, tools);
     if (!needed) return { ...result, dependenciesInstalled: [] };
+    if (hasNewFiles) {
+      // Whoever chose these before may not have known that they are there.
+      const projects = [wanted, ...needed.projects];
+      const findInstalled = await lookThroughContent(instance, projects, tools);
+      needed.projects = needed.projects.filter(({ project: { id } }) => !findInstalled(id));
+    }
     const { installed, unmet } = await installDependencies(instance, needed.projects, {
       origin,
       tools,

@@ -5,6 +5,7 @@ import type {
   UnmanagedFile,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { isSwitchedOff } from '../../../bridge/switched-off.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstallations, getInstances } from '../../core/registry.ts';
 import { lookUpProjects, type ProjectRef } from '../platforms/project-lookup.ts';
@@ -57,6 +58,19 @@ export async function reconcileInstalling(
     }
     return { ...counts, manifest };
   });
+}
+
+/**
+ * Lists what the player has put there by hand since, so that the game doesn't find a second copy
+ * beside it. Answers whether there was any; otherwise no platform is asked.
+ */
+export async function listNewFiles(instanceId: string, tools: ContentTools): Promise<boolean> {
+  const instance = getInstances().getInstance(instanceId);
+  if (!instance) return false;
+  const unlisted = await scanRawUnmanagedFiles(instance, loadContentManifest(instanceId));
+  if (unlisted.every(({ filename }) => isSwitchedOff(filename))) return false;
+  await reconcileInstalling(instanceId, tools);
+  return true;
 }
 
 interface Answers {
