@@ -344,9 +344,15 @@ describe('installing', () => {
   });
 
   test('what only the pages of CurseForge may hand out is refused', async () => {
-    expect(await install('fabric', ['gilded-compass', '1.0.9', 'curseforge'])).toEqual({
+    const withheld = ['gilded-compass', '1.0.9', 'curseforge'] as const;
+    expect(await install('fabric', [...withheld])).toEqual({
       success: false,
       error: 'Download URL not available (distribution restricted)',
+    });
+    const { project, version } = await find(...withheld);
+    services.curseforge.trouble('/v1/mods', { status: 410 });
+    expect(await content.mods.install('fabric', version, project)).toMatchObject({
+      failure: { reason: 'http', status: 410 },
     });
   });
 

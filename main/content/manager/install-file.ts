@@ -78,7 +78,12 @@ export async function installFile(
 ): Promise<InstallContentResult> {
   const file = mainFileOf(wanted.version);
   if (!file) return failed('No file available for this version');
-  const url = file.url ?? (await askForUrl(wanted, file, tools));
+  let { url } = file;
+  try {
+    url ??= await askForUrl(wanted, file, tools);
+  } catch (error) {
+    return failedWith(error);
+  }
   if (!url) return failed(DISTRIBUTION_RESTRICTED);
 
   const manifest = loadContentManifest(instance.id);

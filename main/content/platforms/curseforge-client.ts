@@ -25,6 +25,7 @@ import { curseforgeSearchParams, MAX_PAGE_SIZE, MAX_RESULTS } from './curseforge
 import { checkCurseforgeUpdates } from './curseforge-updates.ts';
 import type {
   FingerprintPlatform,
+  OnFailure,
   ReadOptions,
   UpdateCandidate,
   UpdateCheckOptions,
@@ -160,7 +161,10 @@ export class CurseforgeClient implements FingerprintPlatform {
     this.#cache.invalidate(fileKey(versionId));
   }
 
-  async getVersionsByIds(ids: readonly string[]): Promise<Map<string, ProjectVersion>> {
+  async getVersionsByIds(
+    ids: readonly string[],
+    onFailure?: OnFailure,
+  ): Promise<Map<string, ProjectVersion>> {
     if (!this.#apiKey()) return new Map();
     const lists = await Promise.all(
       chunksOf(ids, FILES_PER_REQUEST).map(async (chunk, index) => {
@@ -170,6 +174,7 @@ export class CurseforgeClient implements FingerprintPlatform {
           const offset = index * FILES_PER_REQUEST;
           const failure = `Batch file fetch failed for chunk at offset ${offset}:`;
           log.warn(failure, errorMessage(error));
+          onFailure?.(error);
           return [];
         }
       }),
@@ -179,13 +184,9 @@ export class CurseforgeClient implements FingerprintPlatform {
 
   async getDownloadUrl(projectId: string, fileId: string): Promise<string | null> {
     if (!this.#apiKey()) return null;
-    try {
-      const path = `${filePath(projectId, fileId)}/download-url`;
-      return (await this.#request<Answer<string | null>>(path)).data || null;
-    } catch (error) {
-      log.debug(`No address for the file ${fileId} of ${projectId}:`, errorMessage(error));
-      return null;
-    }
+    const path = `${filePath(projectId, fileId)}/download-url`;
+    const answer = await nullIfMissing(this.#request<Answer<string | null>>(path), [403, 404]);
+    return answer?.data || null;
   }
 
   /** In HTML. */

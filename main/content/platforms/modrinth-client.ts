@@ -25,6 +25,7 @@ import { modrinthSearchParams } from './modrinth-search.ts';
 import { checkModrinthUpdates } from './modrinth-updates.ts';
 import type {
   HashPlatform,
+  OnFailure,
   ReadOptions,
   UpdateCandidate,
   UpdateCheckOptions,
@@ -129,14 +130,18 @@ export class ModrinthClient implements HashPlatform {
     return (await this.#readVersion(versionId)).changelog ?? '';
   }
 
-  async getVersionsByIds(ids: readonly string[]): Promise<Map<string, ProjectVersion>> {
+  async getVersionsByIds(
+    ids: readonly string[],
+    onFailure?: OnFailure,
+  ): Promise<Map<string, ProjectVersion>> {
     const found = new Map<string, ProjectVersion>();
     for (const id of ids) {
       const known = this.#cache.get<ProjectVersion>(versionKey(id));
       if (known) found.set(id, known);
     }
     const unknown = ids.filter((id) => !found.has(id));
-    for (const record of await this.#readInChunks<ModrinthVersion>('versions', unknown)) {
+    const records = await this.#readInChunks<ModrinthVersion>('versions', unknown, onFailure);
+    for (const record of records) {
       const version = mapModrinthVersion(record);
       this.#cache.set(versionKey(version.id), version, API_CACHE_TTL.VERSIONS);
       found.set(version.id, version);
@@ -236,7 +241,11 @@ export class ModrinthClient implements HashPlatform {
   }
 
   /** Without those that could not be had. */
-  async #readInChunks<T>(kind: 'projects' | 'versions', ids: readonly string[]): Promise<T[]> {
+  async #readInChunks<T>(
+    kind: 'projects' | 'versions',
+    ids: readonly string[],
+    onFailure?: OnFailure,
+  ): Promise<T[]> {
     const found: T[] = [];
     for (const [index, chunk] of chunksOf([...new Set(ids)], IDS_PER_REQUEST).entries()) {
       try {
@@ -245,6 +254,7 @@ export class ModrinthClient implements HashPlatform {
       } catch (error) {
         const offset = index * IDS_PER_REQUEST;
         log.warn(`Failed to read ${kind} from offset ${offset} on:`, errorMessage(error));
+        onFailure?.(error);
       }
     }
     return found;

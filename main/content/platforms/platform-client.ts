@@ -25,7 +25,10 @@ export interface PlatformClient {
   /** Null only for what the platform doesn't have. */
   findVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null>;
   /** By id, without those that could not be had. */
-  getVersionsByIds(ids: readonly string[]): Promise<Map<string, ProjectVersion>>;
+  getVersionsByIds(
+    ids: readonly string[],
+    onFailure?: OnFailure,
+  ): Promise<Map<string, ProjectVersion>>;
   /** The newer versions, by the candidates' keys. Fails when none of its first look-ups worked. */
   checkUpdates(
     candidates: readonly UpdateCandidate[],
@@ -49,7 +52,7 @@ export interface HashPlatform extends PlatformClient {
 export interface FingerprintPlatform extends PlatformClient {
   /** By fingerprint. */
   matchFingerprints(fingerprints: readonly number[]): Promise<Map<number, ProjectVersion>>;
-  /** Null when the author allows downloads from the platform's own pages only. */
+  /** Null only when the author allows downloads from the platform's own pages only. */
   getDownloadUrl(projectId: string, fileId: string): Promise<string | null>;
 }
 
@@ -58,6 +61,9 @@ export interface ContentPlatforms {
   modrinth: HashPlatform;
   curseforge: FingerprintPlatform;
 }
+
+/** Learns why some of what was asked for is missing. What it throws ends the look-up. */
+export type OnFailure = (error: unknown) => void;
 
 export interface ReadOptions {
   /** Asks the platform even when an earlier answer is still good. */

@@ -10,10 +10,12 @@ class PlatformError extends Error {
   /** The HTTP status, when an answer arrived. */
   readonly status: number | undefined;
 
-  constructor(platform: string, { kind, status, message }: FetchError, ifForbidden?: string) {
+  constructor(platform: string, cause: FetchError, ifForbidden?: string) {
+    const { kind, status, message } = cause;
     // A retired interface never comes back.
     const advice = { 403: ifForbidden, 410: 'update the launcher' }[status ?? 0];
-    super(`${kind}: ${platform} API error (${advice ? `${message}, ${advice}` : message})`);
+    const text = advice ? `${message}, ${advice}` : message;
+    super(`${kind}: ${platform} API error (${text})`, { cause });
     this.status = status;
   }
 }
@@ -62,12 +64,15 @@ export function idPart(id: string): string {
   return encodeURIComponent(id);
 }
 
-/** Null in place of an answer that says that there is no such thing. */
-export async function nullIfMissing<T>(answer: Promise<T>): Promise<T | null> {
+/** Null in place of an answer that says, by one of these statuses, that there is no such thing. */
+export async function nullIfMissing<T>(
+  answer: Promise<T>,
+  statuses: readonly number[] = [404],
+): Promise<T | null> {
   try {
     return await answer;
   } catch (error) {
-    if (error instanceof PlatformError && error.status === 404) return null;
+    if (error instanceof PlatformError && statuses.includes(error.status ?? 0)) return null;
     throw error;
   }
 }

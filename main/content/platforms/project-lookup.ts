@@ -1,7 +1,7 @@
 import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
 import type { ContentSource, Project } from '../../../bridge/records/content.ts';
 import { createLogger } from '../../base/log.ts';
-import type { ContentPlatforms } from './platform-client.ts';
+import type { ContentPlatforms, OnFailure } from './platform-client.ts';
 
 const log = createLogger('Content');
 
@@ -12,12 +12,13 @@ export interface ProjectRef {
 }
 
 /**
- * Asks each platform once for all of its projects. What can't be had is only missing: the lookup
- * serves names and pictures.
+ * Asks each platform once for all of its projects. What can't be had is only missing: mostly the
+ * lookup serves names and pictures.
  */
 export async function lookUpProjects(
   wanted: readonly ProjectRef[],
   platforms: ContentPlatforms,
+  onFailure?: OnFailure,
 ): Promise<(ref: ProjectRef) => Project | undefined> {
   const lists = await Promise.all(
     CONTENT_PLATFORMS.map(async (platform): Promise<Project[]> => {
@@ -28,6 +29,7 @@ export async function lookUpProjects(
         return await platforms[platform].getProjects(ids);
       } catch (error) {
         log.warn(`Failed to fetch projects of ${platform}:`, error);
+        onFailure?.(error);
         return [];
       }
     }),

@@ -4,7 +4,7 @@ import type {
   ContentSource,
   ProjectVersion,
 } from '../../../bridge/records/content.ts';
-import type { ContentPlatforms } from './platform-client.ts';
+import type { ContentPlatforms, OnFailure } from './platform-client.ts';
 
 /** Names a version of a platform, as manifests do. */
 export interface VersionRef {
@@ -16,11 +16,12 @@ export interface VersionRef {
 export async function lookUpVersions(
   wanted: readonly VersionRef[],
   platforms: ContentPlatforms,
+  onFailure?: OnFailure,
 ): Promise<(ref: VersionRef) => ProjectVersion | undefined> {
   const lookUp = async (platform: ContentPlatform): Promise<Map<string, ProjectVersion>> => {
     const ofPlatform = wanted.filter(({ source }) => source === platform);
     const ids = [...new Set(ofPlatform.map(({ versionId }) => versionId))];
-    return ids.length > 0 ? platforms[platform].getVersionsByIds(ids) : new Map();
+    return ids.length > 0 ? platforms[platform].getVersionsByIds(ids, onFailure) : new Map();
   };
   const [modrinth, curseforge] = await Promise.all([lookUp('modrinth'), lookUp('curseforge')]);
   const found = { modrinth, curseforge };

@@ -264,6 +264,12 @@ describe('updates of a modpack', () => {
     );
     const other = await updates.previewModpack(instance.id);
     expect(other?.diff).toMatchObject({ added: { length: 5 }, updated: [{ name: 'Chainwork' }] });
+    services.curseforge.trouble('/v1/mods', { status: 404 });
+    const nameless = await updates.previewModpack(instance.id);
+    expect(nameless?.diff).toMatchObject({
+      added: { length: 5 },
+      updated: [{ name: 'Chainwork' }],
+    });
     services.curseforge.trouble('/files', { status: 404 });
     expect((await updates.previewModpack(instance.id))?.diff.added).toEqual([]);
   });

@@ -13,6 +13,7 @@ import { lookUpProjects, type ProjectRef } from '../../content/platforms/project
 import { phaseProgress } from '../install/phase-progress.ts';
 import {
   gameTypeOfLoader,
+  platformFailure,
   type CollectedFiles,
   type CollectTools,
   type Modpack,
@@ -49,14 +50,21 @@ async function collectFiles(
   const text = `Resolving mod files (0/${filesTotal})`;
   onProgress(phaseProgress('collecting_files', text, { filesTotal }));
   const fileIds = new Set(entries.map(({ fileID }) => String(fileID)));
-  const versions = await platforms.curseforge.getVersionsByIds([...fileIds]);
+  const versions = await platforms.curseforge.getVersionsByIds([...fileIds], (error) => {
+    throw platformFailure(error);
+  });
   // The pack may name another project than the file's.
   const refOf = ({ fileID, projectID }: CurseforgeManifestFile): ProjectRef => ({
     source: 'curseforge',
     projectId: versions.get(String(fileID))?.projectId ?? String(projectID),
   });
-  // What a file is, and so its folder, is known of its project only.
-  const projectOf = await lookUpProjects(entries.map(refOf), platforms);
+  // What an archive is, and so its folder, is known of its project only. Mods only lack their names.
+  const hasArchives = [...versions.values()].some(({ files: [file] }) =>
+    file?.filename.toLowerCase().endsWith('.zip'),
+  );
+  const projectOf = await lookUpProjects(entries.map(refOf), platforms, (error) => {
+    if (hasArchives) throw platformFailure(error);
+  });
 
   const files: PackFile[] = [];
   const unknown: string[] = [];

@@ -21,14 +21,20 @@ export async function findSources(
   return findOnModrinth(asked, platforms);
 }
 
-/** CurseForge may still tell an address that it leaves out of its lists. */
 function isWithheld({ urls, source }: PackFile): boolean {
   return urls.length === 0 && source === 'curseforge';
 }
 
+/** CurseForge may still tell an address that it leaves out of its lists. */
 async function askForUrl(file: PackFile, { curseforge }: ContentPlatforms): Promise<PackFile> {
-  const url = await curseforge.getDownloadUrl(file.projectId, file.versionId);
-  return url ? { ...file, urls: [url] } : file;
+  // Without an id it could not even be asked what the file is.
+  if (!file.versionId) return file;
+  try {
+    const url = await curseforge.getDownloadUrl(file.projectId, file.versionId);
+    return url ? { ...file, urls: [url] } : file;
+  } catch (failure) {
+    return { ...file, failure };
+  }
 }
 
 /** Many authors offer there what CurseForge keeps to itself. */
@@ -38,9 +44,8 @@ async function findOnModrinth(
 ): Promise<PackFile[]> {
   const mayAsk = (file: PackFile): boolean =>
     !(isWithheld(file) && appSettings.disableModrinthBlockedModFallback);
-  const hashes = files.flatMap((file) =>
-    file.urls.length === 0 && mayAsk(file) ? (file.hashes.sha1 ?? []) : [],
-  );
+  const isSought = (file: PackFile): boolean => file.urls.length === 0 && mayAsk(file);
+  const hashes = files.flatMap((file) => (isSought(file) ? (file.hashes.sha1 ?? []) : []));
   if (hashes.length === 0) return files;
   try {
     const versions = await modrinth.batchGetVersionsFromHashes(hashes, 'sha1');
@@ -52,8 +57,8 @@ async function findOnModrinth(
       log.info(`Found blocked mod on Modrinth: ${file.path}`);
       return { ...file, urls: [url] };
     });
-  } catch (error) {
-    log.warn('Modrinth blocked-file fallback lookup failed:', errorMessage(error));
-    return files;
+  } catch (failure) {
+    log.warn('Modrinth blocked-file fallback lookup failed:', errorMessage(failure));
+    return files.map((file) => (isSought(file) ? { ...file, failure } : file));
   }
 }

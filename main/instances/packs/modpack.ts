@@ -7,10 +7,12 @@ import type {
   Project,
   ProjectVersion,
 } from '../../../bridge/records/content.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { toContentDependencyRefs } from '../../content/manager/content-manifest.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import { classifyInstallError, InstallError } from '../../gamefiles/downloads/install-failure.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import type { ModpackRegistration } from '../records/import-instance.ts';
 
@@ -34,7 +36,7 @@ export interface Modpack extends Pick<
   loaderVersion: string | undefined;
   /** Folders in the archive whose content belongs into the instance; later ones win. */
   overrideFolders: string[];
-  /** What the pack doesn't hold itself. Never fails for what platforms don't tell. */
+  /** What the pack doesn't hold itself. Fails when a platform must tell it and can't be asked. */
   collectFiles(tools: CollectTools): Promise<CollectedFiles>;
 }
 
@@ -46,6 +48,8 @@ export interface CollectedFiles {
 
 export interface CollectTools extends Pick<InstallRun, 'onProgress'> {
   platforms: ContentPlatforms;
+  /** What the player has switched off or chosen himself is known again by its project only. */
+  isUpdate: boolean;
 }
 
 /** A file that a pack wants in its instance. */
@@ -53,6 +57,8 @@ export interface PackFile extends PackFileState {
   contentType: ContentType;
   /** Tried in their order. Empty when the platform hands it out on its own pages only. */
   urls: string[];
+  /** Why a platform that may have an address could not be asked for it. */
+  failure?: unknown;
   hashes: FileHashes;
   /** 0 when unknown. */
   size: number;
@@ -71,6 +77,14 @@ export function gameTypeOfLoader(loader: { name: string } | undefined): GameType
   const gameType = GAME_TYPE_BY_PACK_LOADER.get(loader.name.toLowerCase());
   if (!gameType) throw new Error(`Unsupported modpack loader: ${loader.name}`);
   return gameType;
+}
+
+/**
+ * Of a platform on which an installation depends. Another attempt may help in any case: some refuse
+ * for a while those who ask too much.
+ */
+export function platformFailure(error: unknown, detail = errorMessage(error)): InstallError {
+  return new InstallError(detail, { ...classifyInstallError(error), retryable: true, detail });
 }
 
 /** What the manifest says of a file that came with a pack. */

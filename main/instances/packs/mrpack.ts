@@ -7,8 +7,14 @@ import {
   readMrpackIndex,
   type MrpackFile,
 } from '../../content/packs/mrpack-index.ts';
-import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
-import { gameTypeOfLoader, log, type Modpack, type PackFile } from './modpack.ts';
+import {
+  gameTypeOfLoader,
+  log,
+  platformFailure,
+  type CollectTools,
+  type Modpack,
+  type PackFile,
+} from './modpack.ts';
 
 /** A modpack in Modrinth's format. */
 export async function openMrpack(file: string): Promise<Modpack> {
@@ -26,9 +32,9 @@ export async function openMrpack(file: string): Promise<Modpack> {
     loaderVersion: loader?.version,
     // Those for servers are none of the player's.
     overrideFolders: ['overrides', 'client-overrides'],
-    async collectFiles({ platforms }) {
+    async collectFiles(tools) {
       const files = mrpackClientFiles(index).map(toPackFile);
-      return { files: await identify(files, platforms), unknown: [] };
+      return { files: await identify(files, tools), unknown: [] };
     },
   };
 }
@@ -49,7 +55,10 @@ function toPackFile(file: MrpackFile): PackFile {
 }
 
 /** The pack only says where its files are; Modrinth knows by their hashes what they are. */
-async function identify(files: PackFile[], { modrinth }: ContentPlatforms): Promise<PackFile[]> {
+async function identify(
+  files: PackFile[],
+  { platforms: { modrinth }, isUpdate }: CollectTools,
+): Promise<PackFile[]> {
   const hashes = files.flatMap(({ hashes: { sha512 } }) => sha512 ?? []);
   if (hashes.length === 0) return files;
   try {
@@ -60,6 +69,7 @@ async function identify(files: PackFile[], { modrinth }: ContentPlatforms): Prom
       return { ...file, version, projectId: version.projectId, versionId: version.id };
     });
   } catch (error) {
+    if (isUpdate) throw platformFailure(error);
     log.warn('Failed to resolve Modrinth metadata:', errorMessage(error));
     return files;
   }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { pathWhen } from '../../../bridge/switched-off.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
@@ -12,7 +13,7 @@ import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { findSources } from './find-sources.ts';
-import { labelOf, type Modpack, type PackFile } from './modpack.ts';
+import { labelOf, platformFailure, type Modpack, type PackFile } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 
 /** The content platforms serve fewer at once than the game's own servers. */
@@ -25,14 +26,18 @@ export interface PackFiles {
   missing: PackFile[];
 }
 
-/** Fails when the game needs a file that only the player can fetch, and that isn't there yet. */
+/**
+ * Fails when the game needs a file that only the player can fetch, and that isn't there yet, or when
+ * a platform that may have it can't be asked.
+ */
 export async function collectPackFiles(
   run: InstallRun,
   pack: Modpack,
   instance: PackedInstance,
   platforms: ContentPlatforms,
 ): Promise<PackFiles> {
-  const { files: named, unknown } = await pack.collectFiles({ ...run, platforms });
+  const isUpdate = instance.versionId !== undefined;
+  const { files: named, unknown } = await pack.collectFiles({ ...run, platforms, isUpdate });
   const files = instance.choose(await withProjects(named, platforms));
   const limit = createLimiter(CHECKS_AT_ONCE);
   const areInPlace = await Promise.all(
@@ -42,10 +47,15 @@ export async function collectPackFiles(
   const missing = await findSources(files.filter(isMissing), platforms);
 
   const withoutSource = missing.filter(({ urls }) => urls.length === 0);
-  const needed = withoutSource.filter(({ enabled }) => enabled).map(labelOf);
-  if (unknown.length + needed.length > 0) {
-    throw new ManualDownloadRequiredError([...unknown, ...needed]);
+  const needed = withoutSource.filter(({ enabled }) => enabled);
+  const names = [...unknown, ...needed.map(labelOf)];
+  const failure = needed.map((file) => file.failure).find(Boolean);
+  if (failure) {
+    // Whoever can never reach that platform can still fetch them himself.
+    const text = `${errorMessage(failure)}. Still missing: ${names.join(', ')}`;
+    throw platformFailure(failure, text);
   }
+  if (names.length > 0) throw new ManualDownloadRequiredError(names);
   // What the game would not load anyway may be missing.
   const given = new Set(withoutSource.map(({ path }) => path));
   return {

@@ -327,6 +327,7 @@ describe('an update', () => {
 
   it.each([
     ['the platform', () => services.modrinth.trouble('/data', { status: 404 })],
+    ['what the mods are', () => services.modrinth.trouble('/v2/version_files', { status: 404 })],
     ['the loader', () => services.fabricMeta.trouble('/', { status: 404 })],
     ['the game', () => services.mojang.trouble('/v1/objects', { status: 404 })],
   ])('that fails for %s leaves the instance as it was', async (_, fail) => {
@@ -395,6 +396,35 @@ describe('files that CurseForge keeps to itself', () => {
     expect(await api.installation.start(await forgePack())).toMatchObject({
       error: expect.stringMatching(/: Quiet Steps, Gilded Compass$/),
     });
+  });
+});
+
+describe('while a platform is out of order', () => {
+  const refusal = { status: 403 };
+
+  it.each([
+    ['its files', 'iron-valley', '3.1', () => services.curseforge.trouble('/v1/mods', refusal)],
+    [
+      'what they are',
+      'lantern-road',
+      '1.2.0',
+      () => {
+        services.curseforge.trouble('/v1/mods/files', { delayMs: 0 });
+        services.curseforge.trouble('/v1/mods', refusal);
+      },
+    ],
+    [
+      'what CurseForge withholds',
+      'iron-valley',
+      '3.1',
+      () => services.modrinth.trouble('/v2/version_files', refusal),
+    ],
+  ] as const)('a pack does not become an instance without %s', async (_, slug, number, fail) => {
+    const request = await requestFor(slug, number, 'curseforge');
+    fail();
+    expect(await api.installation.start(request)).toMatchObject({ success: false });
+    const installFailure = { reason: 'http', status: 403, retryable: true };
+    expect(ends).toMatchObject([{ installFailure }]);
   });
 });
 
@@ -539,6 +569,38 @@ describe('a pack from a file', () => {
     for (const { filePath: file } of trusted) {
       expect(hashOf(readFileSync(inInstance(id, file)))).toBe(hashes.sha1);
     }
+  });
+
+  it('takes from one platform what the other one can not give now', async () => {
+    const files = await Promise.all(
+      ['chainwork', 'gilded compass'].map(async (query) => {
+        const { hits } = await getCurseforgeClient().search({ query });
+        const [version] = await getCurseforgeClient().getVersions(hits[0]!.id);
+        const { filename, hashes } = version!.files[0]!;
+        const [projectId, versionId] = [hits[0]!.id, version!.id];
+        const place = { path: `mods/${filename}`, contentType: 'mod', source: 'curseforge' };
+        return { ...place, projectId, versionId, hashes };
+      }),
+    );
+    const manifest = {
+      formatVersion: 1,
+      game: 'minecraft',
+      name: 'Pack',
+      minecraft: { gameType: 'vanilla', minecraftVersion: '1.20.4' },
+    };
+    services.curseforge.trouble('/v1', { status: 403 });
+    const importing = async (count: number): Promise<string> => {
+      const filePath = await packFile(`${count}.tarnpack`, {
+        'tarnpack.json': JSON.stringify({ ...manifest, files: files.slice(0, count) }),
+      });
+      const { instanceId: id } = await api.installation.importFromFile({ filePath });
+      await installations.ended(id);
+      return id;
+    };
+    expect(itemsOf(await importing(1))).toEqual([files[0]!.path]);
+    await importing(2);
+    const detail = expect.stringMatching(/CurseForge .*Still missing: gilded-compass/);
+    expect(ends.at(-1)).toMatchObject({ installFailure: { detail, retryable: true } });
   });
 
   it('with nonsense about itself can be shown and played', async () => {

@@ -30,8 +30,13 @@ export async function openTarnpack(file: string): Promise<Modpack> {
     settings,
     overrideFolders: [TARNPACK_OVERRIDES],
     async collectFiles({ platforms }) {
-      const versionOf = await lookUpVersions(files, platforms);
-      return { files: files.map((each) => toPackFile(each, versionOf(each))), unknown: [] };
+      let failure: unknown;
+      const versionOf = await lookUpVersions(files, platforms, (error) => (failure = error));
+      const found = files.map((each): PackFile => {
+        const version = versionOf(each);
+        return { ...toPackFile(each, version), failure: version ? undefined : failure };
+      });
+      return { files: found, unknown: [] };
     },
   };
 }
