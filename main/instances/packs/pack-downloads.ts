@@ -52,7 +52,7 @@ export async function collectPackFiles(
   const failure = needed.map((file) => file.failure).find(Boolean);
   if (failure) {
     // Whoever can never reach that platform can still fetch them himself.
-    const text = `${errorMessage(failure)}. Still missing: ${names.join(', ')}`;
+    const text = `${errorMessage(failure)}\nStill missing: ${names.join(', ')}`;
     throw platformFailure(failure, text);
   }
   if (names.length > 0) throw new ManualDownloadRequiredError(names);

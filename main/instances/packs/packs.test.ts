@@ -402,6 +402,14 @@ describe('files that CurseForge keeps to itself', () => {
 describe('while a platform is out of order', () => {
   const refusal = { status: 403 };
 
+  it('a repair says so', async () => {
+    const id = await install('lantern-road', '1.2.0', 'curseforge');
+    services.curseforge.trouble('/v1/mods', refusal);
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({
+      error: expect.stringMatching(/^Failed to fetch modpack version metadata: .*HTTP 403/),
+    });
+  });
+
   it.each([
     ['its files', 'iron-valley', '3.1', () => services.curseforge.trouble('/v1/mods', refusal)],
     [
@@ -599,7 +607,7 @@ describe('a pack from a file', () => {
     };
     expect(itemsOf(await importing(1))).toEqual([files[0]!.path]);
     await importing(2);
-    const detail = expect.stringMatching(/CurseForge .*Still missing: gilded-compass/);
+    const detail = expect.stringMatching(/CurseForge .*\nStill missing: gilded-compass/);
     expect(ends.at(-1)).toMatchObject({ installFailure: { detail, retryable: true } });
   });
 

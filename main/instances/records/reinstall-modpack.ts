@@ -3,9 +3,12 @@ import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
+
+const NO_VERSION = 'failed to fetch modpack version metadata';
 
 /** Goes on with an import that failed, from the copy of the pack that was kept for it. */
 export function resumeImport(
@@ -41,10 +44,12 @@ export async function reinstallModpack(
 ): Promise<InstallResult> {
   const client = getContentPlatforms()[source];
   const [version, project] = await Promise.all([
-    client.getVersion(versionId),
+    client.findVersion(versionId).catch((error: unknown) => {
+      throw new Error(`${NO_VERSION}: ${errorMessage(error)}`, { cause: error });
+    }),
     client.getProject(projectId),
   ]);
-  if (!version) throw new Error('failed to fetch modpack version metadata');
+  if (!version) throw new Error(NO_VERSION);
   const file = mainFileOf(version);
   if (!file?.url) throw new Error('modpack version has no downloadable file');
   return getInstaller().installModpack({
