@@ -1,5 +1,5 @@
 /** What content that is switched off has behind its name, so that the game passes it over. */
-const MARK = /\.disabled$/i;
+const MARK = /(?<=[^/\\])\.disabled$/i;
 
 /** Takes a name or a path. */
 export function isSwitchedOff(filePath: string): boolean {

@@ -1,7 +1,12 @@
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { isSafeName, isVersionName, sanitizeFileName } from './names.ts';
-import { assertSafeArchivePath, isInsidePath, safeJoinInside } from './safe-paths.ts';
+import {
+  assertSafeArchivePath,
+  isInsidePath,
+  safeJoinInside,
+  toForwardSlashes,
+} from './safe-paths.ts';
 
 test.each([
   ['/etc/passwd', 'Refusing unsafe absolute path: /etc/passwd'],
@@ -20,6 +25,18 @@ test.each(['mods/a.jar', 'config/auxiliary.toml', 'a..b/...c', 'com/mojang/X.cla
   'allows %s',
   (name) => assertSafeArchivePath(name),
 );
+
+test.each([
+  ['a\\b.txt', 'a/b.txt'],
+  ['.//././a//b/./c', 'a/b/c'],
+  ['a.txt/.', 'a.txt/'],
+  ['dir//', 'dir/'],
+  ['//server/x', '/server/x'],
+  ['.a/b./..c', '.a/b./..c'],
+  ['a/../b', 'a/../b'],
+])('the one name of %s is %s', (name, plain) => {
+  expect(toForwardSlashes(name)).toBe(plain);
+});
 
 test('joins below the folder and refuses the folder itself', () => {
   const base = path.resolve('/instances/one');

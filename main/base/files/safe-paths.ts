@@ -2,8 +2,15 @@ import path from 'node:path';
 import { platformInfo } from '../platform-info.ts';
 import { isReservedWindowsName } from './names.ts';
 
+/**
+ * The one name of what a relative path means: "/" between folders, and none of the "." and empty
+ * parts that some writers leave. A folder may end in "/".
+ */
 export function toForwardSlashes(name: string): string {
-  return name.replaceAll('\\', '/');
+  return name
+    .replaceAll('\\', '/')
+    .replace(/\/(?:\/|\.(?:\/|$))+/g, '/')
+    .replace(/^(?:\.\/)+/, '');
 }
 
 /** Fails when a relative path from an archive or a document could leave its folder. */

@@ -1,3 +1,4 @@
+import { toForwardSlashes } from './safe-paths.ts';
 import {
   DIRECTORY_RECORD,
   DIRECTORY_RECORD_BYTES,
@@ -21,7 +22,7 @@ export interface ByteSource {
 export interface ZipRecord {
   /** As it stands in the archive. */
   storedName: string;
-  /** With "/" between folders, which some writers get wrong. */
+  /** As every careful writer would have it. */
   name: string;
   isDirectory: boolean;
   isEncrypted: boolean;
@@ -109,7 +110,7 @@ function parseRecords(bytes: Buffer, shift: number): ZipRecord[] {
     if (next > bytes.length) throw damaged();
 
     const storedName = decodeName(bytes.subarray(nameStart, extraStart));
-    const name = storedName.replaceAll('\\', '/');
+    const name = toForwardSlashes(storedName);
     const [uncompressedSize, compressedSize, headerStart] = resolve64Bit(
       [bytes.readUInt32LE(at + 24), bytes.readUInt32LE(at + 20), bytes.readUInt32LE(at + 42)],
       bytes.subarray(extraStart, commentStart),

@@ -36,8 +36,6 @@ export interface PackFileState {
 
 /** A path that ends in ".disabled" is switched off, whatever else the pack says. */
 export function packFileState(path: string, { enabled }: { enabled: boolean }): PackFileState {
-  return {
-    path: pathWhen(true, toForwardSlashes(path)),
-    enabled: enabled && !isSwitchedOff(path),
-  };
+  const filePath = toForwardSlashes(path).replace(/\/$/, '');
+  return { path: pathWhen(true, filePath), enabled: enabled && !isSwitchedOff(filePath) };
 }
