@@ -5,7 +5,7 @@ import { renameReplacing } from './move.ts';
 
 /**
  * Moves all that a folder holds to its place in another one. Files there are replaced, folders are
- * joined; a folder never gives way to a file. Answers the paths of what had to stay for that.
+ * joined; neither gives way to the other. Answers the paths of what had to stay for that.
  */
 export async function mergeFolder(source: string, target: string): Promise<string[]> {
   await mkdir(target, { recursive: true });
@@ -13,9 +13,9 @@ export async function mergeFolder(source: string, target: string): Promise<strin
   for (const entry of await readdir(source, { withFileTypes: true })) {
     const [from, to] = [path.join(source, entry.name), path.join(target, entry.name)];
     const present = await stat(to).catch(() => undefined);
-    if (!present?.isDirectory()) await move(from, to);
-    else if (entry.isDirectory()) left.push(...(await mergeFolder(from, to)));
-    else left.push(from);
+    if (present && present.isDirectory() !== entry.isDirectory()) left.push(from);
+    else if (present?.isDirectory()) left.push(...(await mergeFolder(from, to)));
+    else await move(from, to);
   }
   return left;
 }

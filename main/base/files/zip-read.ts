@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { assertSafeArchivePath } from './safe-paths.ts';
 import { ZipArchive, type ZipSource } from './zip-archive.ts';
@@ -62,6 +63,16 @@ export async function readZipEntry(
   options?: { maxBytes?: number },
 ): Promise<Buffer | undefined> {
   return (await readZipEntries(source, [name], options)).get(name);
+}
+
+/** The SHA-1 of an entry of any size, in lower-case hex. */
+export async function sha1ZipEntry(file: string, name: string): Promise<string> {
+  await using archive = await ZipArchive.open(file);
+  const entry = archive.find(name);
+  if (!entry) throw new Error(`The archive has no ${name}`);
+  const hash = createHash('sha1').setEncoding('hex');
+  await archive.pipe(entry, hash);
+  return hash.read() as string;
 }
 
 /** The bytes of an archive that fits into memory; a larger one stays a path. */

@@ -110,7 +110,7 @@ async function installWith(
     folder: newFiles,
     isRepair: instance.versionId === request.versionId,
   });
-  const prepared = { pack, version, files, folder: newFiles, overrideFiles, iconUrl };
+  const prepared = { pack, instance, version, files, folder: newFiles, overrideFiles, iconUrl };
   await placePack(run, request, prepared);
 }
 

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
@@ -41,7 +40,7 @@ export async function collectPackFiles(
   const files = instance.choose(await withProjects(named, platforms));
   const limit = createLimiter(CHECKS_AT_ONCE);
   const areInPlace = await Promise.all(
-    files.map((file) => limit(() => isInPlace(file, instance.folder, run))),
+    files.map((file) => limit(() => isInPlace(file, instance, run))),
   );
   const isMissing = (_: PackFile, i: number): boolean => !areInPlace[i];
   const missing = await findSources(files.filter(isMissing), platforms);
@@ -103,18 +102,15 @@ async function withProjects(files: PackFile[], platforms: ContentPlatforms): Pro
 /** On or off, as the pack or the player has put it there. */
 async function isInPlace(
   file: PackFile,
-  folder: string,
+  instance: PackedInstance,
   { force }: Pick<InstallRun, 'force'>,
 ): Promise<boolean> {
-  const place = safeJoinInside(folder, file.path);
-  for (const candidate of [place, pathWhen(false, place)]) {
-    const task = taskFor(file, candidate);
-    task.isSuspect = force;
-    // Packs may be wrong about sizes.
-    if (task.verifiable && (await task.existingFileMatchesHash({ sizeGate: false }))) return true;
-    if (!task.verifiable && !force && existsSync(candidate)) return true;
-  }
-  return false;
+  const place = safeJoinInside(instance.folder, instance.placeOf(file));
+  const task = taskFor(file, place);
+  if (!task.verifiable) return !force && existsSync(place);
+  task.isSuspect = force;
+  // Packs may be wrong about sizes.
+  return task.existingFileMatchesHash({ sizeGate: false });
 }
 
 function taskFor({ urls, size, hashes }: PackFile, place: string): DownloadTask {

@@ -1,15 +1,16 @@
 import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
-import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentManifest, FileHashes } from '../../../bridge/records/content.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
-import { pathKey } from '../../base/files/safe-paths.ts';
+import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
+import { identityOf, isSameFile } from '../../base/files/status.ts';
 import { contentFolderType } from '../../content/manager/content-folders.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import type { PackFile } from './modpack.ts';
 
-const WRITTEN_BY_GAME: ReadonlySet<string> = new Set([...OPTION_FILES, ...SERVER_FILES]);
+const WRITTEN_BY_GAME = [...OPTION_FILES, ...SERVER_FILES];
 
 /**
  * An instance that gets a version of a pack: what the version before it left there, and what is the
@@ -17,6 +18,8 @@ const WRITTEN_BY_GAME: ReadonlySet<string> = new Set([...OPTION_FILES, ...SERVER
  */
 export class PackedInstance {
   readonly folder: string;
+  /** What the pack's platform calls what the player has from elsewhere. */
+  readonly projectOf: ReadonlyMap<string, ProjectRef>;
   /** The version before. */
   readonly versionId: string | undefined;
   /** Of the version before. */
@@ -26,35 +29,43 @@ export class PackedInstance {
   readonly oldOverrides: readonly string[];
   /** By all names that a thing has in whatever version. */
   readonly #players: ReadonlySet<string>;
+  /** Paths of what the player keeps beside what the pack has in use. */
+  readonly #spares: ReadonlySet<string>;
   readonly #before: ReadonlyMap<string, ContentItem>;
 
-  /** `projectOf` tells what the pack's platform calls what the player has from elsewhere. */
   constructor(
     folder: string,
     { content, modpackLink, awayFromModpack = [] }: ContentManifest,
     projectOf: ReadonlyMap<string, ProjectRef> = new Map(),
   ) {
-    const allNamesOf = (item: ContentItem): string[] => [
-      ...namesOf(item),
-      ...namesOf({ ...item, ...projectOf.get(item.filePath) }),
-    ];
     this.folder = folder;
+    this.projectOf = projectOf;
+    const allNamesOf = (item: ContentItem): string[] => [
+      ...this.#namesOf(item),
+      ...this.#namesOf({ ...item, ...projectOf.get(item.filePath) }),
+    ];
     this.versionId = modpackLink?.versionId;
-    this.oldOverrides = modpackLink?.overrideFiles ?? [];
+    this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
     // Whoever compared the manifest with the disk took them for the player's.
-    const overrides = new Set(this.oldOverrides.map(keyOf));
+    const overrides = new Set(this.oldOverrides.flatMap((filePath) => this.#keysOf(filePath)));
     this.packItems = content.filter(({ origin }) => origin === 'modpack');
     this.playersItems = content.filter(
-      ({ origin, filePath }) => origin !== 'modpack' && !overrides.has(keyOf(filePath)),
+      ({ origin, filePath }) =>
+        origin !== 'modpack' && !this.#keysOf(filePath).some((key) => overrides.has(key)),
     );
     // A switched-off copy of what the pack has in use is no choice of another version.
-    const inUse = new Set(this.packItems.filter(({ enabled }) => enabled).flatMap(namesOf));
+    const inUse = new Set(
+      this.packItems.filter(({ enabled }) => enabled).flatMap((item) => this.#namesOf(item)),
+    );
     const isSpare = (item: ContentItem) =>
       !item.enabled && allNamesOf(item).some((name) => inUse.has(name));
-    this.#players = new Set(this.playersItems.filter((item) => !isSpare(item)).flatMap(allNamesOf));
+    const spares = this.playersItems.filter(isSpare);
+    this.#spares = new Set(spares.map(({ filePath }) => pathKey(filePath)));
+    const chosen = this.playersItems.filter((item) => !spares.includes(item));
+    this.#players = new Set(chosen.flatMap(allNamesOf));
     this.#before = new Map(
       [...awayFromModpack, ...this.packItems].flatMap((item) =>
-        namesOf(item).map((name) => [name, item] as const),
+        this.#namesOf(item).map((name) => [name, item] as const),
       ),
     );
   }
@@ -64,8 +75,12 @@ export class PackedInstance {
    * by now holds his own keys or servers.
    */
   isPlayers(filePath: string): boolean {
-    if (WRITTEN_BY_GAME.has(filePath)) return this.hasSettings(filePath);
-    return this.#players.has(keyOf(filePath)) || this.#isInWorld(filePath);
+    if (this.#isWrittenByGame(filePath)) return this.hasSettings(filePath);
+    return this.isPlayersContent(filePath) || this.#isInWorld(filePath);
+  }
+
+  isPlayersContent(filePath: string): boolean {
+    return this.#keysOf(filePath).some((key) => this.#players.has(key));
   }
 
   /**
@@ -85,9 +100,10 @@ export class PackedInstance {
    */
   choose(files: readonly PackFile[]): PackFile[] {
     return files.flatMap((file) => {
-      const names = namesOf({ ...file, filePath: file.path });
-      const isChosen = this.isPlayers(file.path) || names.some((name) => this.#players.has(name));
-      if (isChosen && !this.#isFound(file)) return [];
+      const filePath = this.placeOf(file);
+      const names = this.#namesOf({ ...file, filePath });
+      const isChosen = this.isPlayers(filePath) || names.some((name) => this.#players.has(name));
+      if (isChosen && !this.isFound(file.path, file.hashes)) return [];
       const before = names.map((name) => this.#before.get(name)).find(Boolean);
       return before ? { ...file, enabled: before.enabled } : file;
     });
@@ -95,16 +111,17 @@ export class PackedInstance {
 
   /** Where a file of the pack goes. One that is there stays switched on or off. */
   placeOf({ path: filePath, enabled }: PackFileState): string {
-    const place = path.join(this.folder, filePath);
-    const isOn = existsSync(place) || (enabled && !existsSync(pathWhen(false, place)));
-    return isOn ? filePath : pathWhen(false, filePath);
+    const off = pathWhen(false, filePath);
+    const isOff = !this.#spares.has(pathKey(off)) && existsSync(path.join(this.folder, off));
+    const isOn = existsSync(path.join(this.folder, filePath)) || (enabled && !isOff);
+    return isOn ? filePath : off;
   }
 
   /**
    * Whether the very file of a pack was found lying there: the player has fetched it for the pack, or
    * an installation broke off. Nobody knows of a found file for which versions it is.
    */
-  #isFound({ path: filePath, hashes: { sha1 } }: PackFile): boolean {
+  isFound(filePath: string, { sha1 }: FileHashes): boolean {
     return this.playersItems.some(
       ({ gameVersions, fileHash, ...item }) =>
         keyOf(item.filePath) === keyOf(filePath) &&
@@ -116,17 +133,30 @@ export class PackedInstance {
 
   #isInWorld(filePath: string): boolean {
     const [folder = '', world = '', ...rest] = filePath.split('/');
-    if (folder.toLowerCase() !== 'saves' || rest.length === 0) return false;
+    if (rest.length === 0 || !this.#isSame(folder, 'saves')) return false;
     return existsSync(path.join(this.folder, folder, world));
   }
-}
 
-function namesOf({
-  source,
-  projectId,
-  filePath,
-}: Pick<ContentItem, 'source' | 'projectId' | 'filePath'>): string[] {
-  return [...(projectId ? [`${source}:${projectId}`] : []), keyOf(filePath)];
+  #isWrittenByGame(filePath: string): boolean {
+    return !filePath.includes('/') && WRITTEN_BY_GAME.some((name) => this.#isSame(filePath, name));
+  }
+
+  #isSame(a: string, b: string): boolean {
+    return isSameFile(path.join(this.folder, a), path.join(this.folder, b));
+  }
+
+  #namesOf({
+    source,
+    projectId,
+    filePath,
+  }: Pick<ContentItem, 'source' | 'projectId' | 'filePath'>) {
+    return [...(projectId ? [`${source}:${projectId}`] : []), ...this.#keysOf(filePath)];
+  }
+
+  /** What a path says, and which file there is: many paths can mean the same one. */
+  #keysOf(filePath: string): string[] {
+    return [keyOf(filePath), identityOf(path.join(this.folder, filePath)) ?? []].flat();
+  }
 }
 
 /** Equal for a file that is switched on and off. */

@@ -5,6 +5,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
@@ -17,6 +18,7 @@ import { hashesOf } from '../../../tests/other-launchers.ts';
 import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
 import { TINY_PICTURE } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { isHiddenLeftover } from '../../base/files/whole-folders.ts';
 import {
   loadContentManifest,
@@ -256,9 +258,9 @@ describe('an update', () => {
       projectId: project.id,
       origin: 'user',
     });
-    // An older version that the player keeps, while he plays with the pack's.
+    // Another version that the player keeps, while he plays with the pack's.
     const flintApi = manifest.content.find(({ name }) => name === 'Flint API')!;
-    const spare = 'mods/flint-old.jar.disabled';
+    const spare = 'mods/flint-api-0.96.4.jar.disabled';
     write(spare, 'mine');
     manifest.content.push({ ...flintApi, filePath: spare, enabled: false, origin: 'user' });
     const chainwork = manifest.content.find(({ name }) => name === 'Chainwork')!;
@@ -277,7 +279,7 @@ describe('an update', () => {
       'mods/almanac-mine.jar',
       'mods/chainwork-3.1.1.jar.disabled',
       'mods/flint-api-0.96.4.jar',
-      'mods/flint-old.jar.disabled',
+      spare,
       'mods/lanterns-everywhere-2.1.0.jar',
       'mods/quiet-steps-1.6.0.jar',
       'options.txt',
@@ -289,6 +291,7 @@ describe('an update', () => {
     expect(itemsOf(id).sort()).toEqual(files.filter((file) => /^(mods|resourcepacks)/.test(file)));
     expect(readFileSync(inInstance(id, 'config/lanterns.json'), 'utf8')).toBe('{"swing":true}');
     expect(readFileSync(inInstance(id, 'options.txt'), 'utf8')).toBe('mine');
+    expect(readFileSync(inInstance(id, spare), 'utf8')).toBe('mine');
     expect(installations.instances.getInstance(id)).toMatchObject({ loaderVersion: '0.15.3' });
   });
 
@@ -302,6 +305,26 @@ describe('an update', () => {
     saveContentManifest(id, manifest);
     expect(await update()).toMatchObject({ success: true });
     expect(readdirSync(inInstance(id, 'mods'))).toContain('chainwork-3.1.1.jar.disabled');
+  });
+
+  it('leaves alone what the player has installed while it was downloaded', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    const request = await requestFor('lantern-road', '1.2.0');
+    rmSync(path.join(DATA_DIR, 'versions', '1.20.4', '1.20.4.jar'));
+    const pause = Promise.withResolvers<void>();
+    services.mojang.trouble('/v1/objects', { until: pause.promise });
+    services.mojang.requests.length = 0;
+    const updating = api.installation.start({ ...request, mode: 'update' });
+    await until(() => expect(services.mojang.requestsTo('/v1/objects')).not.toEqual([]));
+    const filePath = 'mods/almanac-9.0.0.jar';
+    writeFileSync(inInstance(id, filePath), 'mine');
+    const manifest = loadContentManifest(id);
+    const [example] = manifest.content;
+    manifest.content.push({ ...example!, filePath, projectId: 'another', origin: 'user' });
+    saveContentManifest(id, manifest);
+    pause.resolve();
+    expect(await updating).toMatchObject({ success: true });
+    expect(readFileSync(inInstance(id, filePath), 'utf8')).toBe('mine');
   });
 
   it('knows what the player has put there by hand, whatever the list says', async () => {
@@ -532,6 +555,69 @@ describe('a pack from a file', () => {
       expect(readFileSync(world, 'utf8')).toBe('played');
       const files = Object.keys(await filesOf(id));
       expect(files).toEqual(['saves/Maze/level.dat', 'saves/Other/level.dat']);
+    }
+  });
+
+  it.each([
+    ['plain', (file: string) => file],
+    ['with "."', (file: string) => `./${file.replace('/', '/.//')}`],
+    ['as a folder', (file: string) => `${file}/.`],
+    ['with a file below it', (file: string) => `${file}/.disabled`],
+    ['switched off', (file: string) => `${file}.disabled`],
+    // Many disks take these for the same.
+    ['in capitals', (file: string) => file.toUpperCase()],
+    ['through a link', (file: string) => file.replace(/^(?=\w+\/)/, 'linked-')],
+  ])(
+    'leaves alone what is the player’s, and keeps nothing of it for its own: %s',
+    async (_, spell) => {
+      const { instanceId: id } = await api.installation.importFromFile({
+        filePath: await mrpack(),
+      });
+      await installations.ended(id);
+      const players = [
+        'mods/mine.jar',
+        'options.txt',
+        'resourcepacks/mine.zip.disabled',
+        'saves/My World/level.dat',
+        'servers.dat',
+      ];
+      for (const file of players) {
+        mkdirSync(path.dirname(inInstance(id, file)), { recursive: true });
+        writeFileSync(inInstance(id, file), 'mine');
+      }
+      const before = await filesOf(id);
+      for (const folder of platformInfo.isWindows ? [] : ['mods', 'resourcepacks', 'saves']) {
+        symlinkSync(folder, inInstance(id, `linked-${folder}`));
+      }
+      services.maven.get('/file', 'new');
+      const names = players.map(spell);
+      const files = names.map((name) => ({
+        path: name,
+        hashes: { sha1: hashOf('new') },
+        downloads: [`${services.maven.url}/file`],
+      }));
+      const overrides = Object.fromEntries(names.map((name) => [`overrides//${name}`, 'new']));
+      const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+      for (const pack of [() => mrpack({ files }), () => mrpack({}, overrides), mrpack]) {
+        const update = { ...request, localFilePath: await pack(), mode: 'update' } as const;
+        expect(await api.installation.start(update)).toMatchObject({ success: true });
+        expect(await filesOf(id)).toMatchObject(before);
+      }
+    },
+  );
+
+  it('knows its own mods again when nobody could write down that they are there', async () => {
+    const pack = { 'overrides/mods/own.jar': 'own' };
+    const filePath = await mrpack({}, pack);
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    saveContentManifest(id, { schemaVersion: 1, content: [] });
+    const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+    for (const entries of [pack, {}]) {
+      const localFilePath = await mrpack({}, entries);
+      const update = { ...request, localFilePath, mode: 'update' } as const;
+      expect(await api.installation.start(update)).toMatchObject({ success: true });
+      expect(existsSync(inInstance(id, 'mods/own.jar'))).toBe(entries === pack);
     }
   });
 

@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { ContentItem, ModpackLink } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { renameFile } from '../../base/files/held-files.ts';
+import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { mergeFolder } from '../../base/files/merge-folder.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
 import {
@@ -22,6 +22,8 @@ import { PackedInstance } from './packed-instance.ts';
 /** A version of a pack of which everything is on this machine. */
 export interface PreparedPack {
   pack: Modpack;
+  /** As it was before. */
+  instance: PackedInstance;
   version: ResolvedVersion;
   files: PackFile[];
   /** What isn't in its place yet, in the layout of the instance's folder. */
@@ -47,10 +49,14 @@ export function placePack(
     // First: if the power fails now, a repair goes on with this version of the pack.
     updateRecord(request, prepared);
     const manifest = loadContentManifest(instanceId);
-    const instance = new PackedInstance(instanceDir, manifest);
+    const instance = new PackedInstance(instanceDir, manifest, prepared.instance.projectOf);
     const now = new Date().toISOString();
-    // The player may have switched something since the files were collected.
+    // The player may have switched or installed something since the files were collected.
     const files = instance.choose(prepared.files);
+    const chosen = new Set(files.map((file) => file.path));
+    for (const file of prepared.files) {
+      if (!chosen.has(file.path)) await removeAll(path.join(prepared.folder, file.path));
+    }
     const places = files.map((file) => instance.placeOf(file));
     for (const [i, place] of places.entries()) {
       const downloaded = path.join(prepared.folder, files[i]!.path);
@@ -65,7 +71,8 @@ export function placePack(
     }
     await removeOldFiles(instance, [...places, ...prepared.overrideFiles]);
     const left = await mergeFolder(prepared.folder, instanceDir);
-    if (left.length > 0) log.warn('Folders of the instance stand in the way of files:', left);
+    if (left.length > 0)
+      log.warn('What the instance has stands in the way of files or folders:', left);
     onProgress(phaseProgress('copying_overrides', 'Files copied', { percentage: 100 }));
 
     onProgress(phaseProgress('building_manifest', 'Building instance manifest...'));
