@@ -36,11 +36,10 @@ export async function removeOldFiles(
     if (isOld(file)) await remove(file, 'stale modpack file');
   }
   for (const filePath of oldOverrides) {
-    const file = placeIn(folder, filePath);
-    if (!file) continue;
-    for (const candidate of [file, pathWhen(false, file)]) {
-      if (existsSync(candidate) && isOld(candidate)) await remove(candidate, 'old override');
-    }
+    const place = placeIn(folder, filePath);
+    if (!place || kept.has(pathKey(place))) continue;
+    const file = [place, pathWhen(false, place)].find(existsSync);
+    if (file && isOld(file)) await remove(file, 'old override');
   }
 }
 

@@ -201,6 +201,15 @@ describe('a modpack of a platform', () => {
     expect(loadContentManifest(id).modpackLink!.overrideFiles.sort()).toEqual([config, options]);
   });
 
+  it('is repaired without the loss of settings that the player has switched off', async () => {
+    const id = await install('lantern-road', '1.2.0');
+    const off = inInstance(id, 'config/lanterns.json.disabled');
+    renameSync(inInstance(id, 'config/lanterns.json'), off);
+    writeFileSync(off, 'mine');
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(readFileSync(off, 'utf8')).toBe('mine');
+  });
+
   it.each(['', '..', 'a/b'])('is refused for the id "%s"', async (instanceId) => {
     const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId };
     expect(await api.installation.start(request)).toMatchObject({ error: 'Invalid instance id' });
