@@ -1,3 +1,8 @@
+import { readdir, realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { pathKey } from '../base/files/safe-paths.ts';
+import { INSTANCES_DIR } from './paths.ts';
+
 type Part = 'arrivals' | 'content' | 'worlds';
 
 export type Lock = <T>(
@@ -5,7 +10,10 @@ export type Lock = <T>(
   task: () => T | Promise<T>,
 ) => Promise<T>;
 
-/** By part and instance: settles when the task that was queued last has ended. */
+/**
+ * By part and instance, and by folders that hold worlds: settles when the task that was queued last
+ * has ended.
+ */
 const ends = new Map<string, Promise<unknown>>();
 
 /**
@@ -29,7 +37,10 @@ export const withFilesLock = lockFor('content', 'worlds');
 /** The same for mods, packs and the manifest alone: a large world may be copied meanwhile. */
 export const withContentLock = lockFor('content');
 
-/** The same for bringing worlds in and out. Whoever deletes one needs the whole instance. */
+/**
+ * The same for bringing worlds in and out. Whoever deletes one needs the whole instance. Instances
+ * wait for each other where links make them share worlds.
+ */
 export const withWorldsLock = lockFor('worlds');
 
 export function isAnyInstanceLocked(): boolean {
@@ -38,14 +49,45 @@ export function isAnyInstanceLocked(): boolean {
 
 function lockFor(...parts: Part[]): Lock {
   return async (instances, task) => {
-    const keys = [instances].flat().flatMap((id) => parts.map((part) => `${part}/${id}`));
-    const result = Promise.all(keys.map((key) => ends.get(key))).then(() => task());
-    const end = result.catch(() => {});
-    for (const key of keys) ends.set(key, end);
-    try {
-      return await result;
-    } finally {
-      for (const key of keys) if (ends.get(key) === end) ends.delete(key);
-    }
+    const ids = [instances].flat();
+    const keys = ids.flatMap((id) => parts.map((part) => `${part}/${id}`));
+    // A drive may take its time to say where the worlds are. Nobody overtakes meanwhile.
+    const before = keys.map((key) => `finding/${key}`);
+    const { result } = await inTurn(before, async () => {
+      const folders = parts.includes('worlds') ? await Promise.all(ids.map(worldFoldersOf)) : [];
+      return { result: inTurn([...keys, ...folders.flat()], task) };
+    });
+    return result;
   };
+}
+
+/** Takes all keys at once, so that no two tasks can wait for each other. */
+async function inTurn<T>(keys: string[], task: () => T | Promise<T>): Promise<T> {
+  const result = Promise.all(keys.map((key) => ends.get(key))).then(() => task());
+  const end = result.catch(() => {});
+  for (const key of keys) ends.set(key, end);
+  try {
+    return await result;
+  } finally {
+    for (const key of keys) if (ends.get(key) === end) ends.delete(key);
+  }
+}
+
+/** Links to "saves", or to single worlds, lead several instances to the same folder. */
+async function worldFoldersOf(id: string): Promise<string[]> {
+  const saves = path.join(INSTANCES_DIR, id, 'saves');
+  const entries = await readdir(saves, { withFileTypes: true }).catch(() => []);
+  const links = entries.filter((entry) => entry.isSymbolicLink());
+  const worlds = await Promise.all(links.map(({ name }) => realPlace(path.join(saves, name))));
+  return [await realPlace(saves), ...worlds.map((world) => path.dirname(world))].map(pathKey);
+}
+
+/** Also of something that is still to be made. */
+async function realPlace(target: string): Promise<string> {
+  try {
+    return await realpath(target);
+  } catch {
+    const folder = path.dirname(target);
+    return path.join(await realpath(folder).catch(() => folder), path.basename(target));
+  }
 }

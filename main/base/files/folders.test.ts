@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ensureFreeSpace, ensureWritableFolder, getDiskSpace } from './disk-space.ts';
 import { folderSize } from './folder-size.ts';
 import { listFilesRecursive, walkDirectory } from './walk.ts';
+import { addWhenComplete, clearHiddenLeftovers } from './whole-folders.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -49,6 +50,15 @@ test('sizes count each file once, whatever links lead to it', async () => {
   expect(await folderSize(folder)).toBe(20);
   expect(await folderSize(folder, AbortSignal.abort())).toBe(0);
   expect(await folderSize(path.join(folder, 'missing'))).toBe(0);
+});
+
+test('what is being made is no leftover', async () => {
+  const make = async (place: string): Promise<void> => {
+    mkdirSync(place);
+    await clearHiddenLeftovers(folder);
+  };
+  const place = await addWhenComplete(folder, () => 'new', make);
+  expect(lstatSync(place).isDirectory()).toBe(true);
 });
 
 test('a volume without the space and a folder that is none are refused', async () => {

@@ -10,6 +10,9 @@ const log = createLogger('Files');
 
 const HIDDEN = /^\.(?:unfinished|deleted)-/;
 
+/** Hidden names of what is being made right now. */
+const beingMade = new Set<string>();
+
 /**
  * For a file or folder that takes its time: `make` makes it where nobody looks. Only when it is
  * complete does it get its place, under the name that is free then. Answers that place.
@@ -20,8 +23,9 @@ export async function addWhenComplete(
   make: (place: string) => Promise<void>,
 ): Promise<string> {
   const hidden = hiddenName(folder, 'unfinished');
-  await mkdir(hidden);
+  beingMade.add(path.basename(hidden));
   try {
+    await mkdir(hidden);
     // One level deeper, where the game finds no world either.
     const made = path.join(hidden, 'new');
     await make(made);
@@ -30,6 +34,7 @@ export async function addWhenComplete(
     return place;
   } finally {
     await removeIfPossible(hidden);
+    beingMade.delete(path.basename(hidden));
   }
 }
 
@@ -73,9 +78,14 @@ export function isHiddenLeftover(name: string): boolean {
   return HIDDEN.test(name);
 }
 
-/** To be called while nobody adds or removes anything there; once it was called, everybody may. */
+/**
+ * To be called while nobody adds or removes anything there; once it was called, everybody may. Of a
+ * folder that has another path too, not everybody knows: what is being made stays in any case.
+ */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
-  const names = readdirSync(folder).filter(isHiddenLeftover);
+  const names = readdirSync(folder).filter(
+    (name) => isHiddenLeftover(name) && !beingMade.has(name),
+  );
   for (const name of names) await removeIfPossible(path.join(folder, name));
 }
 

@@ -9,26 +9,26 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { writeLevelDat } from '../../../tests/nbt.ts';
 import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
 import { isAnyInstanceLocked, withContentLock } from '../../core/instance-lock.ts';
+import { INSTANCES_DIR } from '../../core/paths.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { copyWorld, deleteWorld, listWorlds, moveWorld } from './instance-worlds.ts';
 
-let root: string;
+const root = INSTANCES_DIR;
 
 beforeEach(() => {
-  root = mkdtempSync(path.join(tmpdir(), 'instance-worlds-'));
+  mkdirSync(root, { recursive: true });
   const instances: Partial<Instances> = {
     getInstance: (id) =>
-      ['one', 'two'].includes(id)
+      ['one', 'two', 'three'].includes(id)
         ? ({ id, directory: path.join(root, id) } as InstanceRecord)
         : null,
     getManifestPath: (id) => path.join(root, `${id}.json`),
@@ -47,6 +47,11 @@ function addWorld(id: string, name: string, files: Record<string, string | Buffe
   for (const [file, content] of Object.entries(files))
     writeFileSync(path.join(folder, file), content);
 }
+
+const LARGE_WORLD = {
+  'level.dat': 'mine',
+  ...Object.fromEntries(Array.from({ length: 300 }, (_, n) => [`${n}.mca`, 'built'])),
+};
 
 test('worlds are listed with what the game knows of them, the last played first', async () => {
   const played = writeLevelDat({
@@ -120,8 +125,7 @@ test('copies and moves never touch a world that is there', async () => {
 });
 
 test('a world whose original is deleted meanwhile arrives as a whole', async () => {
-  const files = Object.fromEntries(Array.from({ length: 300 }, (_, n) => [`${n}.mca`, 'built']));
-  addWorld('one', 'World', { 'level.dat': 'mine', ...files });
+  addWorld('one', 'World', LARGE_WORLD);
   const copying = copyWorld('one', 'World', 'two');
   await withContentLock('one', () => expect(isAnyInstanceLocked()).toBe(true));
   expect(existsSync(path.join(savesOf('two'), 'World'))).toBe(false);
@@ -129,6 +133,34 @@ test('a world whose original is deleted meanwhile arrives as a whole', async () 
   expect(await copying).toEqual({ success: true, newFolderName: 'World' });
   expect(readdirSync(path.join(savesOf('two'), 'World'))).toHaveLength(301);
   expect(readdirSync(savesOf('one'))).toEqual([]);
+});
+
+describe('instances that share by a link', () => {
+  const link = (target: string, place: string): void => {
+    mkdirSync(path.dirname(place), { recursive: true });
+    symlinkSync(target, place, 'junction');
+  };
+
+  test.each(['', 'World'])('saves/%s: one copies what the other deletes', async (shared) => {
+    addWorld('one', 'World', LARGE_WORLD);
+    link(path.join(savesOf('one'), shared), path.join(savesOf('two'), shared));
+    const copying = copyWorld('two', 'World', 'three');
+    await until(() => expect(existsSync(savesOf('three'))).toBe(true));
+    expect(await deleteWorld('one', 'World')).toEqual({ success: true });
+    expect(await copying).toEqual({ success: true, newFolderName: 'World' });
+    expect(readdirSync(path.join(savesOf('three'), 'World'))).toHaveLength(301);
+  });
+
+  test('all worlds: the one is looked at while a world arrives in the other', async () => {
+    addWorld('three', 'World', LARGE_WORLD);
+    mkdirSync(savesOf('one'), { recursive: true });
+    link(savesOf('one'), savesOf('two'));
+    const copying = copyWorld('three', 'World', 'one');
+    await until(() => expect(readdirSync(savesOf('one'))).toHaveLength(1));
+    expect(await listWorlds('two')).toEqual([]);
+    expect(await copying).toEqual({ success: true, newFolderName: 'World' });
+    expect(readdirSync(path.join(savesOf('two'), 'World'))).toHaveLength(301);
+  });
 });
 
 test('a copy shares nothing with its original, whatever links that has', async () => {
