@@ -17,31 +17,32 @@ export type Lock = <T>(
 const ends = new Map<string, Promise<unknown>>();
 
 /**
- * For whoever reads or writes the folder of an instance for longer than a moment: until the task has
- * ended, nobody deletes the folder, and neither a restart nor a player who quits breaks it off. It
- * runs after all that were asked for earlier, however they ended. A task that needs two instances
- * names both at once; asking for a lock within a lock may wait for ever, but for `withArrivalsLock`.
+ * The usual one, for whoever reads or writes the folder of an instance for longer than a moment: until
+ * the task has ended, nobody deletes the folder, and neither a restart nor a player who quits breaks it
+ * off. It runs after all that were asked for earlier, however they ended. A task that needs two
+ * instances names both at once; asking for a lock within a lock may wait for ever, but for
+ * `withArrivalsLock`.
  */
-export const withInstanceLock: Lock = (instances, task) =>
-  withArrivalsLock(instances, () => withFilesLock(instances, task));
-
-/**
- * For an installation of content as a whole. While it downloads, mods and worlds can be changed: it
- * takes one of the next locks only for what it changes itself.
- */
-export const withArrivalsLock = lockFor('arrivals');
-
-/** The same as for the instance, for whoever holds the lock of arrivals. */
 export const withFilesLock = lockFor('content', 'worlds');
 
 /** The same for mods, packs and the manifest alone: a large world may be copied meanwhile. */
 export const withContentLock = lockFor('content');
 
 /**
- * The same for bringing worlds in and out. Whoever deletes one needs the whole instance. Instances
- * wait for each other where links make them share worlds.
+ * The same for bringing worlds in and out. Whoever deletes one needs the usual lock. Instances wait for
+ * each other where links make them share worlds.
  */
 export const withWorldsLock = lockFor('worlds');
+
+/**
+ * For an installation of content as a whole. While it downloads, files can be changed: it takes one of
+ * the locks above only for what it changes itself.
+ */
+export const withArrivalsLock = lockFor('arrivals');
+
+/** The usual one for whoever also has to wait until no content is on its way, however long that takes. */
+export const withInstanceLock: Lock = (instances, task) =>
+  withArrivalsLock(instances, () => withFilesLock(instances, task));
 
 export function isAnyInstanceLocked(): boolean {
   return ends.size > 0;

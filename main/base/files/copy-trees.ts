@@ -13,8 +13,8 @@ export interface CopiedTree {
 }
 
 export interface CopyTreesOptions {
-  /** Names, in lower case, of files that stay behind. */
-  leaveOut?: readonly string[];
+  /** Files with such names stay behind. */
+  leaveOut?: RegExp;
   /** Copies what a link leads to in place of the link. Else links stay links where they can. */
   followLinks?: boolean;
   /** Ends the copy after the file that is being written. What was copied stays. */
@@ -28,7 +28,7 @@ export interface CopyTreesOptions {
 /** What the copying thread gets. */
 export interface CopyWork {
   trees: readonly CopiedTree[];
-  leaveOut: readonly string[];
+  leaveOut: RegExp | undefined;
   followLinks: boolean;
   /** 1 once it is to end. */
   isCancelled: Int32Array;
@@ -47,7 +47,7 @@ export interface CopyMessage {
  */
 export async function copyTrees(
   trees: readonly CopiedTree[],
-  { leaveOut = [], followLinks = false, signal, onTree, onCount }: CopyTreesOptions = {},
+  { leaveOut, followLinks = false, signal, onTree, onCount }: CopyTreesOptions = {},
 ): Promise<void> {
   signal?.throwIfAborted();
   if (trees.length === 0) return;

@@ -54,7 +54,7 @@ function copy(source: string, destination: string, kind: Kind, name: string): vo
   if (kind === 'folder') copyFolder(source, destination);
   else if (kind === 'link' && followLinks) copyTarget(source, destination);
   else if (kind === 'link') makeLink(readlinkSync(source), source, destination);
-  else if (kind === 'file' && !leaveOut.includes(name.toLowerCase())) copyFile(source, destination);
+  else if (kind === 'file' && !leaveOut?.test(name)) copyFile(source, destination);
 }
 
 function copyFolder(source: string, destination: string): void {

@@ -26,7 +26,7 @@ const ALWAYS_SHARED = new Set([
 const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks']);
 
 /** A world's lock belongs to the game that has it open. */
-const COPY_OPTIONS = { leaveOut: ['session.lock'], followLinks: true };
+const COPY_OPTIONS = { leaveOut: /^session\.lock$/i, followLinks: true };
 
 /** What an instance takes from a game folder that several versions shared. */
 export function isCopiedInstanceEntry(name: string, gameType: GameType): boolean {
@@ -78,13 +78,16 @@ export const keepForOfficialImport = allBut([
   'tarnwick.vmoptions',
 ]);
 
+/** Whoever is downloading content into an instance goes on with it there. */
+const LOCK_OR_DOWNLOAD = /^session\.lock$|\.download(?:\.tmp)?$/i;
+
 /**
- * Copies a file or a folder of a player's game, without the locks of open worlds. What stands at
+ * Copies a file or a folder of an instance, without the locks of open worlds. What stands at
  * the destination already stays as it is. Links are followed: a world that two instances share would
  * change in both.
  */
 export function copyGameData(source: string, destination: string): Promise<void> {
-  return copyTrees([{ source, destination }], COPY_OPTIONS);
+  return copyTrees([{ source, destination }], { ...COPY_OPTIONS, leaveOut: LOCK_OR_DOWNLOAD });
 }
 
 export interface GameFolderCopy {

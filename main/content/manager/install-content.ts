@@ -52,7 +52,7 @@ export function installContent(
       (await unlessAborted(listNewFiles(instanceId, tools), abortSignal));
     const { project, version } = wanted;
     const install = { project, version, contentType, origin, filePath, abortSignal };
-    const result = await installFile(instance, install, tools, lockFor(contentType));
+    const result = await installFile(instance, install, tools, lockForPlacing(contentType));
     if (!result.success) return result;
 
     const needed = await neededProjects(instanceId, wanted, options, tools);
@@ -81,7 +81,8 @@ export function installContent(
   });
 }
 
-function lockFor(contentType: ContentType): Lock {
+/** For putting content in its place once it has arrived. */
+export function lockForPlacing(contentType: ContentType): Lock {
   return contentType === 'world' ? withFilesLock : withContentLock;
 }
 
@@ -121,7 +122,7 @@ async function installDependencies(
     if (!takesContent(instance, contentType)) continue;
     try {
       const wanted = { project, version, contentType, origin };
-      const result = await installFile(instance, wanted, tools, lockFor(contentType));
+      const result = await installFile(instance, wanted, tools, lockForPlacing(contentType));
       if (result.success) installed.push(result.item);
       // The same file is there under another name.
       else if (result.errorCode !== 'duplicate_source') throw installErrorOf(result, project);

@@ -10,7 +10,7 @@ import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
-import { withContentLock, withInstanceLock, type Lock } from '../../core/instance-lock.ts';
+import { withContentLock, withFilesLock, type Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { deleteWorldFolder } from '../worlds/world-folders.ts';
 import { changeMany, type Change } from './bulk-change.ts';
@@ -51,7 +51,7 @@ function lockFor(instanceId: string, selectors: readonly ContentSelector[]): Loc
   if (!getInstances().getInstance(instanceId)) return withContentLock;
   const { entries } = resolveSelectors(loadContentManifest(instanceId), selectors);
   const hasWorld = entries.some(({ contentType }) => contentType === 'world');
-  return hasWorld ? withInstanceLock : withContentLock;
+  return hasWorld ? withFilesLock : withContentLock;
 }
 
 function dropItem(

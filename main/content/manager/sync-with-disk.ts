@@ -11,7 +11,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
-import { withContentLock, withInstanceLock } from '../../core/instance-lock.ts';
+import { withArrivalsLock, withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { contentTypeFromPath, isPresent } from './content-folders.ts';
 import {
@@ -23,6 +23,7 @@ import { findItem } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, log, NOT_IN_MANIFEST, type ContentTools } from './content-tools.ts';
 import { newFoundItem } from './found-item.ts';
 import { identifyFilesByHash } from './identify-files.ts';
+import { lockForPlacing } from './install-content.ts';
 import { failed, installFile } from './install-file.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
@@ -91,9 +92,11 @@ export async function reinstallMissingContent(
   if (!project) return failed('Project not found on source platform');
   const { contentType, origin, filePath } = item;
   const wanted = { project, version, contentType, origin, filePath, isRepair: true };
-  return withInstanceLock(instanceId, () => {
+  return withArrivalsLock(instanceId, () => {
     const instance = getInstances().getInstance(instanceId);
-    return instance ? installFile(instance, wanted, tools) : failed(INSTANCE_NOT_FOUND);
+    return instance
+      ? installFile(instance, wanted, tools, lockForPlacing(contentType))
+      : failed(INSTANCE_NOT_FOUND);
   });
 }
 

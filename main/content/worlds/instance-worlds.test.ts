@@ -16,7 +16,11 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { writeLevelDat } from '../../../tests/nbt.ts';
 import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
-import { isAnyInstanceLocked, withContentLock } from '../../core/instance-lock.ts';
+import {
+  isAnyInstanceLocked,
+  withArrivalsLock,
+  withContentLock,
+} from '../../core/instance-lock.ts';
 import { INSTANCES_DIR } from '../../core/paths.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
@@ -102,7 +106,10 @@ test('worlds are listed with what the game knows of them, the last played first'
   expect(await listWorlds('two')).toEqual([]);
   expect(await listWorlds('none')).toEqual([]);
 
-  expect(await deleteWorld('one', 'Odd')).toEqual({ success: true });
+  // Also while content is on its way.
+  await withArrivalsLock('one', async () =>
+    expect(await deleteWorld('one', 'Odd')).toEqual({ success: true }),
+  );
   expect(loadContentManifest('one').content).toEqual([]);
 });
 

@@ -14,7 +14,7 @@ import {
 } from '../../base/files/whole-folders.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
-import { withInstanceLock, withWorldsLock } from '../../core/instance-lock.ts';
+import { withFilesLock, withWorldsLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
@@ -73,7 +73,7 @@ export async function deleteWorld(
   if (!instance) return NO_INSTANCE;
   if (isInvalidWorldFolderName(folderName)) return INVALID_NAME;
   const worldDir = path.join(savesDirOf(instance), folderName);
-  return withInstanceLock(instanceId, async () => {
+  return withFilesLock(instanceId, async () => {
     if (!existsSync(worldDir)) return NO_WORLD;
     if (await isWorldLocked(worldDir)) {
       return refused('World is open in Minecraft. Close it before deleting.');

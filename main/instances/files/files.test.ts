@@ -17,6 +17,7 @@ import type { Api } from '../../../bridge/api.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { openPage } from '../../../tests/page.ts';
 import { StandIn } from '../../../tests/services/server.ts';
+import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { registerInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
 import { registerFileRequests } from './requests.ts';
@@ -112,6 +113,18 @@ describe('files', () => {
     expect(readdirSync(inside('in')).sort()).toEqual(imported);
     expect(readdirSync(inside('in/.minecraft (1)'))).toEqual(['a', 'empty']);
   });
+});
+
+test('files are changed while content is on its way', async () => {
+  write(inside('a.txt'));
+  write(path.join(root, 'c.txt'));
+  await withArrivalsLock('one', async () => {
+    expect(await api.renameFile('one', 'a.txt', 'b.txt')).toEqual({ success: true });
+    expect(await api.deleteFile('one', 'b.txt')).toEqual({ success: true });
+    const imported = await api.importFiles('one', '', [path.join(root, 'c.txt')]);
+    expect(imported).toEqual({ imported: 1, errors: [] });
+  });
+  expect(readdirSync(inside())).toEqual(['c.txt']);
 });
 
 describe('mods', () => {

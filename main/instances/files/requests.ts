@@ -2,7 +2,7 @@ import { API } from '../../../bridge/api.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { fetchIconBytes } from '../../content/icons/icon-bytes.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withFilesLock } from '../../core/instance-lock.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import {
   deleteInstanceFile,
@@ -29,16 +29,16 @@ export function registerFileRequests(): void {
     listFiles: (id, subPath = '') => inInstance(id, [], (one) => listInstanceFiles(one, subPath)),
     deleteFile: (id, subPath) =>
       inInstance(id, { success: false, error: 'instance_not_found' }, (one) =>
-        withInstanceLock(id, () => deleteInstanceFile(one, subPath)),
+        withFilesLock(id, () => deleteInstanceFile(one, subPath)),
       ),
     renameFile: (id, subPath, newName) =>
       inInstance(id, INVALID_PATH, (one) =>
-        withInstanceLock(id, () => renameInstanceFile(one, subPath, newName)),
+        withFilesLock(id, () => renameInstanceFile(one, subPath, newName)),
       ),
     importFiles(id, subPath, sources) {
       if (!Array.isArray(sources) || sources.length === 0) return { imported: 0, errors: [] };
       return inInstance(id, { imported: 0, errors: ['instance_not_found'] }, (one) =>
-        withInstanceLock(id, () => importIntoInstance(one, subPath, sources)),
+        withFilesLock(id, () => importIntoInstance(one, subPath, sources)),
       );
     },
     listScreenshots: (id) => inInstance(id, [], listScreenshots),

@@ -14,7 +14,7 @@ import {
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withFilesLock } from '../../core/instance-lock.ts';
 import { isInstallComplete } from './install-complete.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
@@ -53,7 +53,7 @@ export async function duplicateInstance(
 
   const id = list.allocateId(options.name);
   try {
-    return await withInstanceLock(source.id, () =>
+    return await withFilesLock(source.id, () =>
       storage.addFilledInstance(id, {
         fill: (folder) => copyFiles(source, folder, options),
         register: (directory) => addCopy(source, { id, directory }, options, tools),

@@ -24,6 +24,7 @@ import {
 } from '../../content/manager/content-manifest.ts';
 import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
+import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
@@ -322,6 +323,14 @@ describe('a copy', () => {
     expect(await api.instances.delete('source')).toMatchObject({ success: true });
     await copying;
     expect(filesOf('copy')).toHaveLength(5);
+  });
+
+  it('waits for no download, and takes nothing of it', async () => {
+    fill('source', 'mods/b.jar.download', 'mods/c.jar.download.tmp');
+    await withArrivalsLock('source', () =>
+      api.instances.duplicate('source', { name: 'Copy', include: { mods: true } }),
+    );
+    expect(filesOf('copy')).toEqual(['config/a/b.toml', 'mods/a.jar']);
   });
 
   it('that fails leaves nothing, and the source as it was', async () => {
