@@ -1,5 +1,6 @@
-import { readdir, realpath } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import path from 'node:path';
+import { realPlace } from '../base/files/real-place.ts';
 import { pathKey } from '../base/files/safe-paths.ts';
 import { INSTANCES_DIR } from './paths.ts';
 
@@ -81,14 +82,4 @@ async function worldFoldersOf(id: string): Promise<string[]> {
   const links = entries.filter((entry) => entry.isSymbolicLink());
   const worlds = await Promise.all(links.map(({ name }) => realPlace(path.join(saves, name))));
   return [await realPlace(saves), ...worlds.map((world) => path.dirname(world))].map(pathKey);
-}
-
-/** Also of something that is still to be made. */
-async function realPlace(target: string): Promise<string> {
-  try {
-    return await realpath(target);
-  } catch {
-    const folder = path.dirname(target);
-    return path.join(await realpath(folder).catch(() => folder), path.basename(target));
-  }
 }

@@ -158,6 +158,17 @@ describe('instances that share by a link', () => {
     expect(readdirSync(path.join(savesOf('three'), 'World'))).toHaveLength(301);
   });
 
+  test('all worlds: each has what moves to the other, also both ways at once', async () => {
+    for (const name of ['World', 'Other']) addWorld('one', name, { 'level.dat': name });
+    link(savesOf('one'), savesOf('two'));
+    const moves = [moveWorld('one', 'World', 'two'), moveWorld('two', 'Other', 'one')];
+    expect(await Promise.all(moves)).toEqual([
+      { success: true, newFolderName: 'World' },
+      { success: true, newFolderName: 'Other' },
+    ]);
+    expect(readdirSync(savesOf('one')).sort()).toEqual(['Other', 'World']);
+  });
+
   test('all worlds: the one is looked at while a world arrives in the other', async () => {
     addWorld('three', 'World', LARGE_WORLD);
     mkdirSync(savesOf('one'), { recursive: true });
@@ -168,6 +179,22 @@ describe('instances that share by a link', () => {
     expect(await copying).toEqual({ success: true, newFolderName: 'World' });
     expect(readdirSync(path.join(savesOf('two'), 'World'))).toHaveLength(301);
   });
+});
+
+test('a linked world is listed, moved and deleted, and stays where it lies', async () => {
+  addWorld('elsewhere', 'World', { 'level.dat': 'mine' });
+  mkdirSync(savesOf('one'), { recursive: true });
+  symlinkSync('../../elsewhere/saves/World', path.join(savesOf('one'), 'Linked'), 'junction');
+  mkdirSync(path.join(root, 'shared/two'), { recursive: true });
+  mkdirSync(path.join(root, 'two'));
+  symlinkSync(path.join(root, 'shared/two'), savesOf('two'), 'junction');
+  expect(await listWorlds('one')).toMatchObject([{ folderName: 'Linked', sizeBytes: 4 }]);
+  expect(await moveWorld('one', 'Linked', 'two')).toMatchObject({ success: true });
+  expect(await listWorlds('one')).toEqual([]);
+  expect(await listWorlds('two')).toMatchObject([{ folderName: 'Linked', sizeBytes: 4 }]);
+  expect(await deleteWorld('two', 'Linked')).toEqual({ success: true });
+  expect(await listWorlds('two')).toEqual([]);
+  expect(readdirSync(path.join(savesOf('elsewhere'), 'World'))).toEqual(['level.dat']);
 });
 
 test('a copy shares nothing with its original, whatever links that has', async () => {

@@ -1,5 +1,5 @@
-import { existsSync, type Dirent } from 'node:fs';
-import { mkdir, readdir, stat } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { lstat, mkdir, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -7,6 +7,8 @@ import type { WorldInfo, WorldOperationResult } from '../../../bridge/records/wo
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { renameFile } from '../../base/files/held-files.ts';
+import { realPlace } from '../../base/files/real-place.ts';
+import { isSamePath } from '../../base/files/safe-paths.ts';
 import {
   addWhenComplete,
   clearHiddenLeftovers,
@@ -41,16 +43,16 @@ const NO_WORLD = refused('World not found');
 export async function listWorlds(instanceId: string): Promise<WorldInfo[]> {
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return [];
-  let entries: Dirent[];
+  let names: string[];
   try {
-    entries = await readdir(savesDirOf(instance), { withFileTypes: true });
+    names = await readdir(savesDirOf(instance));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') {
       log.warn(`Failed to read saves dir for instance ${instanceId}:`, errorMessage(error));
     }
     return [];
   }
-  if (entries.some(({ name }) => isHiddenLeftover(name))) void clearLeftovers(instance);
+  if (names.some(isHiddenLeftover)) void clearLeftovers(instance);
   const projectIds = new Map(
     loadContentManifest(instanceId)
       .content.filter(isWorldItem)
@@ -58,9 +60,9 @@ export async function listWorlds(instanceId: string): Promise<WorldInfo[]> {
   );
   const limit = createLimiter(WORLDS_AT_ONCE);
   const worlds = await Promise.all(
-    entries
-      .filter((entry) => entry.isDirectory() && !isHiddenLeftover(entry.name))
-      .map(({ name }) => limit(() => readWorld(instance, name, projectIds.get(name)))),
+    names
+      .filter((name) => !isHiddenLeftover(name))
+      .map((name) => limit(() => readWorld(instance, name, projectIds.get(name)))),
   );
   return worlds.filter((world) => world !== undefined).sort((a, b) => timeOf(b) - timeOf(a));
 }
@@ -172,13 +174,20 @@ async function transfer(
 
 async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   const { worldDir, targetSavesDir } = places;
+  // Both instances may have the same worlds.
+  if (isSamePath(await realPlace(path.dirname(worldDir)), await realPlace(targetSavesDir))) {
+    return { success: true, newFolderName: path.basename(worldDir) };
+  }
   if (await isWorldLocked(worldDir)) {
     return refused('World is open in Minecraft. Close it before moving.');
   }
   const newFolderName = freeNameFor(places);
   try {
-    await renameFile(worldDir, path.join(targetSavesDir, newFolderName));
-    return { success: true, newFolderName };
+    // A link may lead nowhere from there, or pass for another copy of the world beside it.
+    if (!(await lstat(worldDir)).isSymbolicLink()) {
+      await renameFile(worldDir, path.join(targetSavesDir, newFolderName));
+      return { success: true, newFolderName };
+    }
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') return refused(errorMessage(error) || 'Failed to move world');
   }

@@ -103,7 +103,7 @@ async function describeEntry(entry: Dirent): Promise<FileEntry> {
   const status = await statusOf(path.join(entry.parentPath, entry.name));
   return {
     name: entry.name,
-    isDirectory: entry.isDirectory(),
+    isDirectory: status?.isDirectory() ?? false,
     size: status?.size ?? 0,
     modifiedAt: (status?.mtime ?? new Date()).toISOString(),
   };

@@ -55,7 +55,16 @@ describe('files', () => {
   test('are listed, shown, renamed and deleted', async () => {
     for (const name of ['b.txt', 'a.txt', 'config/x.toml']) write(inside(name));
     symlinkSync('nowhere', inside('broken'));
-    expect(names(await api.listFiles('one'))).toEqual(['config', 'a.txt', 'b.txt', 'broken']);
+    symlinkSync(root, inside('linked'), 'junction');
+    expect(names(await api.listFiles('one'))).toEqual([
+      'config',
+      'linked',
+      'a.txt',
+      'b.txt',
+      'broken',
+    ]);
+    expect(names(await api.listFiles('one', 'linked'))).toEqual(['one']);
+    expect(await api.deleteFile('one', 'linked')).toEqual({ success: true });
     expect(await api.listFiles('one', 'config')).toMatchObject([
       { name: 'x.toml', isDirectory: false, size: 1 },
     ]);

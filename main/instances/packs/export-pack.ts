@@ -154,7 +154,7 @@ async function listFiles(directory: string, selected: ReadonlySet<string>): Prom
       else if (kind?.isFile()) files.push(file);
     }
   };
-  for (const top of await offeredFolders(directory)) {
+  for (const { name: top } of await offeredFolders(directory)) {
     if (selected.has(top)) {
       await addFolder(top);
       continue;

@@ -13,6 +13,8 @@ import type {
 } from '../../../bridge/records/pack-export.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
+import { statusOf } from '../../base/files/status.ts';
+import { isCopiedInstanceEntry } from '../../content/imports/game-folder-copy.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 
@@ -48,12 +50,15 @@ export async function previewExport(instance: InstanceRecord | null): Promise<Ex
 
 /** The folders of an instance, each with what is directly in it. */
 async function listExportCandidates(
-  { directory }: InstanceRecord,
+  { directory, gameType }: InstanceRecord,
   content: readonly ContentItem[],
 ): Promise<ExportCandidate[]> {
   const tracked = new Set(content.filter(isPointerItem).map(({ filePath }) => pathKey(filePath)));
-  const folders = (await offeredFolders(directory)).map(async (name): Promise<ExportCandidate> => {
-    const defaultChecked = !NOT_CHOSEN_AT_FIRST.has(name);
+  const offered = await offeredFolders(directory);
+  const folders = offered.map(async ({ name, isLink }): Promise<ExportCandidate> => {
+    // Other links may lead to what is nobody else's business.
+    const isOfGame = !isLink || isCopiedInstanceEntry(name, gameType);
+    const defaultChecked = isOfGame && !NOT_CHOSEN_AT_FIRST.has(name);
     const entries = (await offeredIn(directory, name)).map(async (entry) => ({
       ...entry,
       size: entry.size ?? (await folderSize(path.join(directory, entry.path))),
@@ -67,14 +72,24 @@ async function listExportCandidates(
   return Promise.all(folders);
 }
 
+interface OfferedFolder {
+  name: string;
+  /** It lies elsewhere. */
+  isLink: boolean;
+}
+
 /** Only folders: what lies beside them is about this machine. */
-export async function offeredFolders(directory: string): Promise<string[]> {
+export async function offeredFolders(directory: string): Promise<OfferedFolder[]> {
   if (!existsSync(directory)) return [];
   const entries = await readdir(directory, { withFileTypes: true });
-  return entries
-    .filter((entry) => entry.isDirectory() && !NEVER_OFFERED.has(entry.name))
-    .map(({ name }) => name)
-    .sort((a, b) => a.localeCompare(b));
+  const folders = entries
+    .filter(({ name }) => !NEVER_OFFERED.has(name))
+    .map(async (entry): Promise<OfferedFolder[]> => {
+      const { name } = entry;
+      const status = await statusOf(path.join(directory, name));
+      return status?.isDirectory() ? [{ name, isLink: entry.isSymbolicLink() }] : [];
+    });
+  return (await Promise.all(folders)).flat().sort((a, b) => a.name.localeCompare(b.name));
 }
 
 interface OfferedEntry {

@@ -138,6 +138,24 @@ it('only what was chosen is in the pack, and what is missing is told', async () 
   expect(await readZipEntry(PACK, 'overrides/saves/Two/level.dat')).toBeUndefined();
 });
 
+it('what lies elsewhere is in the pack too, but unasked only what belongs to the game', async () => {
+  await create('fabric');
+  for (const folder of ['mods', 'config', 'notes']) {
+    write(`logs/${folder}/file`, folder);
+    rmSync(inInstance(folder), { recursive: true, force: true });
+    symlinkSync(inInstance('logs', folder), inInstance(folder), 'junction');
+  }
+  const { candidates } = await api.instances.exportTarnpackPreview(id);
+  expect(candidates.map(({ path: name, defaultChecked }) => [name, defaultChecked])).toEqual([
+    ['config', true],
+    ['mods', true],
+    ['notes', false],
+  ]);
+  expect(await exportChosen()).toMatchObject({ success: true });
+  expect(await readZipEntry(PACK, 'overrides/mods/file')).toEqual(Buffer.from('mods'));
+  expect(await readZipEntry(PACK, 'overrides/config/file')).toBeDefined();
+});
+
 it('some instances can not be exported', async () => {
   await create('fabric');
   const reasonFor = async (instanceId: string) =>
