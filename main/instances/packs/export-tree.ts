@@ -12,7 +12,8 @@ import type {
   ExportPreview,
 } from '../../../bridge/records/pack-export.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
-import { pathKey } from '../../base/files/safe-paths.ts';
+import { realPlace } from '../../base/files/real-place.ts';
+import { isInsidePath, pathKey } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
 import { isCopiedInstanceEntry } from '../../content/imports/game-folder-copy.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
@@ -81,13 +82,18 @@ interface OfferedFolder {
 /** Only folders: what lies beside them is about this machine. */
 export async function offeredFolders(directory: string): Promise<OfferedFolder[]> {
   if (!existsSync(directory)) return [];
+  const instance = await realPlace(directory);
   const entries = await readdir(directory, { withFileTypes: true });
   const folders = entries
     .filter(({ name }) => !NEVER_OFFERED.has(name))
     .map(async (entry): Promise<OfferedFolder[]> => {
       const { name } = entry;
-      const status = await statusOf(path.join(directory, name));
-      return status?.isDirectory() ? [{ name, isLink: entry.isSymbolicLink() }] : [];
+      const folder = path.join(directory, name);
+      if (!(await statusOf(folder))?.isDirectory()) return [];
+      const isLink = entry.isSymbolicLink();
+      // Such as a whole drive, which also holds the instance.
+      if (isLink && isInsidePath(instance, await realPlace(folder))) return [];
+      return [{ name, isLink }];
     });
   return (await Promise.all(folders)).flat().sort((a, b) => a.name.localeCompare(b.name));
 }

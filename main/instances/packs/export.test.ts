@@ -145,6 +145,7 @@ it('what lies elsewhere is in the pack too, but unasked only what belongs to the
     rmSync(inInstance(folder), { recursive: true, force: true });
     symlinkSync(inInstance('logs', folder), inInstance(folder), 'junction');
   }
+  symlinkSync(INSTANCES_DIR, inInstance('all'), 'junction');
   const { candidates } = await api.instances.exportTarnpackPreview(id);
   expect(candidates.map(({ path: name, defaultChecked }) => [name, defaultChecked])).toEqual([
     ['config', true],
