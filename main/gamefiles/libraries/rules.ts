@@ -36,10 +36,26 @@ function matches(
 function matchesSystem(os: NonNullable<Rule['os']>, platform: Platform): boolean {
   if (os.name !== undefined && os.name !== platform.os) return false;
   if (os.arch !== undefined && os.arch !== platform.arch) return false;
-  if (os.version !== undefined && !new RegExp(os.version).test(platform.version)) return false;
+  if (os.version !== undefined && !findsIn(platform.version, os.version)) return false;
   const { min, max } = os.versionRange ?? {};
   if (min !== undefined && compareOsVersions(platform.version, min) < 0) return false;
   return max === undefined || compareOsVersions(platform.version, max) < 0;
+}
+
+/**
+ * Documents of the game and its loaders have expressions such as "^10\\." and "^10\\.5\\.\\d$". Others
+ * find nothing: a stranger's could keep the program busy for hours.
+ */
+function findsIn(release: string, version: string): boolean {
+  // A document may have a number there.
+  const expression = String(version);
+  return isPlain(expression) && new RegExp(expression).test(release);
+}
+
+/** Each group and each repetition multiplies the ways to try an expression; a repeated group has no limit. */
+function isPlain(expression: string): boolean {
+  if (expression.length > 100 || /\)[*+?{]/.test(expression)) return false;
+  return expression.replaceAll('(?:', '(').split(/[(*+?{]/).length <= 3;
 }
 
 function leadingNumber(part = ''): number {
