@@ -27,9 +27,17 @@ export async function listZipEntries(file: string): Promise<ZipEntryInfo[]> {
   });
 }
 
-/** Every entry with its bytes, by name. Of equal names the first counts. */
-export async function readAllZipEntries(source: ZipSource): Promise<Map<string, ZipEntry>> {
+/**
+ * Every entry with its bytes, by name. Of equal names the first counts. Fails when all of them have
+ * more than `maxBytes`.
+ */
+export async function readAllZipEntries(
+  source: ZipSource,
+  { maxBytes = Infinity }: { maxBytes?: number } = {},
+): Promise<Map<string, ZipEntry>> {
   await using archive = await ZipArchive.open(await loadZip(source));
+  const bytes = archive.entries.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
+  if (bytes > maxBytes) throw new Error('The archive is too large to be read at once');
   const entries = new Map<string, ZipEntry>();
   for (const entry of archive.entries) {
     if (entries.has(entry.name)) continue;

@@ -84,6 +84,13 @@ test('an archive holds large files, and more files than its short fields can cou
   expect(read.get('small/65999')!.toString()).toBe('65999');
 });
 
+test('an archive is only read at once when all of it together fits', async () => {
+  const entry = (dest: string) => ({ kind: 'data', data: Buffer.alloc(1000), dest }) as const;
+  await writeZip([entry('a'), entry('b')], file);
+  expect((await readAllZipEntries(file, { maxBytes: 2000 })).size).toBe(2);
+  await expect(readAllZipEntries(file, { maxBytes: 1999 })).rejects.toThrow('too large');
+});
+
 test('a failed write leaves neither an archive nor a part of one', async () => {
   const entries = [
     { kind: 'data', data: large, dest: 'a' } as const,

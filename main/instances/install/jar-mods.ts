@@ -14,6 +14,9 @@ const log = createLogger('Version/JarMod');
 /** More than that only a newer form of ZIP can hold, which old versions of Java can't read. */
 const MAX_ENTRIES = 65_535;
 
+/** Ten times what the game has. A small archive can hold more than any memory. */
+const MAX_BYTES = 1024 ** 3;
+
 /** Makes the client's jar of the game's own jar and the archives that are laid over it. */
 export async function applyJarMods({ jar, jarMods }: ResolvedVersion): Promise<void> {
   if (!jarMods) return;
@@ -27,8 +30,10 @@ export async function applyJarMods({ jar, jarMods }: ResolvedVersion): Promise<v
 /** Of entries with the same name the last one wins, at the place of the first. */
 async function mergeJarMods(base: ZipSource, mods: readonly ZipSource[]): Promise<ZipWriteEntry[]> {
   const merged = new Map<string, ZipWriteEntry>();
+  let maxBytes = MAX_BYTES;
   for (const source of [base, ...mods]) {
-    for (const [name, { isDirectory, data }] of await readAllZipEntries(source)) {
+    for (const [name, { isDirectory, data }] of await readAllZipEntries(source, { maxBytes })) {
+      maxBytes -= data.length;
       // The signatures there don't fit what the mods change.
       if (source === base && name.includes('META-INF/')) continue;
       merged.set(
