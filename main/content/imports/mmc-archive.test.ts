@@ -124,6 +124,10 @@ describe('a version that only the other launcher knows', () => {
 
   it('is written down as a version of this launcher', async () => {
     await write(files());
+    // The pack decides what the game does with the player's account.
+    expect(await preview()).toMatchObject({
+      loader: { name: 'custom', version: 'com.example.client 2.0' },
+    });
     const { instanceId } = await importIt();
     const id = '1.20.4-com.example.client-2.0';
     expect(installations.instances.getInstance(instanceId)).toMatchObject({
@@ -174,6 +178,7 @@ describe('a version that only the other launcher knows', () => {
       [`patches/${uid}.json`]: { uid, '+jarMods': [{ 'MMC-filename': 'mod.jar' }] },
       'jarmods/mod.jar': await zip({ 'mod.txt': 'mod' }),
     });
+    expect(await preview()).toMatchObject({ loader: { name: 'custom', version: uid } });
     const { instanceId } = await importIt();
     expect(versionOf('1.12.2-abc123').jarMods).toMatchObject({ files: ['mod.jar'] });
     await installations.ended(instanceId);

@@ -1,6 +1,7 @@
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import type { GameType } from '../../../bridge/game-types.ts';
 import type { PackFilePreview } from '../../../bridge/records/pack-files.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
@@ -24,7 +25,14 @@ import {
   parseInstanceCfg,
   readMmcInstance,
 } from './mmc-folder.ts';
-import { analyzeMmcComponents, parseMmcPack, type MmcPack } from './mmc-pack.ts';
+import {
+  analyzeMmcComponents,
+  componentVersion,
+  findOwnClient,
+  parseMmcPack,
+  type MmcAnalysis,
+  type MmcPack,
+} from './mmc-pack.ts';
 import { getRunningImports } from './running-imports.ts';
 
 /** What an export of MultiMC or Prism Launcher holds; nothing for any other archive. */
@@ -39,14 +47,16 @@ export async function previewMmcZip(
   const pack = readPack(files.get(prefix + MMC_PACK_FILE));
   if (!pack) return undefined;
   const settings = parseInstanceCfg(files.get(prefix + MMC_SETTINGS_FILE)?.toString() ?? '');
-  const { mcVersion, gameType, loaderVersion = '', reason } = analyzeMmcComponents(pack);
+  const analysis = analyzeMmcComponents(pack);
+  const { mcVersion, reason } = analysis;
+  const loader = loaderOf(pack, analysis);
   const icon = findIcon(entries, prefix, settings.iconKey);
   const iconBytes = icon && (await readZipEntry(file, icon));
   const iconUrl = iconBytes && toDataUrl(imageMimeType(icon)!, iconBytes);
   return {
     name: settings.name ?? '',
     minecraftVersion: mcVersion,
-    ...(gameType !== 'vanilla' && { loader: { name: gameType, version: loaderVersion } }),
+    ...(loader && { loader }),
     modCount: entries.filter(({ fileName }) => isModIn(prefix, fileName)).length,
     ...(iconUrl && { fallbackIconUrl: iconUrl }),
     importable: reason === undefined,
@@ -96,6 +106,19 @@ function readPack(bytes: Buffer | undefined): MmcPack | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** A client that the pack brings itself is named: it can do whatever it likes. */
+function loaderOf(
+  pack: MmcPack,
+  { gameType, loaderVersion = '', needsReconstruction }: MmcAnalysis,
+): PackFilePreview['loader'] {
+  const own = needsReconstruction && findOwnClient(pack);
+  if (own) {
+    const version = [own.uid, componentVersion(own)].filter(Boolean).join(' ');
+    return { name: 'custom' satisfies GameType, version };
+  }
+  return gameType === 'vanilla' ? undefined : { name: gameType, version: loaderVersion };
 }
 
 function findIcon(

@@ -1,6 +1,7 @@
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ImportReason } from '../../../bridge/records/launcher-import.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
+import { MAX_TEXT_LENGTH } from '../packs/pack-document.ts';
 
 /** What an instance of MultiMC or Prism Launcher is made of, its file "mmc-pack.json". */
 export interface MmcPack {
@@ -54,7 +55,14 @@ export function parseMmcPack(text: string): MmcPack {
     throw new Error(`Unsupported mmc-pack format version: ${String(formatVersion)}`);
   }
   if (!Array.isArray(components)) throw new Error('Invalid mmc-pack.json: missing components');
-  return { components: components.flatMap(readComponent) };
+  // Each has a document that may be large. The same one a million times would never be read.
+  const known = new Set<string>();
+  const isNew = ({ uid }: MmcComponent): boolean => {
+    // Where the disk doesn't tell the two apart, they have the same document.
+    const key = uid.toLowerCase();
+    return !known.has(key) && Boolean(known.add(key));
+  };
+  return { components: components.flatMap(readComponent).filter(isNew) };
 }
 
 /** The version that an instance asks for, or else the one that it got. */
@@ -68,8 +76,15 @@ export function jarModKey({ uid }: MmcComponent): string | undefined {
 }
 
 /** Whether only the other launcher knows what the component is. */
-export function isCustomComponent(component: MmcComponent): boolean {
+function isCustomComponent(component: MmcComponent): boolean {
   return !KNOWN.has(component.uid) && jarModKey(component) === undefined;
+}
+
+/** What an instance runs besides the game and known loaders: a client of its own, or else a jar mod. */
+export function findOwnClient({ components }: MmcPack): MmcComponent | undefined {
+  return (
+    components.find(isCustomComponent) ?? components.find((each) => jarModKey(each) !== undefined)
+  );
 }
 
 export function analyzeMmcComponents({ components }: MmcPack): MmcAnalysis {
@@ -105,11 +120,12 @@ export function importRefusalMessage(reason: NonNullable<MmcAnalysis['reason']>)
 function readComponent(value: unknown): MmcComponent[] {
   if (!isJsonObject(value) || typeof value.uid !== 'string' || value.disabled === true) return [];
   const { uid, version, cachedVersion, dependencyOnly } = value;
+  const short = (text: string): string => text.slice(0, MAX_TEXT_LENGTH);
   return [
     {
-      uid,
-      ...(typeof version === 'string' && { version }),
-      ...(typeof cachedVersion === 'string' && { cachedVersion }),
+      uid: short(uid),
+      ...(typeof version === 'string' && { version: short(version) }),
+      ...(typeof cachedVersion === 'string' && { cachedVersion: short(cachedVersion) }),
       dependencyOnly: dependencyOnly === true,
     },
   ];

@@ -15,7 +15,7 @@ import { canonicalRuntimeComponent, isComponentName } from '../../gamefiles/java
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { mavenToPath } from '../../gamefiles/libraries/maven.ts';
 import { DEFAULT_JAVA_VERSION } from '../../gamefiles/versions/version-resolver.ts';
-import { componentVersion, isCustomComponent, jarModKey, type MmcPack } from './mmc-pack.ts';
+import { componentVersion, findOwnClient, jarModKey, type MmcPack } from './mmc-pack.ts';
 import { readVanillaVersion, type MergedPatches, type MmcPatch } from './mmc-patches.ts';
 
 const log = createLogger('Instance/Import/MMCReconstruct');
@@ -83,15 +83,17 @@ export async function buildMmcVersionJson(
 
 /** Names the version after what makes it differ from the game. */
 export function mmcVersionId(
-  { components }: MmcPack,
+  pack: MmcPack,
   { mcVersion, patches }: { mcVersion: string; patches: readonly MmcPatch[] },
 ): string {
-  const custom =
-    components.find(isCustomComponent) ?? components.find((each) => jarModKey(each) !== undefined);
+  const custom = findOwnClient(pack);
   const key = custom ? (jarModKey(custom) ?? custom.uid) || 'jarmod' : 'custom';
   const patch = patches.find(({ uid }) => uid === custom?.uid);
   const version = patch?.version ?? (custom && componentVersion(custom)) ?? '';
-  const id = `${mcVersion}-${key}-${version}`.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/-+$/, '');
+  const id = `${mcVersion}-${key}-${version}`
+    .replace(/[^A-Za-z0-9_.-]+/g, '-')
+    // Begun only where a run begins: else a long one takes time with the square of its length.
+    .replace(/(?<!-)-+$/, '');
   if (!isVersionName(id)) throw new Error('Could not derive a safe version id for the pack');
   return id;
 }
