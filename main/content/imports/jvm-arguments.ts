@@ -39,8 +39,9 @@ const TUNING = [
  */
 export function keepTuningArgs(args: unknown): string[] {
   const texts = Array.isArray(args) ? args.map(String) : [];
-  const kept = texts.filter((arg) => TUNING.some((form) => form.test(arg)));
-  const dropped = texts.filter((arg) => !kept.includes(arg));
+  const { kept = [], dropped = [] } = Object.groupBy(texts, (arg) =>
+    TUNING.some((form) => form.test(arg)) ? 'kept' : 'dropped',
+  );
   if (dropped.length > 0) log.warn('Left out JVM arguments of a pack:', dropped.join(' '));
   return kept;
 }

@@ -3,6 +3,8 @@ import { curseforgeAppLoader } from './curseforge-app.ts';
 import { keepTuningArgs, parseJvmArgs } from './jvm-arguments.ts';
 import { parseInstanceCfg } from './mmc-folder.ts';
 import { analyzeMmcComponents, parseMmcPack } from './mmc-pack.ts';
+import { mergeMmcComponentPatches } from './mmc-patches.ts';
+import { mmcVersionId } from './mmc-version.ts';
 
 it.each<[string, number | undefined, string[] | undefined]>([
   ['-Xmx4G -Xms1G -XX:+UseG1GC', 4096, ['-XX:+UseG1GC']],
@@ -93,4 +95,33 @@ it.each<[string, string | undefined, string | undefined]>([
 ])('reads the loader %s', (name, forgeVersion, expected) => {
   const loader = curseforgeAppLoader({ name, ...(forgeVersion && { forgeVersion }) }, '1.20.1');
   expect(loader && `${loader.gameType} ${loader.loaderVersion}`).toBe(expected);
+});
+
+it.each<[string, () => unknown]>([
+  ['JVM arguments', () => keepTuningArgs(Array.from({ length: 200_000 }, (_, i) => `-XX:+A${i}`))],
+  [
+    'jar mods',
+    () => {
+      const jarMods = Array.from({ length: 100_000 }, (_, i) => ({ name: `${i}.jar` }));
+      return mergeMmcComponentPatches([{ jarMods }]);
+    },
+  ],
+  [
+    'hyphens',
+    () => {
+      const patches = [{ uid: 'a', version: `${'-'.repeat(200_000)}1` }];
+      return mmcVersionId({ components: [{ uid: 'a' }] }, { mcVersion: '1.20.4', patches });
+    },
+  ],
+])('a stranger’s file with very many %s is read at once', (_, read) => {
+  const start = performance.now();
+  read();
+  // With the square of their number it would be above 10 seconds.
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
+it('a component that is listed twice counts once', () => {
+  const components = [{ uid: 'a', version: '1' }, { uid: 'b' }, { uid: 'a', version: '2' }];
+  const pack = parseMmcPack(JSON.stringify({ formatVersion: 1, components }));
+  expect(pack.components).toMatchObject([{ uid: 'a', version: '1' }, { uid: 'b' }]);
 });

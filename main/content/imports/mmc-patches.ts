@@ -118,6 +118,7 @@ export function mergeMmcComponentPatches(patches: readonly MmcPatch[]): MergedPa
     jarModFiles: [],
     droppedJarMods: 0,
   };
+  const jarModNames = new Set<string>();
   for (const patch of patches) {
     const filled = LAST_COUNTS.filter((key) => hasValue(patch[key]));
     Object.assign(merged, Object.fromEntries(filled.map((key) => [key, patch[key]])));
@@ -131,20 +132,24 @@ export function mergeMmcComponentPatches(patches: readonly MmcPatch[]): MergedPa
       merged.libraries.push(isLocal ? { ...library, downloadable: false } : library);
     }
     for (const jarMod of objectsIn(patch.jarMods, patch['+jarMods'])) {
-      addJarMod(merged, jarMod);
+      addJarMod(merged, jarMod, jarModNames);
     }
   }
   return merged;
 }
 
-function addJarMod(merged: MergedPatches, jarMod: MmcJarMod): void {
+function addJarMod(merged: MergedPatches, jarMod: MmcJarMod, known: Set<string>): void {
   const file = jarModFilename(jarMod);
   if (!file) {
-    log.warn('Dropping jar-mod entry with no resolvable filename:', jarMod);
+    // One is enough to refuse the pack, which may have millions of them.
+    if (merged.droppedJarMods === 0) {
+      log.warn('Dropping jar-mod entry with no resolvable filename:', jarMod);
+    }
     merged.droppedJarMods++;
-  } else if (merged.jarModFiles.some((known) => known.file === file)) {
+  } else if (known.has(file)) {
     log.warn(`Duplicate jar-mod filename ${file}; keeping the first entry`);
   } else {
+    known.add(file);
     merged.jarModFiles.push({ file, ...remoteFile(jarMod) });
   }
 }

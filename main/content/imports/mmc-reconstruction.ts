@@ -1,13 +1,16 @@
-import { existsSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { existsSync, statSync } from 'node:fs';
+import { copyFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { JarModFile, VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
+import { ensureFreeSpace } from '../../base/files/disk-space.ts';
+import { sha1File } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isPlainName, isReservedWindowsName } from '../../base/files/names.ts';
 import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
+import { DATA_DIR } from '../../core/paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
@@ -45,45 +48,42 @@ export async function reconstructMmcVersion(wanted: MmcReconstruction): Promise<
   const id = mmcVersionId(pack, { mcVersion, patches });
   const version = await buildMmcVersionJson(merged, { id, mcVersion });
 
-  const jarMods = await readJarMods(merged.jarModFiles, path.join(instanceDir, JAR_MODS));
+  const jarMods = findJarMods(merged.jarModFiles, path.join(instanceDir, JAR_MODS));
   const libraryDirs = [
     path.join(instanceDir, 'libraries'),
     ...(librariesDir ? [librariesDir] : []),
   ];
-  const libraries = await readLocalLibraries(merged.localLibraries, libraryDirs);
+  const libraries = findLocalLibraries(merged.localLibraries, libraryDirs);
   const stored = await oneAtATime(() => store(version, { jarMods, libraries }));
   const { type = 'custom', time = '', releaseTime = '' } = stored;
   return { id: stored.id, type, url: LOCAL_VERSION_SCHEME + stored.id, time, releaseTime };
 }
 
-/** What the pack brings along. The rest is downloaded. */
+/** Where the files lie that the pack brings along. The rest is downloaded. */
 interface BroughtFiles {
   /** By name. */
-  jarMods: ReadonlyMap<string, Buffer>;
+  jarMods: ReadonlyMap<string, string>;
   /** By their paths in a libraries folder. */
-  libraries: ReadonlyMap<string, Buffer>;
+  libraries: ReadonlyMap<string, string>;
 }
 
-async function readJarMods(
-  files: readonly JarModFile[],
-  folder: string,
-): Promise<BroughtFiles['jarMods']> {
+function findJarMods(files: readonly JarModFile[], folder: string): BroughtFiles['jarMods'] {
   const unsafe = files.find(({ file }) => !isPlainName(file) || isReservedWindowsName(file));
   if (unsafe) throw new Error(`Unsafe jar-mod filename in pack: ${unsafe.file}`);
-  const jarMods = new Map<string, Buffer>();
+  const jarMods = new Map<string, string>();
   for (const { file } of files.filter(({ url }) => !url)) {
     const source = path.join(folder, file);
     if (!existsSync(source)) throw new Error(`Jar mod missing from pack: ${file}`);
-    jarMods.set(file, await readFile(source));
+    jarMods.set(file, source);
   }
   return jarMods;
 }
 
-async function readLocalLibraries(
+function findLocalLibraries(
   names: readonly string[],
   folders: readonly string[],
-): Promise<BroughtFiles['libraries']> {
-  const libraries = new Map<string, Buffer>();
+): BroughtFiles['libraries'] {
+  const libraries = new Map<string, string>();
   for (const name of names) {
     const relative = mavenPath(name);
     const source = folders
@@ -92,7 +92,7 @@ async function readLocalLibraries(
       )
       .find((file) => existsSync(file));
     if (!source) throw new Error(`A required library is missing from the pack: ${name}`);
-    libraries.set(relative, await readFile(source));
+    libraries.set(relative, source);
   }
   return libraries;
 }
@@ -119,11 +119,15 @@ function isPlayed(id: string): boolean {
 
 async function write(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {
   const { id } = version;
+  const placed = placeFiles(id, files);
+  // Any number of libraries can have one file, also more than fit on the disk.
+  const bytes = placed.reduce((sum, { source }) => sum + statSync(source).size, 0);
+  await ensureFreeSpace(DATA_DIR, bytes);
   // Of a description that is gone; the installation makes the rest anew.
   for (const folder of Object.values(foldersOf(id))) await removeAll(folder);
-  for (const { file, bytes } of placeFiles(id, files)) {
+  for (const { source, file } of placed) {
     await mkdir(path.dirname(file), { recursive: true });
-    await writeFile(file, bytes);
+    await copyFile(source, file);
   }
   await getVersionCache().save(version);
   return version;
@@ -138,16 +142,17 @@ function isSameVersion(present: VersionJson, wanted: VersionJson): boolean {
 }
 
 async function hasFiles(id: string, files: BroughtFiles): Promise<boolean> {
-  for (const { file, bytes } of placeFiles(id, files)) {
-    if (!(await readFile(file).catch(() => undefined))?.equals(bytes)) return false;
+  for (const { source, file } of placeFiles(id, files)) {
+    const present = await sha1File(file).catch(() => undefined);
+    if (present !== (await sha1File(source))) return false;
   }
   return true;
 }
 
-function placeFiles(id: string, files: BroughtFiles): { file: string; bytes: Buffer }[] {
+function placeFiles(id: string, files: BroughtFiles): { source: string; file: string }[] {
   const folders = foldersOf(id);
-  const place = (folder: string, content: ReadonlyMap<string, Buffer>) =>
-    Array.from(content, ([name, bytes]) => ({ file: safeJoinInside(folder, name), bytes }));
+  const place = (folder: string, content: ReadonlyMap<string, string>) =>
+    Array.from(content, ([name, source]) => ({ source, file: safeJoinInside(folder, name) }));
   return [
     ...place(path.join(folders.version, JAR_MODS), files.jarMods),
     ...place(folders.libraries, files.libraries),
