@@ -1,3 +1,4 @@
+import { formatBytes } from '../../../bridge/format-bytes.ts';
 import { errorCode, errorMessage } from '../errors.ts';
 
 /**
@@ -61,6 +62,11 @@ export class MismatchError extends Error {
     super(`${subject} mismatch: expected ${expected}, got ${actual}`);
     this.subject = subject;
   }
+}
+
+/** A server may never end its answer. */
+export function tooLong(maxBytes: number): FetchError {
+  return new FetchError('unknown', `The answer is longer than ${formatBytes(maxBytes)}`);
 }
 
 export function abortedByCaller(attempts?: number, cause?: unknown): FetchError {

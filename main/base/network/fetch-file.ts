@@ -4,7 +4,7 @@ import { Digests, fileDigest, type HashAlgorithm } from '../files/hash.ts';
 import { renameReplacing } from '../files/move.ts';
 import { statusAtOnce } from '../files/status.ts';
 import { createLogger } from '../log.ts';
-import { FetchError, MismatchError } from './fetch-error.ts';
+import { FetchError, MismatchError, tooLong } from './fetch-error.ts';
 import { statusError } from './fetch-with-retry.ts';
 import { netFetch, PLAIN_BODY, type NetResponse, type ResponseHeaders } from './net-fetch.ts';
 import { saveBody } from './save-body.ts';
@@ -14,8 +14,10 @@ const log = createLogger('Download');
 /** What is known of a file before it is there. */
 export interface ExpectedFile {
   path: string;
-  /** In bytes; 0 when unknown. */
+  /** In bytes; 0 when unknown. Documents may be wrong about it. */
   size: number;
+  /** Where a server that never ends its answer is given up, whatever size it or a document names. */
+  maxBytes: number;
   /** In lower-case hex. */
   expectedHash: string | undefined;
   hashAlgorithm: HashAlgorithm;
@@ -38,6 +40,9 @@ export interface FetchFileOptions {
   /** Keeps parallel downloads to one path apart while they run. */
   tempSuffix?: string | undefined;
 }
+
+/** For archives of any kind: more than that only a newer form of ZIP can hold. */
+export const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3;
 
 const HEADERS_TIMEOUT_MS = 60_000;
 /** With these a server refuses to continue a file. */
@@ -109,7 +114,7 @@ export async function fetchFile(
 async function receive(
   { body, headers }: NetResponse,
   temporary: string,
-  { size, expectedHash, hashAlgorithm, fileMode }: ExpectedFile,
+  { size, maxBytes, expectedHash, hashAlgorithm, fileMode }: ExpectedFile,
   { offset, onBytes }: { offset: number; onBytes: ByteCallback },
 ): Promise<void> {
   if (!body) throw new FetchError('offline', 'No response body');
@@ -118,15 +123,21 @@ async function receive(
   const length = expectedBytes(headers);
   const promised = length > 0 ? offset + length : 0;
   let bytes = offset;
-  await saveBody(body, temporary, {
-    flags: offset > 0 ? 'a' : 'w',
-    mode: fileMode,
-    onChunk: (chunk) => {
-      digests?.update(chunk);
-      bytes += chunk.length;
-      onBytes(bytes, promised);
-    },
-  });
+  try {
+    await saveBody(body, temporary, {
+      flags: offset > 0 ? 'a' : 'w',
+      mode: fileMode,
+      onChunk: (chunk) => {
+        bytes += chunk.length;
+        if (bytes > maxBytes) throw tooLong(maxBytes);
+        digests?.update(chunk);
+        onBytes(bytes, promised);
+      },
+    });
+  } catch (error) {
+    if (bytes > maxBytes) await rm(temporary, { force: true });
+    throw error;
+  }
 
   let mismatch: MismatchError | undefined;
   if (expectedHash) {

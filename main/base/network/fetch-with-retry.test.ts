@@ -90,6 +90,15 @@ test('follows redirects and unpacks what the server packed', async () => {
   expect(await fetchJson(`${service.url}/old`)).toEqual({ title: 'B' });
 });
 
+test('a document without an end is given up before it takes all memory', async () => {
+  const body = gzipSync(Buffer.alloc(100 * 1024 ** 2, ' '));
+  service.on('GET', '/endless', () => ({ headers: { 'content-encoding': 'gzip' }, body }));
+  await expect(fetchJson(`${service.url}/endless`, QUICK)).rejects.toMatchObject({
+    message: expect.stringContaining('longer than'),
+    attempts: 1,
+  });
+});
+
 test.each([
   [undefined, undefined],
   [' ', undefined],

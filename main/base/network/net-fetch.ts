@@ -4,6 +4,7 @@ import type { Agent as HttpAgent, Dispatcher } from 'undici';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { service } from '../service.ts';
+import { tooLong } from './fetch-error.ts';
 import { Agent, EnvHttpProxyAgent, request } from './http-client.ts';
 import type { ProxySettings } from './proxy-settings.ts';
 import { SecureDns } from './secure-dns.ts';
@@ -52,6 +53,8 @@ export const PLAIN_BODY = { 'accept-encoding': 'identity' } as const;
 const FORM_TYPE = 'application/x-www-form-urlencoded;charset=UTF-8';
 
 const MAX_REDIRECTS = 10;
+/** No document has a tenth of it. Parsed, it can take twenty times as much. */
+const MAX_BYTES_IN_MEMORY = 64 * 1024 ** 2;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
@@ -202,7 +205,9 @@ export class NetResponse {
   }
 
   async bytes(): Promise<Buffer> {
-    return (await this.bytesUpTo(Infinity))!;
+    const bytes = await this.bytesUpTo(MAX_BYTES_IN_MEMORY);
+    if (!bytes) throw tooLong(MAX_BYTES_IN_MEMORY);
+    return bytes;
   }
 
   /** Undefined when there are more; the transfer then ends. */

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { TEMP_SUFFIX } from '../files/atomic.ts';
 import { createLogger } from '../log.ts';
 import { abortedByCaller, FetchError, MismatchError, toFetchError } from './fetch-error.ts';
-import { fetchFile } from './fetch-file.ts';
+import { fetchFile, MAX_ARCHIVE_BYTES } from './fetch-file.ts';
 import { retryFetch, type RetryOptions } from './retry.ts';
 
 const log = createLogger('Net');
@@ -67,6 +67,7 @@ async function attemptOnce(
   const file = {
     path: destination,
     size: 0,
+    maxBytes: MAX_ARCHIVE_BYTES,
     expectedHash: sha512?.toLowerCase(),
     hashAlgorithm: 'sha512' as const,
     idleTimeoutMs,

@@ -133,6 +133,18 @@ describe('a file', () => {
     expect(service.requests.map(({ headers }) => headers.range)).toEqual([undefined, 'bytes=5-']);
   });
 
+  test('whose size is said wrong arrives, but not without an end', async () => {
+    const task = file('/file', 1);
+    expect(await run([task])).toMatchObject({ success: true });
+    rmSync(target());
+    leave('file.tmp', CONTENT.slice(0, 5));
+    task.maxBytes = CONTENT.length - 1;
+    task.attempts = 0;
+    const raw = expect.stringContaining('longer than');
+    expect(await run([task])).toMatchObject({ failedFiles: [{ reason: 'other', raw }] });
+    expect(left()).toEqual([]);
+  });
+
   test('has further sources, which don’t count as attempts', async () => {
     const task = file('/lost');
     task.fallbackUrls = [`${service.url}/lost-too`, `${service.url}/file`];

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import type { HashAlgorithm } from '../../base/files/hash.ts';
 import { createLogger } from '../../base/log.ts';
-import type { ByteCallback } from '../../base/network/fetch-file.ts';
+import { MAX_ARCHIVE_BYTES, type ByteCallback } from '../../base/network/fetch-file.ts';
 import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
@@ -26,6 +26,7 @@ export function contentTask(
 ): DownloadTask {
   const task = new DownloadTask(url, path, size, 'content', sha1);
   task.resumable = false;
+  task.maxBytes = MAX_ARCHIVE_BYTES;
   task.idleTimeoutMs = CONTENT_IDLE_TIMEOUT_MS;
   if (sha512) {
     task.expectedHash = sha512.toLowerCase();
@@ -100,6 +101,7 @@ export function javaArchiveTask(
   },
 ): DownloadTask {
   const task = new DownloadTask(url, path, size, 'java');
+  task.maxBytes = MAX_ARCHIVE_BYTES;
   task.expectedHash = hash?.toLowerCase();
   task.hashAlgorithm = algorithm;
   task.displayName = filename;

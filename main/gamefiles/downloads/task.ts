@@ -25,6 +25,8 @@ export class DownloadTask implements ExpectedFile {
   /** Absolute. */
   readonly path: string;
   size: number;
+  /** Far more than any file of the game or a loader has. */
+  maxBytes = 512 * 1024 ** 2;
   readonly type: DownloadItemType;
   readonly sha1: string | undefined;
   expectedHash: string | undefined;
@@ -111,7 +113,8 @@ export class DownloadTask implements ExpectedFile {
       this.#rememberHash();
       return { success: true, path: this.path };
     } catch (error) {
-      if (!this.resumable) await rm(this.path + TEMP_SUFFIX, { force: true });
+      // Without a hash the next attempt can't go on from there.
+      if (!this.resumable || !this.verifiable) await rm(this.path + TEMP_SUFFIX, { force: true });
       return { success: false, path: this.path, error };
     }
   }
