@@ -169,6 +169,12 @@ describe('a file without a known hash', () => {
     expect(await run([library()])).toMatchObject({ success: true });
   });
 
+  test('leaves no part behind, which nothing could prove right', async () => {
+    service.trouble('/file', { cutAfterBytes: 5 });
+    expect(await library().download()).toMatchObject({ success: false });
+    expect(left()).toEqual([]);
+  });
+
   test('comes over a protected connection, or not at all', async () => {
     const task = library('http://files.invalid/file');
     const error = { message: expect.stringContaining('https') };
