@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ContentItem, ContentManifest, Project } from '../../../bridge/records/content.ts';
 import type {
   FileIdentity,
@@ -20,6 +21,9 @@ import { hashFields, newFoundItem } from './found-item.ts';
 import { hashFiles, identifyFilesByHash, type IdentifiedFile } from './identify-files.ts';
 import { followRenamedFiles } from './renamed-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
+
+/** For platforms, before something else goes on without their answer. */
+const PATIENCE_MS = 10_000;
 
 const NO_CHANGES = { added: 0, addedLocal: 0, upgraded: 0, backfilled: 0, removed: 0 };
 
@@ -69,7 +73,13 @@ export async function listNewFiles(instanceId: string, tools: ContentTools): Pro
   if (!instance) return false;
   const unlisted = await scanRawUnmanagedFiles(instance, loadContentManifest(instanceId));
   if (unlisted.every(({ filename }) => isSwitchedOff(filename))) return false;
-  await reconcileInstalling(instanceId, tools);
+  // The disk may take longer.
+  await hashFiles(
+    instance,
+    unlisted.map(({ filePath }) => filePath),
+  );
+  const patience = sleep(PATIENCE_MS, undefined, { ref: false });
+  await Promise.race([reconcileInstalling(instanceId, tools), patience]);
   return true;
 }
 
