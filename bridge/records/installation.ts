@@ -82,7 +82,7 @@ export interface ModpackInstallRequest {
   /** Allocated beforehand. */
   instanceId: string;
   filename: string;
-  /** This or `localFilePath`. */
+  /** Without this and `localFilePath`, the platform is asked for the version's file. */
   downloadUrl?: string;
   localFilePath?: string;
   /** "local:<instance id>", like `versionId`, for a pack from a file. */

@@ -1,3 +1,5 @@
+import { isContentPlatform } from '../../../bridge/content-platforms.ts';
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
@@ -15,7 +17,7 @@ import { phaseProgress } from '../install/phase-progress.ts';
 import { runProcessorsFor } from '../loaders/processors.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { openCurseforgePack } from './curseforge-pack.ts';
-import { log, type Modpack } from './modpack.ts';
+import { log, platformFailure, type Modpack } from './modpack.ts';
 import { openMrpack } from './mrpack.ts';
 import { collectPackFiles, downloadPackFiles } from './pack-downloads.ts';
 import { findPackIcon, keepableIcon } from './pack-icon.ts';
@@ -30,10 +32,11 @@ import { openTarnpack } from './tarnpack.ts';
  * Makes an instance of a modpack, or brings one to another version of its pack. All is fetched and
  * unpacked beside the instance first, so that it stays as it was when something fails.
  */
-export async function installModpack(run: InstallRun, request: ModpackInstallRequest) {
-  const isUpdate = request.mode === 'update';
+export async function installModpack(run: InstallRun, wanted: ModpackInstallRequest) {
+  const isUpdate = wanted.mode === 'update';
   const text = isUpdate ? 'Preparing update...' : 'Starting installation...';
   run.onProgress(phaseProgress('preparing', text));
+  const request = await unlessAborted(withPackFile(wanted, getContentPlatforms()), run.signal);
   const added = isUpdate ? undefined : await addInstance(run, request);
   const workspace = new PackWorkspace(run.instanceDir);
   const tidyUp = (work: Promise<void>): Promise<void> =>
@@ -49,6 +52,23 @@ export async function installModpack(run: InstallRun, request: ModpackInstallReq
     await tidyUp(removeRemains(workspace, run));
     throw error;
   }
+}
+
+/** A repair only knows which version it wants. */
+async function withPackFile(
+  request: ModpackInstallRequest,
+  platforms: ContentPlatforms,
+): Promise<ModpackInstallRequest> {
+  const { source, versionId, downloadUrl, localFilePath } = request;
+  if (downloadUrl || localFilePath || !isContentPlatform(source)) return request;
+  const version = await platforms[source].findVersion(versionId).catch((error: unknown) => {
+    throw platformFailure(error);
+  });
+  if (!version) throw new Error('Failed to fetch modpack version metadata');
+  const file = mainFileOf(version);
+  if (!file?.url) throw new Error('Modpack version has no downloadable file');
+  const { filename, url } = file;
+  return { ...request, filename, downloadUrl: url, versionDatePublished: version.datePublished };
 }
 
 /** What a pack says, with what others had to be asked for. */

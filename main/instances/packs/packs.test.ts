@@ -434,12 +434,15 @@ describe('files that CurseForge keeps to itself', () => {
 describe('while a platform is out of order', () => {
   const refusal = { status: 403 };
 
-  it('a repair says so', async () => {
+  it('a repair says so and can be tried again', async () => {
     const id = await install('lantern-road', '1.2.0', 'curseforge');
     services.curseforge.trouble('/v1/mods', refusal);
-    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({
-      error: expect.stringMatching(/^Failed to fetch modpack version metadata: .*HTTP 403/),
-    });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ surfaced: true });
+    expect(ends).toMatchObject([
+      { installFailure: { reason: 'http', status: 403, retryable: true } },
+    ]);
+    services.curseforge.recover();
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
   });
 
   it.each([

@@ -1,14 +1,9 @@
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
-import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
-import { errorMessage } from '../../base/errors.ts';
-import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
-
-const NO_VERSION = 'failed to fetch modpack version metadata';
 
 /** Goes on with an import that failed, from the copy of the pack that was kept for it. */
 export function resumeImport(
@@ -38,31 +33,19 @@ export function isFromPlatform(info: ModpackInfo | undefined): info is PlatformP
 type PlatformPack = ModpackInfo & { source: ContentPlatform };
 
 /** Installs the version of the pack that the instance has. */
-export async function reinstallModpack(
+export function reinstallModpack(
   record: InstanceRecord,
   { source, projectId, versionId }: PlatformPack,
 ): Promise<InstallResult> {
-  const client = getContentPlatforms()[source];
-  const [version, project] = await Promise.all([
-    client.findVersion(versionId).catch((error: unknown) => {
-      throw new Error(`${NO_VERSION}: ${errorMessage(error)}`, { cause: error });
-    }),
-    client.getProject(projectId),
-  ]);
-  if (!version) throw new Error(NO_VERSION);
-  const file = mainFileOf(version);
-  if (!file?.url) throw new Error('modpack version has no downloadable file');
   return getInstaller().installModpack({
     instanceId: record.id,
-    downloadUrl: file.url,
-    filename: file.filename,
-    projectName: project?.name ?? record.name,
+    filename: '',
+    projectName: record.name,
     projectId,
     versionId,
     source,
     contentType: 'modpack',
     mode: 'update',
     force: true,
-    versionDatePublished: version.datePublished,
   });
 }
