@@ -62,7 +62,7 @@ test('a failure of work that nobody saw stays until it is sent away', () => {
 
 test('running ones come before those that wait, have failed and are done', () => {
   put('done', { status: 'completed' });
-  put('failed', { status: 'error', error: 'offline' });
+  put('failed', { status: 'error', error: 'http-5xx: the service is down' });
   put('stopped', { status: 'error', phase: 'cancelled', error: 'Installation cancelled' });
   put('waiting', { phase: 'queued', queuePosition: 2 });
   put('running', { phase: 'downloading_client', percentage: 12.6 });
@@ -70,7 +70,7 @@ test('running ones come before those that wait, have failed and are done', () =>
   expect(texts()).toEqual([
     expect.stringMatching(/running Downloading.*13%/),
     expect.stringContaining('waiting Queued - Position 2'),
-    expect.stringMatching(/failed Failed.*offline/),
+    expect.stringMatching(/failed Failed the service is down/),
     expect.stringMatching(/stopped Cancelled $/),
     expect.stringContaining('done Ready'),
   ]);
