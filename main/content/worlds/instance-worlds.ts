@@ -9,6 +9,7 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { realPlace } from '../../base/files/real-place.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
+import { statusOf } from '../../base/files/status.ts';
 import {
   addWhenComplete,
   clearHiddenLeftovers,
@@ -121,7 +122,7 @@ async function readWorld(
 ): Promise<WorldInfo | undefined> {
   const worldDir = path.join(savesDirOf(instance), folderName);
   const levelFile = path.join(worldDir, LEVEL_FILE);
-  if (!existsSync(levelFile)) return undefined;
+  if (!(await statusOf(levelFile))) return undefined;
   const [status, icon, sizeBytes, level, locked] = await Promise.all([
     stat(worldDir).catch(() => undefined),
     readWorldIcon(instance, folderName),
