@@ -805,6 +805,14 @@ test('mods can be switched and removed while one arrives slowly, and what comes 
   expect(entriesOf('fabric')).toEqual(files);
 
   ({ installed, arrive } = await update('lanterns-everywhere', '2.0.0'));
+  renameSync(path.join(root, 'fabric', files[0]!), path.join(root, 'fabric/mods/lights.jar'));
+  arrive();
+  expect(await installed).toMatchObject({ success: true });
+  files[0] = 'mods/lanterns-everywhere-2.0.0.jar';
+  expect(filesOf('fabric')).toEqual(files.toSorted());
+  expect(entriesOf('fabric')).toEqual(files);
+
+  ({ installed, arrive } = await update('lanterns-everywhere', '2.1.0'));
   await content.mods.remove('fabric', lanterns.projectId, lanterns.source);
   arrive();
   expect(await installed).toMatchObject({ failure: { reason: 'cancelled' } });

@@ -47,6 +47,7 @@ import {
 } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
+import { loadWithRenamedFiles } from './renamed-files.ts';
 
 export const DISTRIBUTION_RESTRICTED = 'Download URL not available (distribution restricted)';
 
@@ -231,7 +232,7 @@ function targetOf(
   return safeJoinInside(directory, folder, staysOff ? pathWhen(false, filename) : filename);
 }
 
-/** Mods may have been switched, removed and added during the download. */
+/** Mods may have been switched, renamed, removed and added during the download. */
 async function putInPlace(
   instance: InstanceRecord,
   wanted: FileInstall,
@@ -239,7 +240,7 @@ async function putInPlace(
   tools: ContentTools,
 ): Promise<InstallContentResult> {
   if (!getInstances().getInstance(instance.id)) return failed(INSTANCE_NOT_FOUND);
-  const manifest = loadContentManifest(instance.id);
+  const manifest = await loadWithRenamedFiles(instance);
   const old = findInstalled(manifest, { ...wanted, filePath: before?.filePath ?? wanted.filePath });
   if (before && !old) return failedWith(new Error('Installation cancelled'));
   // Whoever has switched it off since wants it off.

@@ -3,8 +3,18 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 import { isPresent } from './content-folders.ts';
+import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { hashFiles, type IdentifiedFile } from './identify-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
+
+/** The manifest, in which renamed files have their items again. The caller holds the lock of content. */
+export async function loadWithRenamedFiles(instance: InstanceRecord): Promise<ContentManifest> {
+  const manifest = loadContentManifest(instance.id);
+  if ((await followRenamedFiles(instance, manifest)) > 0) {
+    saveContentManifest(instance.id, manifest);
+  }
+  return manifest;
+}
 
 /**
  * Lets the items of a manifest follow their files, which somebody may have switched or renamed by

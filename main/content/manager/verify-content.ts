@@ -21,7 +21,7 @@ import { loadContentManifest, saveContentManifest } from './content-manifest.ts'
 import { isInstanceRunning, log, type ContentTools } from './content-tools.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
 import { FILES_AT_ONCE } from './read-unless-known.ts';
-import { followRenamedFiles } from './renamed-files.ts';
+import { loadWithRenamedFiles } from './renamed-files.ts';
 
 type Damage = 'missing' | 'hash-mismatch';
 
@@ -41,11 +41,7 @@ export async function verifyAndRepairContent(
   const instance = getInstances().getInstance(instanceId);
   if (!instance || isInstanceRunning(instance)) return { ...reportOf([]), success: false };
   return withInstanceLock(instanceId, async () => {
-    const manifest = loadContentManifest(instanceId);
-    if ((await followRenamedFiles(instance, manifest)) > 0) {
-      saveContentManifest(instanceId, manifest);
-    }
-    const { content } = manifest;
+    const { content } = await loadWithRenamedFiles(instance);
     const damages = await findDamages(instance, content);
     const healthy = content.filter((item) => !damages.has(item));
     const broken = [...damages].map(([item, damage]) => ({ item, damage }));
