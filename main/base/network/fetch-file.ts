@@ -135,7 +135,8 @@ async function receive(
       },
     });
   } catch (error) {
-    if (bytes > maxBytes) await rm(temporary, { force: true });
+    // Without a hash the next attempt can't go on from there.
+    if (!expectedHash || bytes > maxBytes) await rm(temporary, { force: true });
     throw error;
   }
 

@@ -1,5 +1,3 @@
-import { rm } from 'node:fs/promises';
-import { TEMP_SUFFIX } from '../files/atomic.ts';
 import { createLogger } from '../log.ts';
 import { abortedByCaller, FetchError, MismatchError, toFetchError } from './fetch-error.ts';
 import { fetchFile, MAX_ARCHIVE_BYTES } from './fetch-file.ts';
@@ -30,31 +28,26 @@ export async function streamToFileWithRetry(
   destination: string,
   options: StreamDownloadOptions = {},
 ): Promise<{ bytes: number }> {
-  const { maxAttempts = 4, tempSuffix = '', sha512 } = options;
-  try {
-    const result = await retryFetch(
-      (attempt) => {
-        log.debug(`Downloading ${address} (attempt ${attempt}/${maxAttempts})`);
-        return attemptOnce(address, destination, options);
+  const { maxAttempts = 4 } = options;
+  const result = await retryFetch(
+    (attempt) => {
+      log.debug(`Downloading ${address} (attempt ${attempt}/${maxAttempts})`);
+      return attemptOnce(address, destination, options);
+    },
+    { ...options, maxAttempts },
+    {
+      name: 'streamToFileWithRetry',
+      onRetry({ waitMs, attempt, kind }) {
+        const next = `attempt ${attempt + 1}/${maxAttempts}, ${kind}`;
+        log.info(`Retrying ${address} in ${waitMs}ms (${next})`);
       },
-      { ...options, maxAttempts },
-      {
-        name: 'streamToFileWithRetry',
-        onRetry({ waitMs, attempt, kind }) {
-          const next = `attempt ${attempt + 1}/${maxAttempts}, ${kind}`;
-          log.info(`Retrying ${address} in ${waitMs}ms (${next})`);
-        },
-        onGiveUp(kind, details) {
-          if (kind !== 'aborted') log.warn(`Gave up downloading ${address}`, details);
-        },
+      onGiveUp(kind, details) {
+        if (kind !== 'aborted') log.warn(`Gave up downloading ${address}`, details);
       },
-    );
-    log.debug(`Finished ${address} (${result.bytes} bytes)`);
-    return result;
-  } catch (error) {
-    if (!sha512) await rm(destination + tempSuffix + TEMP_SUFFIX, { force: true });
-    throw error;
-  }
+    },
+  );
+  log.debug(`Finished ${address} (${result.bytes} bytes)`);
+  return result;
 }
 
 async function attemptOnce(

@@ -175,6 +175,19 @@ describe('a file without a known hash', () => {
     expect(left()).toEqual([]);
   });
 
+  test('goes on after an outage when the repository publishes one', async () => {
+    service.get('/file.sha1', SHA1);
+    service.trouble('/file.sha1', { delayMs: 0 }, 1);
+    service.trouble('/file', { cutAfterBytes: 5 }, 1);
+    const task = library();
+    await task.download();
+    service.trouble('/file', { status: 503 });
+    await task.download();
+    service.recover();
+    expect(await task.download()).toMatchObject({ success: true });
+    expect(service.requests.at(-1)!.headers.range).toBe('bytes=5-');
+  });
+
   test('comes over a protected connection, or not at all', async () => {
     const task = library('http://files.invalid/file');
     const error = { message: expect.stringContaining('https') };

@@ -113,8 +113,7 @@ export class DownloadTask implements ExpectedFile {
       this.#rememberHash();
       return { success: true, path: this.path };
     } catch (error) {
-      // Without a hash the next attempt can't go on from there.
-      if (!this.resumable || !this.verifiable) await rm(this.path + TEMP_SUFFIX, { force: true });
+      if (!this.resumable) await rm(this.path + TEMP_SUFFIX, { force: true });
       return { success: false, path: this.path, error };
     }
   }
