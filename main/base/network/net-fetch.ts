@@ -53,7 +53,7 @@ export const PLAIN_BODY = { 'accept-encoding': 'identity' } as const;
 const FORM_TYPE = 'application/x-www-form-urlencoded;charset=UTF-8';
 
 const MAX_REDIRECTS = 10;
-/** No document has a tenth of it. Parsed, it can take twenty times as much. */
+/** More than any document has. Parsed, it can take twenty times as much. */
 const MAX_BYTES_IN_MEMORY = 64 * 1024 ** 2;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];

@@ -37,6 +37,8 @@ import { filterVersionsByLoaders, sortNewestFirst } from './version-choice.ts';
 const log = createLogger('CurseForge');
 
 const FILES_PER_REQUEST = 50;
+/** An answer has all the latest files of each project: up to a hundred kilobytes for one fingerprint. */
+const FINGERPRINTS_PER_REQUEST = 250;
 /** For one page of a search. */
 const MAX_READS = 4;
 
@@ -213,16 +215,21 @@ export class CurseforgeClient implements FingerprintPlatform {
   async matchFingerprints(fingerprints: readonly number[]): Promise<Map<number, ProjectVersion>> {
     if (!this.#apiKey() || fingerprints.length === 0) return new Map();
     const path = `/fingerprints/${CURSEFORGE_GAME_ID}`;
-    const { data } = await this.#request<Answer<{ exactMatches: { file: CurseforgeFile }[] }>>(
-      path,
-      { fingerprints },
+    const answers = await Promise.all(
+      chunksOf(fingerprints, FINGERPRINTS_PER_REQUEST).map((chunk) =>
+        this.#request<Answer<{ exactMatches: { file: CurseforgeFile }[] }>>(path, {
+          fingerprints: chunk,
+        }),
+      ),
     );
     return new Map(
-      data.exactMatches.flatMap(({ file }) =>
-        file.fileFingerprint === undefined
-          ? []
-          : [[file.fileFingerprint, mapCurseforgeFile(file)] as const],
-      ),
+      answers
+        .flatMap(({ data }) => data.exactMatches)
+        .flatMap(({ file }) =>
+          file.fileFingerprint === undefined
+            ? []
+            : [[file.fileFingerprint, mapCurseforgeFile(file)] as const],
+        ),
     );
   }
 
