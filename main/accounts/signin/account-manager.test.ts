@@ -245,6 +245,31 @@ describe('refreshing tokens', () => {
     await accounts.ensureValidToken(id);
     expect(accounts.getAccessToken(id)).toBe(token);
   });
+
+  it.each([
+    '/oauth20_token.srf',
+    '/user/authenticate',
+    '/xsts/authorize',
+    '/authentication/login_with_xbox',
+    '/minecraft/profile',
+  ])('is not needed either behind a filter that answers for %s', async (path) => {
+    const token = accounts.getAccessToken(id);
+    clock.advance(86_400_000);
+    for (const status of [200, 400, 401, 403, 404]) {
+      services.recover();
+      services.trouble(path, { status, body: '<!doctype html><h1>Blocked</h1>' });
+      await accounts.ensureValidToken(id);
+    }
+    // Nor does the launcher sign out who meets it while it runs.
+    const passed = services.requestsTo(path).length;
+    clock.advance(1_800_000);
+    await until(() => expect(services.requestsTo(path).length).toBeGreaterThan(passed));
+    await expect(accounts.refreshToken(id)).rejects.toMatchObject({
+      reason: 'service_unavailable',
+    });
+    expect(names()).toEqual(['Alex']);
+    expect(accounts.getAccessToken(id)).toBe(token);
+  });
 });
 
 describe('while the launcher runs', () => {
@@ -276,14 +301,22 @@ describe('while the launcher runs', () => {
     expect(refreshCount()).toBe(2);
   });
 
-  it('signs out an account whose sign-in is refused, and keeps one through any other trouble', async () => {
+  it.each([
+    ['by Xbox Live', () => (alex.xboxError = 2148916227)],
+    ['without a word', () => services.trouble('/xsts/authorize', { status: 401 })],
+    [
+      'by the game',
+      () =>
+        services.trouble('/minecraft/profile', { status: 401, body: { error: 'UNAUTHORIZED' } }),
+    ],
+  ])('signs out who is refused %s, and nobody for any other trouble', async (_, refuse) => {
     const { id } = await accounts.loginMicrosoft();
     services.trouble('/user/authenticate', { status: 500 }, 1);
     clock.advance(3_600_000);
     // Joins the refresh that has just begun: the next one must not meet it.
     await expect(accounts.refreshToken(id)).rejects.toMatchObject({ status: 500 });
     expect(names()).toEqual(['Alex']);
-    alex.xboxError = 2148916227;
+    refuse();
     clock.advance(1_800_000);
     await until(() => expect(names()).toEqual([]));
     expect(clock.waits).toEqual([]);

@@ -188,7 +188,12 @@ describe('a sign-in that a service refuses', () => {
   });
 
   it.each([
-    ['/oauth20_token.srf', { status: 400, body: 'bad' }, 'unknown', 'Failed to exchange code: bad'],
+    [
+      '/oauth20_token.srf',
+      { status: 400, body: { error: 'bad' } },
+      'unknown',
+      'Failed to exchange code: {"error":"bad"}',
+    ],
     [
       '/user/authenticate',
       { status: 503 },
@@ -225,7 +230,7 @@ describe('a sign-in that a service refuses', () => {
   it('does not quote an unexpected answer, which may hold a token', async () => {
     services.trouble('/oauth20_token.srf', { body: '"access_token": "secret"' });
     await expect(createAuth().login()).rejects.toThrow(
-      /^Failed to exchange code: the service gave an unexpected answer$/,
+      /^Failed to exchange code: the service gave an unexpected answer \(HTTP 200\)$/,
     );
   });
 });
@@ -252,7 +257,8 @@ it('tells whether the game would accept a token', async () => {
   const { accessToken } = (await auth.login()).tokens;
   expect(await auth.validateToken(accessToken)).toBe('valid');
   expect(await auth.validateToken('made up')).toBe('invalid');
-  for (const trouble of [{ status: 500 }, 'hang'] as const) {
+  const filter = { status: 403, body: '<h1>Blocked</h1>' };
+  for (const trouble of [{ status: 500 }, filter, 'hang'] as const) {
     services.recover();
     services.trouble('/minecraft/profile', trouble);
     expect(await auth.validateToken(accessToken)).toBe('unknown');

@@ -7,7 +7,7 @@ import { endpointTable } from '../../core/endpoints.ts';
 import { AuthError } from './auth-error.ts';
 import { signInThroughBrowser, type AuthorizationCode } from './browser-sign-in.ts';
 import { toMinecraftProfile } from './minecraft-profile.ts';
-import { isSuccess, REQUEST_TIMEOUT_MS, requestService } from './service-request.ts';
+import { isForeign, isSuccess, REQUEST_TIMEOUT_MS, requestService } from './service-request.ts';
 import { bearer, TokenChain, type MicrosoftToken, type MinecraftToken } from './token-chain.ts';
 
 const log = createLogger('Accounts/Microsoft');
@@ -126,6 +126,7 @@ export class MicrosoftAuth {
         { headers: bearer(accessToken) },
         this.#options.profileCheckTimeoutMs,
       );
+      if (isForeign(answer)) return 'unknown';
       if (answer.status === 401 || answer.status === 403) return 'invalid';
       return isSuccess(answer) ? 'valid' : 'unknown';
     } catch (error) {

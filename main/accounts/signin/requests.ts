@@ -1,5 +1,6 @@
 import { API } from '../../../bridge/api.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
 import { areOfflineAccountsDisabled } from '../../core/settings.ts';
@@ -53,6 +54,6 @@ export function registerAuthRequests(accounts: AccountManager): void {
 function loginFailure(error: unknown): LoginResult {
   const { reason, code } = error instanceof AuthError ? error : new AuthError(String(error));
   if (reason === 'unknown') log.error('Microsoft login failed', error);
-  else log.warn(`Microsoft login failed (${reason})`);
+  else log.warn(`Microsoft login failed (${reason}):`, errorMessage(error));
   return { ok: false, reason, ...(reason === 'account' && code !== undefined && { xErr: code }) };
 }

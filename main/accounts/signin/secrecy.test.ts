@@ -37,7 +37,7 @@ it('leaves no token readable in any file, the log among them', async () => {
   ]) {
     const [token] = services.tokens('minecraft');
     services.trouble(at, { body: `${token}{` }, 1);
-    expect(await api.auth.loginMicrosoft()).toMatchObject({ reason: 'unknown' });
+    expect(await api.auth.loginMicrosoft()).toMatchObject({ reason: 'service_unavailable' });
   }
   platform.secrets.isAvailable = false;
   expect(await api.auth.loginMicrosoft()).toMatchObject({ reason: 'unknown' });

@@ -40,3 +40,20 @@ export async function requestService(
 export function isSuccess({ status }: { status: number }): boolean {
   return status >= 200 && status < 300;
 }
+
+/**
+ * Whether somebody else has answered: the filter of a school or firm, or a public network that wants
+ * its own sign-in first. The services themselves speak JSON or say nothing, also when they refuse.
+ */
+export function isForeign({ body }: ServiceAnswer): boolean {
+  return body.trim() !== '' && parseJson(body) === undefined;
+}
+
+/** Undefined for anything else. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

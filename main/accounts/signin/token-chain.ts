@@ -3,7 +3,13 @@ import type { RequestOptions } from '../../base/network/net-fetch.ts';
 import { endpointTable, XBOX_RELYING_PARTY } from '../../core/endpoints.ts';
 import { AuthError, xstsErrorMessage } from './auth-error.ts';
 import { isProfileAnswer, type ProfileAnswer } from './minecraft-profile.ts';
-import { isSuccess, requestService, type ServiceAnswer } from './service-request.ts';
+import {
+  isForeign,
+  isSuccess,
+  parseJson,
+  requestService,
+  type ServiceAnswer,
+} from './service-request.ts';
 
 /** What the services answer, as far as it is read. Times are seconds. */
 
@@ -105,11 +111,15 @@ export class TokenChain {
   }
 
   async #request(label: string, url: string, options: RequestOptions): Promise<ServiceAnswer> {
+    let answer: ServiceAnswer;
     try {
-      return await requestService(url, options, this.#timeoutMs);
+      answer = await requestService(url, options, this.#timeoutMs);
     } catch (error) {
       throw new AuthError(`${label}: ${errorMessage(error)}`, 'network');
     }
+    // That there were too many tries is true whoever says so.
+    if (answer.status !== 429 && isForeign(answer)) throw unusable(label, answer);
+    return answer;
   }
 }
 
@@ -140,8 +150,16 @@ function read<T>(
   }
   const value = parseJson(body);
   if (isExpected(value)) return value;
-  // The answer isn't quoted: it may hold a token, and the text goes to the log.
-  throw new Error(`${label}: the service gave an unexpected answer`);
+  throw unusable(label, answer);
+}
+
+/**
+ * The service itself has refused nobody, so the error has no status. The answer isn't quoted: it may
+ * hold a token, and the text goes to the log.
+ */
+function unusable(label: string, { status }: ServiceAnswer): AuthError {
+  const message = `${label}: the service gave an unexpected answer (HTTP ${status})`;
+  return new AuthError(message, 'service_unavailable');
 }
 
 function reasonOfStatus(status: number): 'rate_limited' | 'service_unavailable' | 'unknown' {
@@ -160,14 +178,6 @@ function isInvalidGrant({ status, body }: ServiceAnswer): boolean {
 function xboxErrorNumber({ body }: ServiceAnswer): number | undefined {
   const { XErr } = (parseJson(body) ?? {}) as { XErr?: unknown };
   return typeof XErr === 'number' ? XErr : undefined;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function isToken(value: unknown): value is MinecraftToken {
