@@ -7,6 +7,7 @@ let service: StandIn;
 let askedSystem: string[];
 let dns: SecureDns;
 let now: number;
+let resolvers: string[];
 
 /** Answers a question with one address, by way of a compressed name. */
 function answerTo(question: Buffer): Buffer {
@@ -28,11 +29,8 @@ beforeEach(async () => {
     askedSystem.push(host);
     callback(null, [{ address: '198.51.100.1', family: 4 }]);
   }) as unknown as SecureDnsOptions['fallback'];
-  dns = new SecureDns({
-    resolvers: () => ['http://127.0.0.1:1/dns-query', `${service.url}/dns-query`],
-    fallback,
-    now: () => now,
-  });
+  resolvers = ['http://127.0.0.1:1/dns-query', `${service.url}/dns-query`];
+  dns = new SecureDns({ resolvers: () => resolvers, fallback, now: () => now });
 });
 
 afterEach(() => service.stop());
@@ -73,4 +71,27 @@ test('the system answers while no resolver does', async () => {
   expect(service.requests).toHaveLength(asked);
   now = 61_000;
   expect(await lookUp('example.org')).toContain('192.0.2.7');
+});
+
+test('a resolver that is silently kept away holds up the first look-up alone', async () => {
+  service.on('POST', '/silent', () => new Promise(() => {}));
+  resolvers = [`${service.url}/silent`, `${service.url}/dns-query`];
+  for (const host of ['one.example', 'two.example', 'three.example']) await lookUp(host);
+  expect(service.requestsTo('/silent')).toHaveLength(2);
+  expect(askedSystem).toEqual([]);
+});
+
+test('while all are silently kept away, they are tried ever more rarely', async () => {
+  service.trouble('/dns-query', 'hang');
+  resolvers = [`${service.url}/dns-query`];
+  const tries: number[] = [];
+  for (; now < 400_000; now += 30_000) {
+    service.requests.length = 0;
+    await Promise.all([lookUp('one.example'), lookUp('two.example')]);
+    if (service.requests.length > 0) tries.push(now);
+  }
+  expect(tries).toEqual([0, 60_000, 180_000]);
+  service.recover();
+  now = 420_000;
+  expect(await lookUp('one.example')).toContain('192.0.2.7');
 });
