@@ -81,7 +81,7 @@ test('a player reads the news, finds a server, joins it, and comes back with one
   await player.press('Dashboard');
   await player.see('1 of 7');
   await player.take('played');
-  await player.press('valley.example.org');
+  await player.press('Quiet Valley');
   expect(await serverOf('latest-release')).toBe('valley.example.org');
   await player.take('plays-again');
   await endGame();

@@ -68,8 +68,10 @@ function noteQuickPlay() {
   const id = world ?? server;
   if (!file || !id) return;
   const type = world ? 'singleplayer' : 'multiplayer';
+  // All servers that aren't in the player's own list have this name there.
+  const name = world ?? 'Minecraft Server';
   const lastPlayedTime = new Date().toISOString();
-  write(file, JSON.stringify([{ type, id, name: id, lastPlayedTime, gamemode: 'survival' }]));
+  write(file, JSON.stringify([{ type, id, name, lastPlayedTime, gamemode: 'survival' }]));
 }
 
 function holds({ file, text }) {

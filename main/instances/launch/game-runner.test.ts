@@ -14,6 +14,7 @@ import type { Api } from '../../../bridge/api.ts';
 import type { GameStateChanged, LaunchAfterInstall } from '../../../bridge/records/game.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { writeNbt } from '../../../tests/nbt.ts';
 import { openPage } from '../../../tests/page.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
 import { until } from '../../../tests/until.ts';
@@ -162,6 +163,19 @@ test('a game runs from the launch to its end', async () => {
   await until(() => expect(binFolders()).toEqual([]));
   expect(readFileSync(path.join(gameDir, 'ended.json'), 'utf8').trim()).toBe(noted);
   await until(() => expect(javaUpdates).toHaveBeenCalledOnce());
+});
+
+test.each([
+  ['is noted for the end of the game', 'other.example', { address: 'mc.example', name: 'Example' }],
+  ['gives way to the one that the player has saved', 'mc.example', undefined],
+])('the name of a server %s', async (_, ip, server) => {
+  write(path.join(gameDir, 'servers.dat'), writeNbt({ servers: [{ name: 'Mine', ip }] }));
+  plan({ stayMs: 60_000 });
+  const target = { type: 'multiplayer', identifier: 'mc.example', name: 'Example' } as const;
+  expect(await api.game.launchQuickplay('one', target)).toEqual({ success: true });
+  const runs = path.join(DATA_DIR, 'quickplay/java');
+  const [marker] = readdirSync(runs);
+  expect(JSON.parse(readFileSync(path.join(runs, marker!), 'utf8')).server).toEqual(server);
 });
 
 test.each(['crash-reports/crash-1.txt', undefined])(

@@ -7,6 +7,7 @@ import { endedOrAborted, unlessAborted } from '../../base/abort.ts';
 import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { listInstanceServers } from '../../content/servers/saved-servers.ts';
 import { appSettings } from '../../core/settings.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
@@ -14,6 +15,7 @@ import { buildClientMappingsTask } from '../../gamefiles/downloads/version-tasks
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { commandForSystem } from '../../gamefiles/java/java-command.ts';
 import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
+import type { UnlistedServer } from '../quickplay/quickplay-runs.ts';
 import type { LaunchQuickplay } from './arguments.ts';
 import { LaunchCommandBuilder, type LaunchCommand } from './command.ts';
 import { dedicatedGpuEnv } from './dedicated-gpu.ts';
@@ -131,6 +133,18 @@ async function quickplayOf({
   quickplay,
 }: LaunchRequest): Promise<LaunchQuickplay | undefined> {
   if (appSettings.disableQuickplay) return undefined;
-  const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id);
+  const server = await unlistedServerOf(instance.id, quickplay);
+  const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id, server);
   return { ...quickplay, ...files };
+}
+
+/** A name that the player has given to a server in the game is better than the launcher's. */
+async function unlistedServerOf(
+  instanceId: string,
+  quickplay: QuickplayTarget | undefined,
+): Promise<UnlistedServer | undefined> {
+  if (quickplay?.type !== 'multiplayer') return undefined;
+  const { identifier: address, name } = quickplay;
+  const listed = await listInstanceServers(instanceId);
+  return listed.some((server) => server.address === address) ? undefined : { address, name };
 }

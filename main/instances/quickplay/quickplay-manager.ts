@@ -12,7 +12,12 @@ import { service } from '../../base/service.ts';
 import { QUICKPLAY_FILE, QUICKPLAY_RUNS_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 import { readQuickplayFile, writeQuickplayFile, type QuickplayLists } from './quickplay-file.ts';
-import { beginQuickplayRun, collectQuickplayRuns, type QuickplayRun } from './quickplay-runs.ts';
+import {
+  beginQuickplayRun,
+  collectQuickplayRuns,
+  type QuickplayRun,
+  type UnlistedServer,
+} from './quickplay-runs.ts';
 
 const log = createLogger('Quickplay');
 
@@ -123,9 +128,13 @@ export class QuickplayManager {
   }
 
   /** For a game that is about to start: it notes in the file what is played. */
-  async generatePerRunQuickplayFiles(instanceId: string): Promise<{ quickPlayPath: string }> {
+  async generatePerRunQuickplayFiles(
+    instanceId: string,
+    server?: UnlistedServer,
+  ): Promise<{ quickPlayPath: string }> {
+    const { runsDir } = this.#options;
     const now = this.#clock.now();
-    return { quickPlayPath: await beginQuickplayRun(this.#options.runsDir, instanceId, now) };
+    return { quickPlayPath: await beginQuickplayRun(runsDir, instanceId, now, server) };
   }
 
   /** Takes over what the games that have ended noted. */

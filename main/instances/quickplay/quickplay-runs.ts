@@ -18,6 +18,16 @@ interface QuickplayRunMarker {
   configId: string;
   epochLastPlayedTimeMs: number;
   quickPlayFileId: string;
+  server?: UnlistedServer;
+}
+
+/**
+ * Where the launcher leads a game that doesn't have the server in its own list: it then notes the same
+ * name for every one.
+ */
+export interface UnlistedServer {
+  address: string;
+  name: string;
 }
 
 /** What a run entered first. */
@@ -35,6 +45,7 @@ export async function beginQuickplayRun(
   folder: string,
   instanceId: string,
   now: number,
+  server?: UnlistedServer,
 ): Promise<string> {
   await mkdir(folder, { recursive: true });
   // Another game may have been started in the same millisecond.
@@ -43,6 +54,7 @@ export async function beginQuickplayRun(
       configId: instanceId,
       epochLastPlayedTimeMs: now,
       quickPlayFileId: String(stamp),
+      ...(server && { server }),
     };
     const file = path.join(folder, stamp + MARKER_SUFFIX);
     try {
@@ -82,7 +94,13 @@ export async function collectQuickplayRuns(
         if (run) onRun(run);
         await Promise.all([rm(marker, { force: true }), rm(result, { force: true })]);
         log.info(`Processed completed run: ${stamp}`);
-      } else if (!isPlaying(await instanceOf(marker).catch(() => ''))) {
+      } else if (
+        !isPlaying(
+          await readMarker(marker)
+            .then(instanceOf)
+            .catch(() => ''),
+        )
+      ) {
         await rm(marker, { force: true });
       }
     } catch (error) {
@@ -92,21 +110,25 @@ export async function collectQuickplayRuns(
 }
 
 async function readRun(marker: string, result: string): Promise<QuickplayRun | undefined> {
-  const configId = await instanceOf(marker);
+  const begun = await readMarker(marker);
   const worlds: unknown = JSON.parse(await readFile(result, 'utf8'));
   const first: unknown = Array.isArray(worlds) ? worlds[0] : undefined;
   if (!isJsonObject(first) || typeof first.id !== 'string') return undefined;
-  const { id, name, type, gamemode } = first;
+  const { id, type, gamemode } = first;
+  const name = begun.server?.address === id ? begun.server.name : first.name;
   return {
     id,
     type: toQuickplayType(String(type).toLowerCase()) ?? 'singleplayer',
-    configId: configId || null,
+    configId: instanceOf(begun) || null,
     ...(typeof name === 'string' && { name }),
     ...(typeof gamemode === 'string' && { gamemode }),
   };
 }
 
-async function instanceOf(marker: string): Promise<string> {
-  const { configId } = JSON.parse(await readFile(marker, 'utf8')) as Partial<QuickplayRunMarker>;
+async function readMarker(file: string): Promise<Partial<QuickplayRunMarker>> {
+  return JSON.parse(await readFile(file, 'utf8')) as Partial<QuickplayRunMarker>;
+}
+
+function instanceOf({ configId }: Partial<QuickplayRunMarker>): string {
   return typeof configId === 'string' ? configId : '';
 }

@@ -139,6 +139,22 @@ describe('runs of games', () => {
     expect((await readdir(runsDir())).sort()).toEqual(left);
   });
 
+  test('keep the name of a server that only the launcher knows', async () => {
+    const manager = open();
+    const known = { address: 'mc.example', name: 'Example' };
+    for (const id of ['mc.example', 'other.example']) {
+      const files = await manager.generatePerRunQuickplayFiles('one', known);
+      const server = { type: 'MULTIPLAYER', id, name: 'Minecraft Server' };
+      writeFileSync(files.quickPlayPath, JSON.stringify([server]));
+    }
+    await manager.processCompletedQuickplayRuns('me');
+    const names = manager.getInstances('me').map(({ id, name }) => [id, name]);
+    expect(Object.fromEntries(names)).toEqual({
+      'mc.example': 'Example',
+      'other.example': 'Minecraft Server',
+    });
+  });
+
   test('are forgotten with everything else', async () => {
     const manager = open();
     const told: string[] = [];
