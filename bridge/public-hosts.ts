@@ -6,3 +6,9 @@ export const LOG_PASTE_HOST = 'mclo.gs';
  * register, so that no link leads players to a stranger.
  */
 export const WEBSITE_HOST = 'tarnwick.example';
+
+/** So begin the addresses of the videos that a page may embed. */
+export const VIDEO_PLAYERS = [
+  'https://www.youtube.com/embed/',
+  'https://www.youtube-nocookie.com/embed/',
+];

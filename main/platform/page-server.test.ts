@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { VIDEO_PLAYERS } from '../../bridge/public-hosts.ts';
 import { PageServer, type PageRequest } from './page-server.ts';
 
 let folder: string;
@@ -13,6 +14,7 @@ beforeAll(() => {
   mkdirSync(path.join(folder, 'pages/assets'), { recursive: true });
   writeFileSync(path.join(folder, 'secret.html'), 'secret');
   writeFileSync(path.join(folder, 'pages/main.html'), 'main');
+  writeFileSync(path.join(folder, 'pages/console.html'), 'console');
   writeFileSync(path.join(folder, 'pages/assets/a b.js'), 'script');
   server = new PageServer({ pagesDir: path.join(folder, 'pages') });
   server.handleScheme('quenfall-icon', async (address) => {
@@ -37,6 +39,24 @@ test('pages come with a policy, scripts with their type', async () => {
   const script = await ask('/assets/a%20b.js', { resourceType: 'Script' });
   expect(script.headers!['content-type']).toMatch('text/javascript');
   expect(String(script.body)).toBe('script');
+});
+
+test('only the main page may load from the web, and ask for nothing there but videos', async () => {
+  const sourcesIn = async (name: string) => {
+    const { headers } = await ask(name, { resourceType: 'Document' });
+    const policy = headers!['content-security-policy']!;
+    return Object.fromEntries(
+      policy.split(';').map((directive) => {
+        const [kind, ...sources] = directive.trim().split(/\s+/);
+        return [kind, sources];
+      }),
+    );
+  };
+  const main = await sourcesIn('/main.html');
+  expect(main['img-src']).toContain('https:');
+  expect(main['connect-src']).toEqual(["'self'", ...VIDEO_PLAYERS]);
+  expect(main['frame-src']).toEqual(VIDEO_PLAYERS);
+  expect(JSON.stringify(await sourcesIn('/console.html'))).not.toContain('https:');
 });
 
 test.each<[string, number, Partial<PageRequest>?]>([

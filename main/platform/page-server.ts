@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { VIDEO_PLAYERS } from '../../bridge/public-hosts.ts';
 import { customAddress, PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
 import { errorCode } from '../base/errors.ts';
 import { safeJoinInside } from '../base/files/safe-paths.ts';
@@ -26,22 +27,29 @@ const CONTENT_TYPES: Record<string, string> = {
   '.ogg': 'audio/ogg',
 };
 
+/** Shows what players and services have put on the web. The others show only what is the program's. */
+const WEB_PAGE = 'main.html';
+
 /** Pages run nothing but the program's own scripts, and talk to nobody but the back end. */
-const CONTENT_SECURITY_POLICY = [
-  "default-src 'none'",
-  "script-src 'self'",
-  "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' https: data: blob:",
-  "media-src 'self' https: data: blob:",
-  "font-src 'self' data:",
-  "connect-src 'self' data: blob:",
-  "worker-src 'self' blob:",
-  // Videos in descriptions.
-  'frame-src https:',
-  "base-uri 'none'",
-  "form-action 'none'",
-  "frame-ancestors 'none'",
-].join('; ');
+function policyOf(name: string): string {
+  const isWebPage = name === WEB_PAGE;
+  const web = isWebPage ? 'https:' : '';
+  const players = isWebPage ? VIDEO_PLAYERS.join(' ') : '';
+  return [
+    "default-src 'none'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self'",
+    `img-src 'self' data: ${web}`,
+    `media-src 'self' ${web}`,
+    // A page asks first whether a video can be reached.
+    `connect-src 'self' ${players}`,
+    `frame-src ${players || "'none'"}`,
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join('; ');
+}
 
 /** What a request of a page is for, in the browser's words. */
 export type ResourceType = 'Document' | 'Script' | 'Stylesheet' | 'Image' | 'Fetch' | (string & {});
@@ -117,7 +125,7 @@ export class PageServer {
     if (resourceType === 'Document' && extension !== '.html') return refusal(403, 'Forbidden');
     try {
       const bytes = await readFile(file);
-      if (extension === '.html') return page(bytes);
+      if (extension === '.html') return page(bytes, path.basename(file));
       const type = CONTENT_TYPES[extension] ?? 'application/octet-stream';
       return { status: 200, headers: { 'content-type': type }, body: bytes };
     } catch (error) {
@@ -127,12 +135,12 @@ export class PageServer {
   }
 }
 
-function page(html: Uint8Array | string): SchemeResponse {
+function page(html: Uint8Array | string, name = ''): SchemeResponse {
   return {
     status: 200,
     headers: {
       'content-type': 'text/html; charset=utf-8',
-      'content-security-policy': CONTENT_SECURITY_POLICY,
+      'content-security-policy': policyOf(name),
     },
     body: html,
   };
