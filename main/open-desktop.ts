@@ -6,7 +6,7 @@ import { getDiskSpace } from './base/files/disk-space.ts';
 import { openLog } from './base/log.ts';
 import { platformInfo } from './base/platform-info.ts';
 import { checkStartFiles } from './base/start-files.ts';
-import { HIDDEN_ARGUMENT } from './core/command-line.ts';
+import { HIDDEN_ARGUMENT, UNWATCHED_ARGUMENT } from './core/command-line.ts';
 import { secureDnsResolvers } from './core/endpoints.ts';
 import {
   APP_ICON_FILE,
@@ -43,7 +43,7 @@ export async function openDesktop(
     { name: 'single copy', run: () => takeLock(args, onSecondCopy) },
     { name: 'hardware acceleration', run: applyHardwareAcceleration },
     { name: 'secure DNS of the windows', run: applySecureDns },
-    { name: 'browser', run: () => getPlatform().app.ready({ showsWindow: !isHidden(args) }) },
+    { name: 'browser', run: () => getPlatform().app.ready({ showsWindow: isInFront(args) }) },
   ];
   try {
     await runSteps(steps, args);
@@ -52,8 +52,9 @@ export async function openDesktop(
   }
 }
 
-function isHidden(args: string[]): boolean {
-  return args.includes(HIDDEN_ARGUMENT);
+/** Otherwise a window that opens early would lie over what the player is doing. */
+function isInFront(args: string[]): boolean {
+  return !args.includes(HIDDEN_ARGUMENT) && !args.includes(UNWATCHED_ARGUMENT);
 }
 
 function checkUserDataDir(): void {

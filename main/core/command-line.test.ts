@@ -15,7 +15,7 @@ test.each([
 });
 
 test.each([
-  [['--hidden', '--demo'], ['--demo']],
+  [['--hidden', '--unwatched', '--demo'], ['--demo']],
   [['--launch-instance=a', '--x'], ['--x']],
   [
     ['--x', '--launch-instance', 'a', '--y'],

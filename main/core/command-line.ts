@@ -1,5 +1,7 @@
 /** Starts the program in the tray. */
 export const HIDDEN_ARGUMENT = '--hidden';
+/** Goes on for a run of which the player had no window in front. */
+export const UNWATCHED_ARGUMENT = '--unwatched';
 const LAUNCH_ARGUMENT = '--launch-instance';
 
 /** Instance ids as the command line, shortcuts and the jump list may name them. */
@@ -26,14 +28,13 @@ export function parseLaunchInstanceArg(args: readonly string[]): string | null {
 }
 
 /**
- * The arguments of this run for the next one, which was not started to hide or to start an
- * instance.
+ * The arguments of this run for the next one, which was not started to start an instance, and is told
+ * anew whether to hide.
  */
 export function argumentsForRelaunch(args: string[]): string[] {
   return args.filter(
     (arg, at) =>
-      arg !== HIDDEN_ARGUMENT &&
-      arg !== LAUNCH_ARGUMENT &&
+      ![HIDDEN_ARGUMENT, UNWATCHED_ARGUMENT, LAUNCH_ARGUMENT].includes(arg) &&
       !arg.startsWith(`${LAUNCH_ARGUMENT}=`) &&
       args[at - 1] !== LAUNCH_ARGUMENT,
   );

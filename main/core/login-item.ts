@@ -33,8 +33,3 @@ export function syncLoginItemAtStartup(): void {
   log.info('Login item out of sync with settings, rewriting it');
   applyLoginItem();
 }
-
-export function wasOpenedAtLogin(): boolean {
-  if (platformInfo.isMacOS) return getPlatform().app.wasOpenedAsLoginItem;
-  return process.argv.includes(HIDDEN_ARGUMENT);
-}

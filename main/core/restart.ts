@@ -1,7 +1,8 @@
 import { systemClock, type Clock } from '../base/clock.ts';
 import { getPlatform } from '../platform/current.ts';
-import { argumentsForRelaunch } from './command-line.ts';
+import { argumentsForRelaunch, HIDDEN_ARGUMENT, UNWATCHED_ARGUMENT } from './command-line.ts';
 import { isWorkGoingOn, wouldRestartBreakOff } from './registry.ts';
+import { isAnyWindowFocused, isAnyWindowVisible } from './windows/any-window.ts';
 
 const LOOK_AGAIN_MS = 1000;
 
@@ -41,6 +42,10 @@ function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): void {
   else run();
 }
 
+/** The next run gets in the player's way no more than this one. */
 function relaunch(): void {
-  getPlatform().app.relaunch(argumentsForRelaunch(process.argv.slice(2)));
+  const args = argumentsForRelaunch(process.argv.slice(2));
+  if (!isAnyWindowVisible()) args.push(HIDDEN_ARGUMENT);
+  if (!isAnyWindowFocused()) args.push(UNWATCHED_ARGUMENT);
+  getPlatform().app.relaunch(args);
 }

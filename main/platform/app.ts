@@ -20,9 +20,6 @@ const WAKE_CHECK_MS = 10_000;
 /** So much later than due, a timer has slept with the machine. */
 const SLEEP_MS = 30_000;
 
-/** Marks a start by macOS, which doesn't tell its programs. */
-const LOGIN_MARK = '--opened-at-login';
-
 export class DesktopApp implements AppLife {
   readonly #host: BrowserHost;
   readonly #copy: SingleCopy;
@@ -34,7 +31,6 @@ export class DesktopApp implements AppLife {
   #isQuitting = false;
 
   readonly isPackaged: boolean;
-  readonly wasOpenedAsLoginItem = process.argv.includes(LOGIN_MARK);
   readonly executable: AppLife['executable'];
 
   constructor(options: {
@@ -153,7 +149,6 @@ export class DesktopApp implements AppLife {
 
   /** What the system itself must say when it starts the program. */
   get #systemMarks(): string[] {
-    if (platformInfo.isMacOS) return [LOGIN_MARK];
     // A packaged program has no console.
     return platformInfo.isWindows && !this.isPackaged ? [WITHOUT_CONSOLE] : [];
   }

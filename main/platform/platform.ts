@@ -52,8 +52,6 @@ export interface AppLife {
   removeLoginItem(name: string): Support;
   /** It may start another program: this one, where it lay before its folder was moved. */
   getLoginItem(): { openAtLogin: boolean; args: string[]; startsOther: boolean };
-  /** macOS tells whether it opened the program as a login item; elsewhere false. */
-  readonly wasOpenedAsLoginItem: boolean;
   /** Runs from a packaged build, not from a source tree. */
   readonly isPackaged: boolean;
   /** The command that starts this program: a file and its fixed first arguments. */

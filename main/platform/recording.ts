@@ -39,10 +39,10 @@ export class RecordingApp implements AppLife {
 
   quits = 0;
   relaunches = 0;
+  relaunchArgs: string[] = [];
   appId: string | undefined;
   loginItem: { openAtLogin: boolean; args: string[] } = { openAtLogin: false, args: [] };
   removedLoginItems: string[] = [];
-  wasOpenedAsLoginItem = false;
   isPackaged = false;
   executable = { file: '/opt/tarnwick/node', args: ['/opt/tarnwick/main/start.ts'] };
 
@@ -62,8 +62,9 @@ export class RecordingApp implements AppLife {
     throw new ExitCalled();
   }
 
-  relaunch(_args: string[]): void {
+  relaunch(args: string[]): void {
     this.relaunches++;
+    this.relaunchArgs = args;
   }
 
   on(event: AppEvent, listener: () => void): Unsubscribe {

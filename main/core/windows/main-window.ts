@@ -2,7 +2,7 @@ import path from 'node:path';
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
-import { wasOpenedAtLogin } from '../login-item.ts';
+import { HIDDEN_ARGUMENT, UNWATCHED_ARGUMENT } from '../command-line.ts';
 import { PAGES_DIR, WINDOW_STATE_FILE } from '../paths.ts';
 import { isQuitting } from '../quitting.ts';
 import { getGames, isWritingInstances } from '../registry.ts';
@@ -60,12 +60,19 @@ export function createMainWindow(): PlatformWindow {
     }
   });
 
-  if (appSettings.autoLaunch && appSettings.autoLaunchMinimized && wasOpenedAtLogin()) {
+  const { autoLaunch, autoLaunchMinimized } = appSettings;
+  const isUnwatched = process.argv.includes(UNWATCHED_ARGUMENT);
+  // A login item may be older than the settings; a restart isn't.
+  const mayHide = isUnwatched || (autoLaunch && autoLaunchMinimized);
+  const isUnattended = getUpdateManager().consumeUnattendedRelaunch();
+  if (mayHide && process.argv.includes(HIDDEN_ARGUMENT)) {
     log.info('Main window ready, staying in tray (start minimized)');
   } else {
     window.on('ready', () => log.info('Main window ready to show'));
     // A restart that nobody asked for must not get in the player's way.
-    window.show({ focus: !getUpdateManager().consumeUnattendedRelaunch() });
+    window.show({ focus: !isUnattended });
+    // Many systems give the keyboard to each new window all the same.
+    if (isUnattended && isUnwatched) window.minimize();
   }
   return window;
 }
@@ -93,8 +100,8 @@ export function setMainWindow(window: PlatformWindow): void {
 
 /** Shows the main window, and makes it anew when it was closed for good. */
 export function showMainWindow(): void {
-  if (mainWindow) focusMainWindow();
-  else createMainWindow();
+  if (!mainWindow) createMainWindow();
+  focusMainWindow();
 }
 
 export function showMainWindowMinimized(): void {

@@ -9,12 +9,15 @@ import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { WINDOW_STATE_FILE } from '../paths.ts';
 import { provideGames, provideImports, provideInstallations } from '../registry.ts';
+import { restartNow } from '../restart.ts';
 import { appSettings } from '../settings.ts';
+import { getUpdateManager } from '../updater/updater-service.ts';
 import { JumpListManager } from './jump-list.ts';
 import {
   createMainWindow,
   focusMainWindow,
   quitOnceWritten,
+  showMainWindow,
   showMainWindowMinimized,
 } from './main-window.ts';
 import { registerAppWindowRequests } from './requests.ts';
@@ -98,6 +101,25 @@ describe('the main window', () => {
     expect(openMain().isVisible).toBe(true);
     Object.assign(appSettings, { autoLaunch: true, autoLaunchMinimized: true });
     expect(openMain().isVisible).toBe(false);
+    vi.restoreAllMocks();
+  });
+
+  test.each<[string, (window: RecordingWindow) => void, Partial<RecordingWindow>]>([
+    ['in the tray', (window) => window.hide(), { isVisible: false }],
+    ['minimised', (window) => window.minimize(), { isVisible: true, isMinimized: true }],
+    ['behind others', (window) => window.blur(), { isVisible: true, isMinimized: true }],
+    ['in front', () => {}, { isVisible: true, isMinimized: false }],
+  ])('that was %s gets in nobody’s way when an update restarts it', (_where, put, expected) => {
+    const window = openMain();
+    put(window);
+    expect(restartNow).toThrow();
+    window.destroy();
+    vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'x', ...platform.app.relaunchArgs]);
+    vi.spyOn(getUpdateManager(), 'consumeUnattendedRelaunch').mockReturnValueOnce(true);
+    expect(openMain()).toMatchObject(expected);
+    showMainWindow();
+    const shown = platform.windows.list().at(-1);
+    expect(shown).toMatchObject({ isVisible: true, isMinimized: false, isFocused: true });
     vi.restoreAllMocks();
   });
 
