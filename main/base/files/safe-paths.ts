@@ -10,7 +10,7 @@ export function toForwardSlashes(name: string): string {
   return name
     .replaceAll('\\', '/')
     .replace(/\/(?:\/|\.(?:\/|$))+/g, '/')
-    .replace(/^(?:\.\/)+/, '');
+    .replace(/^\.\/(?!$)/, '');
 }
 
 /** Fails when a relative path from an archive or a document could leave its folder. */

@@ -141,6 +141,13 @@ test('only what the filter wants is unpacked, over what is there', async () => {
   expect(await readFile(path.join(folder, 'a.so'), 'utf8')).toBe('new');
 });
 
+test('an archive that lists the folder itself is unpacked', async () => {
+  await write({ '#/': '', '#/a.txt': 'a' });
+  await tamper('#/', './');
+  await extractZip(file, path.join(folder, 'out'));
+  expect(await readdir(path.join(folder, 'out'))).toEqual(['a.txt']);
+});
+
 test('an archive behind a script and before other bytes is found', async () => {
   await write({ 'a.txt': 'A' });
   const bytes = await readFile(file);
