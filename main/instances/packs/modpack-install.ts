@@ -21,7 +21,6 @@ import { log, platformFailure, type Modpack } from './modpack.ts';
 import { openMrpack } from './mrpack.ts';
 import { collectPackFiles, downloadPackFiles } from './pack-downloads.ts';
 import { findPackIcon, keepableIcon } from './pack-icon.ts';
-import { unpackOverrides } from './pack-overrides.ts';
 import { resolvePackVersion } from './pack-version.ts';
 import { PackWorkspace } from './pack-workspace.ts';
 import { PackedInstance } from './packed-instance.ts';
@@ -126,11 +125,7 @@ async function installWith(
   await downloadPackFiles(run, missing, newFiles);
   await installGameFiles(run, version);
   await runProcessorsFor(run, version, pack.minecraftVersion);
-  const overrideFiles = await unpackOverrides(packFile, pack, instance, {
-    folder: newFiles,
-    isRepair: instance.versionId === request.versionId,
-  });
-  const prepared = { pack, instance, version, files, folder: newFiles, overrideFiles, iconUrl };
+  const prepared = { packFile, pack, instance, version, files, folder: newFiles, iconUrl };
   await placePack(run, request, prepared);
 }
 

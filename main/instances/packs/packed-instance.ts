@@ -80,6 +80,7 @@ export class PackedInstance {
   }
 
   isPlayersContent(filePath: string): boolean {
+    if (this.#spares.has(pathKey(filePath))) return true;
     return this.#keysOf(filePath).some((key) => this.#players.has(key));
   }
 

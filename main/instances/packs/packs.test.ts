@@ -27,6 +27,7 @@ import {
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
+import { withWorldsLock } from '../../core/instance-lock.ts';
 import { appSettings } from '../../core/settings.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
@@ -617,6 +618,35 @@ describe('a pack from a file', () => {
       }
     },
   );
+
+  it('leaves alone what the player brings while it waits, and what he keeps beside its mods', async () => {
+    const mods = { 'overrides/mods/own.jar': 'own', 'overrides/mods/own.jar.disabled': 'off' };
+    services.maven.get('/own.jar', 'own');
+    const own = {
+      path: 'mods/own.jar',
+      hashes: { sha1: hashOf('own') },
+      downloads: [`${services.maven.url}/own.jar`],
+    };
+    const filePath = await mrpack({ files: [own] });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    writeFileSync(inInstance(id, 'mods/own.jar.disabled'), 'mine');
+    const localFilePath = await mrpack({}, { ...mods, 'overrides/saves/Maze/level.dat': 'new' });
+    const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+    const arriving = Promise.withResolvers<void>();
+    const arrival = withWorldsLock(id, () => arriving.promise);
+    const updating = api.installation.start({ ...request, localFilePath, mode: 'update' });
+    // Until everything else is done.
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    mkdirSync(inInstance(id, 'saves/Maze'), { recursive: true });
+    writeFileSync(inInstance(id, 'saves/Maze/level.dat'), 'mine');
+    arriving.resolve();
+    await arrival;
+    expect(await updating).toMatchObject({ success: true });
+    for (const file of ['saves/Maze/level.dat', 'mods/own.jar.disabled']) {
+      expect(readFileSync(inInstance(id, file), 'utf8')).toBe('mine');
+    }
+  });
 
   it('knows its own mods again when nobody could write down that they are there', async () => {
     const pack = { 'overrides/mods/own.jar': 'own' };

@@ -17,25 +17,25 @@ import { getInstanceManager } from '../records/instance-manager.ts';
 import { describePackFile, log, type Modpack, type PackFile } from './modpack.ts';
 import { removeOldFiles } from './old-files.ts';
 import { isReplaced } from './pack-downloads.ts';
+import { unpackOverrides } from './pack-overrides.ts';
 import { PackedInstance } from './packed-instance.ts';
 
 /** A version of a pack of which everything is on this machine. */
 export interface PreparedPack {
+  packFile: string;
   pack: Modpack;
   /** As it was before. */
   instance: PackedInstance;
   version: ResolvedVersion;
   files: PackFile[];
-  /** What isn't in its place yet, in the layout of the instance's folder. */
+  /** What was downloaded, in the layout of the instance's folder. */
   folder: string;
-  /** Paths of what the pack holds itself. */
-  overrideFiles: string[];
   iconUrl: string | undefined;
 }
 
 /**
- * Makes an instance what the pack says, all at once: until here it was what it had been. From here
- * on only the disk can refuse.
+ * Makes an instance what the pack says, all at once: until the change begins it is what it had been.
+ * From then on only the disk can refuse.
  */
 export function placePack(
   run: InstallRun,
@@ -44,14 +44,18 @@ export function placePack(
 ): Promise<void> {
   const { instanceId, instanceDir, onProgress } = run;
   return withInstanceLock(instanceId, async () => {
-    run.beginChange();
     onProgress(phaseProgress('copying_overrides', 'Copying modpack files...'));
-    // First: if the power fails now, a repair goes on with this version of the pack.
-    updateRecord(request, prepared);
+    // The player may have switched something since the files were collected, or brought a world.
     const manifest = loadContentManifest(instanceId);
     const instance = new PackedInstance(instanceDir, manifest, prepared.instance.projectOf);
+    const overrideFiles = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
+      folder: prepared.folder,
+      isRepair: instance.versionId === request.versionId,
+    });
+    run.beginChange();
+    // First: if the power fails now, a repair goes on with this version of the pack.
+    updateRecord(request, prepared);
     const now = new Date().toISOString();
-    // The player may have switched or installed something since the files were collected.
     const files = instance.choose(prepared.files);
     const chosen = new Set(files.map((file) => file.path));
     for (const file of prepared.files) {
@@ -69,7 +73,7 @@ export function placePack(
       if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
       content.push(describePackFile(files[i]!, { filePath, now }));
     }
-    await removeOldFiles(instance, [...places, ...prepared.overrideFiles]);
+    await removeOldFiles(instance, [...places, ...overrideFiles]);
     const left = await mergeFolder(prepared.folder, instanceDir);
     if (left.length > 0)
       log.warn('What the instance has stands in the way of files or folders:', left);
@@ -81,7 +85,7 @@ export function placePack(
     saveContentManifest(instanceId, {
       schemaVersion: 1,
       content: [...content, ...players],
-      modpackLink: linkTo(prepared, request, { now, before: manifest.modpackLink }),
+      modpackLink: linkTo(prepared, request, { now, overrideFiles, before: manifest.modpackLink }),
     });
     getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
     onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
@@ -89,9 +93,13 @@ export function placePack(
 }
 
 function linkTo(
-  { pack, overrideFiles, iconUrl }: PreparedPack,
+  { pack, iconUrl }: PreparedPack,
   request: ModpackInstallRequest,
-  { now, before }: { now: string; before: ModpackLink | undefined },
+  {
+    now,
+    overrideFiles,
+    before,
+  }: { now: string; overrideFiles: string[]; before: ModpackLink | undefined },
 ): ModpackLink {
   const { instanceId, source, projectId, versionId, localFilePath, versionDatePublished } = request;
   const { name, versionNumber, author, summary } = pack;
