@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
@@ -34,14 +35,18 @@ export async function unpackOverrides(
     const stays = instance.isPlayers(place) || (isRepair && instance.hasSettings(place));
     return stays ? undefined : place;
   };
-  const places = new Map(Array.from(winners, ([filePath, entry]) => [entry, placeOf(filePath)]));
-  await extractZip(packFile, folder, (entry) => places.get(entry));
+  const places = new Map<string, string | undefined>();
+  const own: string[] = [];
   for (const [filePath, entry] of winners) {
+    places.set(entry, placeOf(filePath));
     // The very same file may be there because an installation broke off.
-    const isOther =
-      instance.isPlayersContent(filePath) &&
-      !instance.isFound(filePath, { sha1: await sha1ZipEntry(packFile, entry) });
-    if (isOther) winners.delete(filePath);
+    const isOwn =
+      !instance.isPlayersContent(filePath) ||
+      instance.isFound(filePath, { sha1: await sha1ZipEntry(packFile, entry) });
+    if (isOwn) own.push(filePath);
+    // The disk may be slow, and the files thousands: others must get their turn.
+    await nextTurn();
   }
-  return [...winners.keys()];
+  await extractZip(packFile, folder, (entry) => places.get(entry));
+  return own;
 }
