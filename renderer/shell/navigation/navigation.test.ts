@@ -214,6 +214,25 @@ test('only the rows in sight are drawn, and the arrow keys reach all others', as
   }
 });
 
+test('nothing scrolls under the mouse, where a double click would start the neighbour', async () => {
+  await load(
+    ...Array.from({ length: 50 }, (_, index) =>
+      sampleInstance({ id: `i${index}`, name: `World ${index}` }),
+    ),
+  );
+  show(NavigationSidebar, { onNavigate: () => {} });
+  await tick();
+  const scroller = document.querySelector('.scroller')!;
+  const isPointed = vi.spyOn(scroller, 'matches').mockReturnValue(true);
+  button('World 10').click();
+  flushSync();
+  expect(scroller.scrollTop).toBe(0);
+
+  isPointed.mockReturnValue(false);
+  scroller.dispatchEvent(new PointerEvent('pointerleave', { pointerType: 'mouse' }));
+  expect(scroller.scrollTop).toBeGreaterThan(0);
+});
+
 test('friends are for Microsoft accounts', async () => {
   await load();
   show(NavigationSidebar, { onNavigate: () => {} });
