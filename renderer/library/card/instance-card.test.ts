@@ -134,6 +134,14 @@ test('a press on the card opens the details, one on its buttons does only what t
   expect(asked).toEqual(['play', 'details', 'details']);
 });
 
+test('the second press of a double click, which falls on a neighbour that moved up, does nothing', async () => {
+  await showCard();
+  for (const target of [findButton('Play Now')!, findButton('Settings')!, card()]) {
+    target.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  }
+  expect(asked).toEqual([]);
+});
+
 test('the end of an installation is shown once, and then the files are looked at again', async () => {
   contentUpdatesStore.modpackUpdates.set(meadow.id, {
     currentVersionId: '1',

@@ -136,6 +136,10 @@ test('the game card offers what the instance needs next', async () => {
   fakeApi.fire('game:state-changed', { instanceId: 'meadow', state: 'running' });
   flushSync();
   expect(card()).toBe('Stop Fabric 1.21.4');
+  // Of a double click on "Play".
+  const secondPress = new MouseEvent('click', { bubbles: true, detail: 2 });
+  document.querySelector('button')!.dispatchEvent(secondPress);
+  expect(fakeApi.calls('game.stop')).toEqual([]);
   document.querySelector('button')!.click();
   await settled();
   expect(fakeApi.calls('game.stop')).toEqual([['meadow']]);
