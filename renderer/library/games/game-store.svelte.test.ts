@@ -4,6 +4,7 @@ import { until } from '../../../tests/until.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
+import { sampleProgress } from '../../base/testing/sample-records.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { GameStore } from './game-store.svelte.ts';
@@ -259,19 +260,34 @@ test('what a shortcut could not start is installed and started here, without a c
   expect(crashDialogStore.isOpen).toBe(false);
 });
 
-test('after an installation everybody who lacked files is looked at again', async () => {
+test.each([
+  [
+    'has failed',
+    () =>
+      fakeApi.fire('installation:error', {
+        instanceId: 'meadow',
+        instanceName: 'Meadow',
+        kind: 'install',
+        error: 'Failed',
+      }),
+  ],
+  [
+    'was taken out of the queue',
+    () => {
+      const progress = { instanceId: 'meadow', phase: 'cancelled', queuePosition: 0 } as const;
+      fakeApi.fire('installation:progress', sampleProgress(progress));
+    },
+  ],
+])('after an installation that %s, all who lacked files are looked at again', async (_, end) => {
+  const stopDownloads = downloadsStore.initializeListeners();
   fakeApi.answer({ game: { isInstalled: (id) => ({ installed: id === 'whole' }) } });
   for (const id of ['meadow', 'whole', 'other']) await store.checkInstallation(id);
   fakeApi.answer({ game: { isInstalled: () => ({ installed: true }) } });
-  fakeApi.fire('installation:error', {
-    instanceId: 'meadow',
-    instanceName: 'Meadow',
-    kind: 'install',
-    error: 'Failed',
-  });
+  end();
   await until(() => expect(store.getInstallation('other')?.installed).toBe(true));
   const askedAgain = fakeApi.calls('game.isInstalled').slice(3);
   expect(new Set(askedAgain.flat())).toEqual(new Set(['meadow', 'other']));
+  stopDownloads();
 });
 
 test('the installed check is asked once in half a minute', async () => {

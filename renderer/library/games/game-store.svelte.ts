@@ -118,7 +118,8 @@ export class GameStore {
       authStore.onChange(() => void this.#retryFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
       api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
-      api.installation.onError(({ instanceId }) => this.#lookForFiles(instanceId)),
+      // One that was taken out of the queue never began, and so reports no error.
+      downloadsStore.onFailure((instanceId) => this.#lookForFiles(instanceId)),
     ];
     void this.#catchUp();
     return () => {
