@@ -97,15 +97,33 @@ test('only a press that begins and ends on the backdrop closes', async () => {
   await show('lower');
   const backdrop = document.querySelector('[role="dialog"]')!;
   const inside = document.getElementById('lower-first')!;
-  const pressAndRelease = (from: Element, to: Element, detail = 1) => {
+  const pressAndRelease = (from: Element, to: Element) => {
     from.dispatchEvent(new Event('pointerdown', { bubbles: true }));
-    to.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+    to.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
   };
   pressAndRelease(inside, backdrop);
   pressAndRelease(inside, inside);
-  // Of the double click that opened the dialog.
-  pressAndRelease(backdrop, backdrop, 2);
   expect(closed).toEqual([]);
   pressAndRelease(backdrop, backdrop);
   expect(closed).toEqual(['lower']);
+});
+
+test('the second press of the double click that opened a dialog does nothing in it', async () => {
+  await show('lower');
+  const backdrop = document.querySelector('[role="dialog"]')!;
+  const button = document.getElementById('lower-first')!;
+  const pressed = vi.fn();
+  button.addEventListener('click', pressed);
+  const click = (target: Element, detail: number) => {
+    target.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    target.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+  };
+  click(backdrop, 2);
+  click(button, 2);
+  expect([closed, pressed.mock.calls]).toEqual([[], []]);
+
+  // Whoever is there already may press as fast as they like.
+  click(button, 1);
+  click(button, 2);
+  expect(pressed).toHaveBeenCalledTimes(2);
 });

@@ -112,16 +112,21 @@ test('the tab that was left is there again on the way back, and only then', asyn
   expect(active()).toEqual(['Files', 'Files', 'Content']);
 });
 
-test('a double click on Play doesn’t stop the game that it starts', async () => {
+test('a double click on Play doesn’t stop the game, nor does one on Stop start it again', async () => {
   await open();
   press('Play');
   await settle();
-  const click = (detail: number) =>
-    findButton('Stop')!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }));
-  click(2);
+  const click = (name: string, detail: number) =>
+    findButton(name)!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }));
+  click('Stop', 2);
   expect(fakeApi.calls('game.stop')).toEqual([]);
-  click(1);
+  click('Stop', 1);
   expect(fakeApi.calls('game.stop')).toEqual([['meadow']]);
+  gameStore.runningInstances.clear();
+  flushSync();
+  click('Play', 2);
+  await settle();
+  expect(fakeApi.calls('game.launch')).toHaveLength(1);
 });
 
 describe('a press on Play while the modpack has an update', () => {

@@ -76,6 +76,14 @@ test('running ones come before those that wait, have failed and are done', () =>
   ]);
 });
 
+test('a double click cancels one installation, not the next one that moves up too', () => {
+  put('a');
+  press('Downloads');
+  const secondPress = new MouseEvent('click', { bubbles: true, detail: 2 });
+  findButton('Cancel installation')!.dispatchEvent(secondPress);
+  expect(fakeApi.calls('installation.cancel')).toEqual([]);
+});
+
 test('a refused cancellation gives the button back', async () => {
   put('a');
   press('Downloads');

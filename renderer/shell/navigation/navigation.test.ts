@@ -187,7 +187,10 @@ test('the classic sidebar selects, opens and launches instances', async () => {
   expect(navigationStore.params).toEqual({ type: 'instance', slug: 'b' });
   layoutStore.setOpenDetailsOnInstanceClick(false);
 
-  row.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+  const doubleClick = () => new MouseEvent('dblclick', { bubbles: true, detail: 2 });
+  // The first press was for something else that lay over this row.
+  button('A').dispatchEvent(doubleClick());
+  row.dispatchEvent(doubleClick());
   await fakeApi.settled();
   expect(fakeApi.calls('game.launch')).toEqual([['b']]);
 });
