@@ -55,6 +55,9 @@ async function load(...instances: InstanceRecord[]): Promise<void> {
   await authStore.initialize();
 }
 
+const worlds = (length: number) =>
+  Array.from({ length }, (_, index) => sampleInstance({ id: `i${index}`, name: `World ${index}` }));
+
 const button = (name: string) =>
   [...document.querySelectorAll('button')].find(
     (each) => (each.ariaLabel ?? each.textContent).trim() === name,
@@ -196,11 +199,7 @@ test('the classic sidebar selects, opens and launches instances', async () => {
 });
 
 test('only the rows in sight are drawn, and the arrow keys reach all others', async () => {
-  await load(
-    ...Array.from({ length: 500 }, (_, index) =>
-      sampleInstance({ id: `i${index}`, name: `World ${index}` }),
-    ),
-  );
+  await load(...worlds(500));
   show(NavigationSidebar, { onNavigate: () => {} });
   await tick();
   expect(document.querySelectorAll('li').length).toBeLessThan(30);
@@ -222,11 +221,7 @@ test('only the rows in sight are drawn, and the arrow keys reach all others', as
 });
 
 test('nothing scrolls under the mouse, where a double click would start the neighbour', async () => {
-  await load(
-    ...Array.from({ length: 50 }, (_, index) =>
-      sampleInstance({ id: `i${index}`, name: `World ${index}` }),
-    ),
-  );
+  await load(...worlds(50));
   show(NavigationSidebar, { onNavigate: () => {} });
   await tick();
   const scroller = document.querySelector('.scroller')!;
