@@ -1,6 +1,4 @@
-import type { ContentItem, ContentPlatform } from './records/content.ts';
-
-export const CONTENT_PLATFORMS: readonly ContentPlatform[] = ['modrinth', 'curseforge'];
+import { CONTENT_PLATFORMS, type ContentItem, type ContentPlatform } from './records/content.ts';
 
 export function isContentPlatform(source: unknown): source is ContentPlatform {
   return CONTENT_PLATFORMS.some((platform) => platform === source);

@@ -1,8 +1,10 @@
-/** Where content comes from; "tarnpack" is the launcher's own pack format. */
-export type ContentSource = 'modrinth' | 'curseforge' | 'local' | 'tarnpack';
-
 /** The sources that can be searched and downloaded from. */
-export type ContentPlatform = 'modrinth' | 'curseforge';
+export const CONTENT_PLATFORMS = ['modrinth', 'curseforge'] as const;
+
+export type ContentPlatform = (typeof CONTENT_PLATFORMS)[number];
+
+/** Where content comes from; "tarnpack" is the launcher's own pack format. */
+export type ContentSource = ContentPlatform | 'local' | 'tarnpack';
 
 export type ContentType = 'mod' | 'modpack' | 'resourcepack' | 'shader' | 'datapack' | 'world';
 

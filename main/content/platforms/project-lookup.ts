@@ -1,5 +1,8 @@
-import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
-import type { ContentSource, Project } from '../../../bridge/records/content.ts';
+import {
+  CONTENT_PLATFORMS,
+  type ContentSource,
+  type Project,
+} from '../../../bridge/records/content.ts';
 import { createLogger } from '../../base/log.ts';
 import type { ContentPlatforms, OnFailure } from './platform-client.ts';
 

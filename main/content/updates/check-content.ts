@@ -1,9 +1,9 @@
-import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
-import type {
-  ContentItem,
-  ContentPlatform,
-  ModUpdate,
-  ModUpdateCheckResult,
+import {
+  CONTENT_PLATFORMS,
+  type ContentItem,
+  type ContentPlatform,
+  type ModUpdate,
+  type ModUpdateCheckResult,
 } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';

@@ -1,10 +1,10 @@
-import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
 import { compareVersionStrings } from '../../../bridge/version-compare.ts';
-import type {
-  ContentPlatform,
-  ContentType,
-  Project,
-  ProjectVersion,
+import {
+  CONTENT_PLATFORMS,
+  type ContentPlatform,
+  type ContentType,
+  type Project,
+  type ProjectVersion,
 } from '../../../bridge/records/content.ts';
 import { normalizeProjectType } from '../content-items.ts';
 import { getProject, getVersions } from '../platform-requests.ts';

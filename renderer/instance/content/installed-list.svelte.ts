@@ -1,5 +1,8 @@
-import { CONTENT_PLATFORMS } from '../../../bridge/content-platforms.ts';
-import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
+import {
+  CONTENT_PLATFORMS,
+  type ContentItem,
+  type ContentType,
+} from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { contentMismatch } from '../../discover/compatibility.ts';
