@@ -11,5 +11,4 @@ export const platformInfo = {
   isWindows: platform === 'win32',
   isMacOS: platform === 'darwin',
   isLinux: platform === 'linux',
-  isArm64: process.arch === 'arm64',
 } as const;

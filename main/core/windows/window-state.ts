@@ -44,9 +44,6 @@ export class WindowStateKeeper {
   get height(): number {
     return this.#state.height;
   }
-  get isMaximized(): boolean {
-    return this.#state.maximized;
-  }
 
   /** Keeps the state in step with the window until the window closes. */
   manage(window: PlatformWindow): void {

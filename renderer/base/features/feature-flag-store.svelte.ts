@@ -6,10 +6,6 @@ export class FeatureFlagStore {
   #overrides = $state.raw<Readonly<Record<string, boolean>>>({});
   #loaded = $state(false);
 
-  get overrides(): Readonly<Record<string, boolean>> {
-    return this.#overrides;
-  }
-
   get loaded(): boolean {
     return this.#loaded;
   }
@@ -46,13 +42,6 @@ export class FeatureFlagStore {
   async toggle(id: string): Promise<void> {
     const value = !this.enabled(id);
     await this.set(id, value === defaultOf(id) ? null : value);
-  }
-
-  async resetAll(): Promise<void> {
-    this.#overrides = {};
-    await api.settings.set({
-      featureFlags: Object.fromEntries(FEATURE_FLAGS.map(({ id }) => [id, null])),
-    });
   }
 }
 
