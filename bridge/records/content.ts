@@ -226,6 +226,7 @@ export interface ModUpdate {
 
 export interface ModUpdateCheckResult {
   instanceId: string;
+  /** With those that a platform told before and can't be asked about now; empty when none answered. */
   updates: ModUpdate[];
   /** Number of items that were looked at. */
   checked: number;

@@ -6,6 +6,7 @@ import {
   type ModUpdateCheckResult,
 } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -30,21 +31,22 @@ export async function checkContentUpdates(
   const checks = await Promise.all(
     CONTENT_PLATFORMS.map((platform) => checkPlatform(platform, instance, items, options, tools)),
   );
-  const updates = checks.flatMap((check) => check.updates);
+  const found = checks.flatMap((check) => check.updates);
   const errors = checks.reduce((sum, check) => sum + check.errors, 0);
-  if (updates.length > 0 || errors === 0) {
-    const silent = CONTENT_PLATFORMS.filter((_platform, index) => checks[index]!.errors > 0);
-    const known = loadUpdateCheckCache(instanceId).mods;
-    // What a platform that can't be asked now told before is still true.
-    const stillKnown =
-      known?.includePrereleases === includePrereleases
-        ? known.updates.filter(({ source }) => silent.some((platform) => platform === source))
-        : [];
-    const all = [...updates, ...stillKnown.filter(({ mod }) => isInstalled(mod, items))];
-    const checkedAt = tools.clock.now();
-    saveUpdateCheckCache(instanceId, { mods: { checkedAt, includePrereleases, updates: all } });
-  }
-  return { instanceId, updates, checked: items.length, errors };
+  const answer = { instanceId, checked: items.length, errors };
+  if (errors > 0 && found.length === 0) return { ...answer, updates: [] };
+
+  const silent = CONTENT_PLATFORMS.filter((_platform, index) => checks[index]!.errors > 0);
+  const known = loadUpdateCheckCache(instanceId).mods;
+  // What a platform that can't be asked now told before is still true.
+  const stillKnown =
+    known?.includePrereleases === includePrereleases
+      ? known.updates.filter(({ source }) => silent.includes(source))
+      : [];
+  const updates = [...found, ...stillKnown.flatMap((update) => asInstalled(update, items))];
+  const checkedAt = tools.clock.now();
+  saveUpdateCheckCache(instanceId, { mods: { checkedAt, includePrereleases, updates } });
+  return { ...answer, updates };
 }
 
 /** What a linked modpack brought is updated with the pack, unless the player wants it otherwise. */
@@ -81,9 +83,12 @@ async function checkPlatform(
   }
 }
 
-/** In the same version as then. */
-function isInstalled(mod: ContentItem, items: readonly ContentItem[]): boolean {
-  return items.some(
-    ({ filePath, versionId }) => filePath === mod.filePath && versionId === mod.versionId,
+/** Nothing if the item is gone or has another version by now. It may have been switched. */
+function asInstalled(update: ModUpdate, items: readonly ContentItem[]): ModUpdate[] {
+  const { filePath, versionId } = update.mod;
+  const mod = items.find(
+    (item) =>
+      item.versionId === versionId && pathWhen(true, item.filePath) === pathWhen(true, filePath),
   );
+  return mod ? [{ ...update, mod }] : [];
 }

@@ -147,7 +147,19 @@ describe('updates of content', () => {
     save([lanterns, chainwork]);
     await check();
     services.modrinth.trouble('/', { status: 404 });
-    expect(await check()).toMatchObject({ errors: 1, found: [['Chainwork', '3.1.1']] });
+    const both = [
+      ['Chainwork', '3.1.1'],
+      ['Lanterns Everywhere', '2.1.0'],
+    ];
+    expect(await check()).toMatchObject({ errors: 1, found: both });
+    // One that is switched off meanwhile is the same file.
+    const filePath = `${lanterns.filePath}.disabled`;
+    save([{ ...lanterns, filePath, enabled: false }, chainwork]);
+    expect(await check()).toMatchObject({ errors: 1, found: both });
+    expect((await updates.getCached(instance.id)).mods?.updates[1]?.mod).toMatchObject({
+      filePath,
+    });
+    save([lanterns, chainwork]);
     expect(await cached()).toEqual(['Chainwork', 'Lanterns Everywhere']);
     services.curseforge.trouble('/', { status: 404 });
     expect(await check()).toMatchObject({ errors: 2, found: [] });
