@@ -254,7 +254,25 @@ test('updates of the last run are shown until they are five minutes old', async 
   expect(fakeApi.calls('content.updates.checkModpack')).toEqual([['a', false]]);
 });
 
-test('updates wait for the installation under way, and a failure leaves no row behind', async () => {
+test('updates wait for content that is being installed, under its row', async () => {
+  const applied = held<{ applied: number; failed: number }>();
+  fakeApi.answer({
+    content: { updates: { apply: (_, [first]) => applied.ask(first!.mod.filePath) } },
+  });
+  downloadsStore.setInstanceDownloadName('a', 'Chainwork', undefined, { kind: 'content' });
+  const [one, other] = ['one', 'other'].map((filePath) => {
+    return { filePath, ended: store.applyUpdates('a', [update(sampleContentItem({ filePath }))]) };
+  });
+  expect(downloadsStore.getInstanceDownload('a')).toMatchObject({ instanceName: 'Chainwork' });
+  await applied.answer('one', { applied: 1, failed: 0 });
+  expect(await one!.ended).toEqual({ applied: 1, failed: 0 });
+  expect([...store.updatingPaths.get('a')!]).toEqual(['other']);
+  await applied.answer('other', { applied: 1, failed: 0 });
+  await other!.ended;
+  expect(store.updatingPaths.size).toBe(0);
+});
+
+test('updates don’t meet the installation of their instance, and a failure leaves no row behind', async () => {
   const updates = [update(sampleContentItem())];
   const fail = () => {
     throw new Error('no');

@@ -19,6 +19,7 @@ import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { tellUnmetNeeds } from '../library/downloads/unmet-needs.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
+import { m } from '../messages/messages.ts';
 import { bulkFailure, toContentSelector } from './content-items.ts';
 import { contentUpdatesStore, type ContentUpdatesStore } from './content-updates-store.svelte.ts';
 import { chooseDependencies } from './install/choose-dependencies.ts';
@@ -225,6 +226,7 @@ export class ContentStore {
     return result;
   }
 
+  /** Waits for other changes of its content, but not for the installation of the instance itself. */
   async applyUpdates(
     instanceId: string,
     updates: readonly ModUpdate[],
@@ -232,10 +234,15 @@ export class ContentStore {
   ): Promise<{ applied: number; failed: number }> {
     const noneApplied = { applied: 0, failed: updates.length };
     if (updates.length === 0) return noneApplied;
-    if (downloadsStore.isUnderWay(instanceId)) return noneApplied;
-    this.updatingPaths.set(instanceId, new Set(updates.map(({ mod }) => mod.filePath)));
+    if (downloadsStore.isInstanceInstalling(instanceId)) return noneApplied;
+    const paths = updates.map(({ mod }) => mod.filePath);
+    this.#setUpdatingPaths(instanceId, (others) => [...others, ...paths]);
     if (isAll) this.updatingAllInstances.add(instanceId);
-    downloadsStore.setInstanceDownloadName(instanceId, name, icon, { kind: 'mod-update' });
+    // What is under way already has its row, and keeps it.
+    const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
+    if (hasOwnRow) {
+      downloadsStore.setInstanceDownloadName(instanceId, name, icon, { kind: 'mod-update' });
+    }
     try {
       const result = await api.content.updates.apply(instanceId, [...updates]);
       await this.#reloadManifest(instanceId);
@@ -243,11 +250,11 @@ export class ContentStore {
       return result;
     } catch (error) {
       console.error('Updates could not be applied:', error);
-      downloadsStore.removeInstanceDownload(instanceId);
+      if (hasOwnRow) downloadsStore.removeInstanceDownload(instanceId);
       return noneApplied;
     } finally {
-      this.updatingPaths.delete(instanceId);
-      this.updatingAllInstances.delete(instanceId);
+      this.#setUpdatingPaths(instanceId, (all) => all.filter((path) => !paths.includes(path)));
+      if (isAll) this.updatingAllInstances.delete(instanceId);
     }
   }
 
@@ -255,7 +262,7 @@ export class ContentStore {
   async applyModpackUpdate(instanceId: string): Promise<boolean> {
     const name = this.#updates.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
     if (downloadsStore.isUnderWay(instanceId)) {
-      tellInstallFailure(name, new Error('Another installation of this instance is under way'));
+      tellInstallFailure(name, new Error(m.install_fail_busy()));
       return false;
     }
     const icon = instancesStore.getById(instanceId)?.icon;
@@ -294,6 +301,12 @@ export class ContentStore {
     return this.#change(instanceId, () =>
       api.content.manifest.setModpackLocked(instanceId, locked),
     );
+  }
+
+  #setUpdatingPaths(instanceId: string, change: (paths: string[]) => string[]): void {
+    const paths = change([...(this.updatingPaths.get(instanceId) ?? [])]);
+    if (paths.length > 0) this.updatingPaths.set(instanceId, new Set(paths));
+    else this.updatingPaths.delete(instanceId);
   }
 
   /** Does nothing for an instance that is not, or no longer, the one on screen. */

@@ -41,3 +41,9 @@ test.each<[what: string, reason: InstallFailureReason, dialogs: number]>([
   alertDialogStore.close();
   stop();
 });
+
+test('an update is refused with the reason while its instance is being installed', async () => {
+  downloadsStore.setInstanceDownloadName('meadow', 'Meadow');
+  expect(await applyUpdates('meadow', [update])).toBe(false);
+  expect(toastStore.items).toMatchObject([{ title: expect.stringContaining('still being') }]);
+});

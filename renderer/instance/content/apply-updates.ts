@@ -8,16 +8,21 @@ import { m } from '../../messages/messages.ts';
 export async function applyUpdates(
   ...request: [instanceId: string, updates: readonly ModUpdate[], options?: ApplyOptions]
 ): Promise<boolean> {
+  const [instanceId] = request;
+  if (downloadsStore.isInstanceInstalling(instanceId)) {
+    tell(m.install_fail_busy());
+    return false;
+  }
   const { applied, failed } = await contentStore.applyUpdates(...request);
   // Its own dialog has told of the failure, or the user has cancelled it.
-  if (downloadsStore.getInstanceDownload(request[0])?.status === 'error') return false;
+  if (downloadsStore.getInstanceDownload(instanceId)?.status === 'error') return false;
   if (failed === 0) return true;
-  toastStore.push({
-    icon: 'alert-triangle',
-    tone: 'error',
-    title: m.content_bulk_partial_toast({ ok: applied, failed }),
-  });
+  tell(m.content_bulk_partial_toast({ ok: applied, failed }));
   return false;
+}
+
+function tell(title: string): void {
+  toastStore.push({ icon: 'alert-triangle', tone: 'error', title });
 }
 
 type ApplyOptions = Parameters<typeof contentStore.applyUpdates>[2];

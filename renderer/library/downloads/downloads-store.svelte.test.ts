@@ -66,8 +66,8 @@ test('a row follows its installation and completes once', () => {
   expect(row()?.cancelling).toBeUndefined();
   expect(completed).toEqual(['meadow']);
 
-  progress();
-  expect(row()?.status).toBe('downloading');
+  progress({ instanceName: 'Lanterns' });
+  expect(row()).toMatchObject({ instanceName: 'Lanterns', status: 'downloading' });
 });
 
 test('a waiting job that is cancelled leaves no row, a running one leaves no alert', () => {

@@ -227,6 +227,8 @@ export class DownloadsStore {
       this.#notify(this.#failureListeners, instanceId);
       return;
     }
+    // The next job of an instance may be about something else.
+    if (!this.isUnderWay(instanceId)) this.removeInstanceDownload(instanceId);
     this.#put({
       ...this.#rowOf(progress),
       phase,
