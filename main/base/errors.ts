@@ -1,8 +1,14 @@
+import { constants } from 'node:os';
+
 export { errorMessage } from '../../bridge/error-message.ts';
+
+/** Node.js has no word for it. */
+const QUOTA_USED_UP = `Unknown system error -${constants.errno.EDQUOT}`;
 
 /** The system's code word of a failure, such as "ENOENT". */
 export function errorCode(error: unknown): string | undefined {
   const code = (error as { code?: unknown } | null | undefined)?.code;
+  if (code === QUOTA_USED_UP) return 'EDQUOT';
   return typeof code === 'string' ? code : undefined;
 }
 

@@ -1,3 +1,4 @@
+import { constants } from 'node:os';
 import { expect, test } from 'vitest';
 import { FetchError, MismatchError } from '../../base/network/fetch-error.ts';
 import { VersionManagerError } from '../version-manager-error.ts';
@@ -35,6 +36,7 @@ test.each([
   [new VersionManagerError('FORGE_INSTALLER_FAILED', 'Odd'), failure('unknown', true, 'Odd')],
   [new Error('Around', { cause: unavailable }), failure('http', true, 'Around', 503)],
   [system('ENOSPC'), failure('io', false, 'disk')],
+  [system(`Unknown system error -${constants.errno.EDQUOT}`), failure('io', false, 'disk')],
   [new Error('Around', { cause: system('EBUSY') }), failure('io', true, 'Around')],
   [new Error('ENOSPC: no space left'), failure('io', false, 'ENOSPC: no space left')],
   [
