@@ -89,6 +89,8 @@ export interface BulkContentFailure {
   filename: string;
   /** One of the `BulkContentError` words, or the text of the failure. */
   error: string;
+  /** The system's word for what went wrong. */
+  code?: string | undefined;
 }
 
 export type BulkContentError =

@@ -34,5 +34,11 @@ export interface TarnpackExportOptions {
   selectedPaths: string[];
 }
 
-/** `skipped`: chosen files that are missing. `error`: an `ExportBlockReason`, "canceled" or a text. */
-export type ExportResult = { skipped: string[] } & SuccessResult<{ path: string }>;
+/**
+ * `skipped`: chosen files that are missing. `error`: an `ExportBlockReason`, "canceled" or a text.
+ * `code`: the system's word for what went wrong.
+ */
+export type ExportResult = { skipped: string[] } & SuccessResult<
+  { path: string },
+  { code?: string | undefined }
+>;

@@ -21,8 +21,11 @@ export interface WorldInfo {
   projectId?: string;
 }
 
-/** A move that copied the world but couldn't delete the original fails, yet names the new folder. */
+/**
+ * A move that copied the world but couldn't delete the original fails, yet names the new folder.
+ * `code`: the system's word for what went wrong.
+ */
 export type WorldOperationResult = SuccessResult<
   { newFolderName?: string },
-  { newFolderName?: string }
+  { newFolderName?: string; code?: string | undefined }
 >;

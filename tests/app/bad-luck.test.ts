@@ -196,6 +196,22 @@ test('the disk is full when a setting is changed', async () => {
   await player.seeNoDialog();
 });
 
+test('the disk is full when a world is copied', async () => {
+  await player.press('Library');
+  await player.press('Old harbour');
+  await player.press('Worlds');
+  await player.page.locator('li ::-p-text(Harbour)').click({ button: 'right' });
+  await player.press('Copy to instance...');
+  setDiskFull();
+  await player.page.locator('[role="dialog"] li button').click();
+  await player.see('Could not write files to disk. Make sure you have enough free space');
+  await player.take('disk-world');
+  makeRoom();
+  await player.pressInDialog('Close');
+  await player.seeNoDialog();
+  await player.press('Library');
+});
+
 test('the launcher is killed during an installation', async () => {
   await untilStuck('23w51b', 'hang', () => pressOnCard('Latest Snapshot', 'Install'));
   await kill();

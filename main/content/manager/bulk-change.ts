@@ -5,7 +5,7 @@ import type {
   ContentSelector,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import type { Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
@@ -45,7 +45,7 @@ export async function changeMany(
         isChanged ||= outcome !== 'unchanged';
         if (outcome === 'removed') removed.add(item);
       } catch (error) {
-        failed.push(failureOf(item, errorMessage(error)));
+        failed.push(failureOf(item, error));
       }
     }
     manifest.content = manifest.content.filter((item) => !removed.has(item));
@@ -75,7 +75,7 @@ export function selectItems(
 
 export function failureOf(
   { projectId, name, filename }: ContentItem,
-  error: string,
+  reason: unknown,
 ): BulkContentFailure {
-  return { projectId, name, filename, error };
+  return { projectId, name, filename, error: errorMessage(reason), code: errorCode(reason) };
 }

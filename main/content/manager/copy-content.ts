@@ -8,7 +8,6 @@ import type {
   ContentSelector,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { errorMessage } from '../../base/errors.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
@@ -50,7 +49,7 @@ export async function copyContentToInstance(
         // So that the same file isn't copied twice.
         manifest.content.push(copy);
       } catch (error) {
-        failed.push(failureOf(item, errorMessage(error)));
+        failed.push(failureOf(item, error));
       }
     }
     if (copies.length > 0) {

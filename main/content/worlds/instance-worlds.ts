@@ -31,11 +31,6 @@ const log = createLogger('Worlds');
 
 const WORLDS_AT_ONCE = 4;
 
-interface Refusal {
-  success: false;
-  error: string;
-}
-
 const INVALID_NAME = refused('Invalid world folder name');
 const NO_INSTANCE = refused('Instance not found');
 const NO_WORLD = refused('World not found');
@@ -84,7 +79,7 @@ export async function deleteWorld(
     try {
       await deleteWorldFolder(worldDir);
     } catch (error) {
-      return refused(errorMessage(error) || 'Failed to delete world');
+      return refused(error);
     }
     forgetWorld(instanceId, folderName);
     return { success: true };
@@ -190,7 +185,7 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
       return { success: true, newFolderName };
     }
   } catch (error) {
-    if (errorCode(error) !== 'EXDEV') return refused(errorMessage(error) || 'Failed to move world');
+    if (errorCode(error) !== 'EXDEV') return refused(error);
   }
   const openedBefore = await lastOpening(worldDir);
   const copied = await copyWorldFolder(places);
@@ -222,7 +217,7 @@ async function copyWorldFolder(places: Places): Promise<WorldOperationResult> {
     );
     return { success: true, newFolderName: path.basename(target) };
   } catch (error) {
-    return refused(errorMessage(error) || 'Failed to copy world');
+    return refused(error);
   }
 }
 
@@ -255,6 +250,6 @@ function isWorldItem({ contentType }: ContentItem): boolean {
   return contentType === 'world';
 }
 
-function refused(error: string): Refusal {
-  return { success: false, error };
+function refused(reason: unknown) {
+  return { success: false, error: errorMessage(reason), code: errorCode(reason) } as const;
 }

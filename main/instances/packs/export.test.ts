@@ -58,10 +58,10 @@ async function add(query: string, contentType: ContentType = 'mod'): Promise<voi
   });
 }
 
-async function exportChosen(selectedPaths?: string[]) {
+async function exportChosen(selectedPaths?: string[], target = PACK) {
   const { candidates } = await api.instances.exportTarnpackPreview(id);
   const chosen = candidates.filter(({ defaultChecked }) => defaultChecked).map((each) => each.path);
-  (getPlatform() as RecordingPlatform).dialogs.saveAnswers.push(PACK);
+  (getPlatform() as RecordingPlatform).dialogs.saveAnswers.push(target);
   const options = {
     name: ' My pack ',
     selectedPaths: selectedPaths ?? chosen,
@@ -167,6 +167,9 @@ it('some instances can not be exported', async () => {
   expect(await reasonFor(id)).toBe('install_incomplete');
   expect(await exportChosen()).toMatchObject({ error: 'install_incomplete' });
   installations.instances.updateInstance(id, { installComplete: true });
+  write('no folder', '');
+  const code = expect.stringMatching(/^E[A-Z]+$/);
+  expect(await exportChosen([], inInstance('no folder', 'mine.tarnpack'))).toMatchObject({ code });
   const unanswered = { name: 'x', selectedPaths: [] };
   expect(await api.instances.exportTarnpack(id, unanswered)).toMatchObject({ error: 'canceled' });
 });

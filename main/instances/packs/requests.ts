@@ -2,7 +2,7 @@ import { API } from '../../../bridge/api.ts';
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type { ServerModpackRequest } from '../../../bridge/records/game-servers.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { sanitizeFileName } from '../../base/files/names.ts';
 import { importMmcArchive } from '../../content/imports/mmc-archive.ts';
 import { previewPackFile } from '../../content/packs/pack-preview.ts';
@@ -76,7 +76,12 @@ async function exportTarnpack(
   id: string,
   options: TarnpackExportOptions,
 ): Promise<ExportResult> {
-  const failed = (error: string): ExportResult => ({ success: false, skipped: [], error });
+  const failed = (error: unknown): ExportResult => ({
+    success: false,
+    skipped: [],
+    error: errorMessage(error),
+    code: errorCode(error),
+  });
   try {
     const instance = getInstanceManager().getInstance(id);
     if (!instance) return failed('not_found');
@@ -95,7 +100,7 @@ async function exportTarnpack(
     return await withInstanceLock(id, () => writeTarnpack(instance, file, options));
   } catch (error) {
     log.error('Failed to export tarnpack:', error);
-    return failed(errorMessage(error));
+    return failed(error);
   }
 }
 

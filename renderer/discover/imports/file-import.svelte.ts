@@ -1,8 +1,7 @@
 import { untrack } from 'svelte';
-import { errorMessage } from '../../../bridge/error-message.ts';
 import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { api } from '../../base/api.ts';
-import { fileFailureText } from '../../library/downloads/failure-texts.ts';
+import { fileFailureText } from '../../base/file-failure-text.ts';
 import type { FileImportStore } from '../../library/imports/file-import-stores.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 
@@ -139,9 +138,7 @@ export class FileImport<Preview> {
   }
 
   #failure(error: unknown): Phase<Preview> {
-    const { code } = Object(error) as { code?: unknown };
-    const message = fileFailureText(errorMessage(error), code);
-    return { kind: 'error', message: message || this.#kind.unreadable() };
+    return { kind: 'error', message: fileFailureText(error) || this.#kind.unreadable() };
   }
 }
 

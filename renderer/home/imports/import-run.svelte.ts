@@ -1,3 +1,4 @@
+import { BackEndError } from '../../../bridge/client.ts';
 import type {
   ImportPhase,
   ImportProgress,
@@ -5,8 +6,8 @@ import type {
   ImportSourceId,
 } from '../../../bridge/records/launcher-import.ts';
 import { api } from '../../base/api.ts';
+import { fileFailureText } from '../../base/file-failure-text.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
-import { fileFailureText } from '../../library/downloads/failure-texts.ts';
 import { launcherImportStore } from './launcher-import-store.svelte.ts';
 
 /** How far an item is when the phase begins. */
@@ -63,7 +64,9 @@ export class ImportRun {
           void downloadsStore.nameStartedDownload(result.instanceId, name || 'Instance');
           imported.push(name || result.id);
         } else {
-          const reason = fileFailureText(result.error || 'Unknown error', result.code);
+          const reason = fileFailureText(
+            new BackEndError(result.error || 'Unknown error', result.code),
+          );
           failures.push(`${name || result.id}: ${reason}`);
         }
       }

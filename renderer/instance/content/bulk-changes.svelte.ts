@@ -1,5 +1,7 @@
+import { BackEndError } from '../../../bridge/client.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { BulkContentResult } from '../../../bridge/records/content-changes.ts';
+import { fileFailureText } from '../../base/file-failure-text.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -119,7 +121,9 @@ export class BulkChanges {
     if (errorCode === 'instance_running') {
       warn(m.content_bulk_instance_running());
     } else if (errorCode || (ok === 0 && failed.length > 0)) {
-      warn(m.content_bulk_failed_toast(), failed[0]?.error);
+      const [first] = failed;
+      const reason = first && fileFailureText(new BackEndError(first.error, first.code));
+      warn(m.content_bulk_failed_toast(), reason);
     } else if (failed.length === 0) {
       this.#selection.clear();
       toastStore.push({ icon: 'check', tone: 'success', title });

@@ -10,6 +10,7 @@ import { CANCELLED, contentStore } from '../../discover/content-store.svelte.ts'
 import { getProject, getVersions } from '../../discover/platform-requests.ts';
 import { tellInstallFailure } from '../../discover/install/tell-install-failure.ts';
 import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
 import type { ModSuggestion } from './mod-suggestions.ts';
 
 /** What would be installed. */
@@ -74,7 +75,9 @@ class ModSuggestionsStore {
     const answer = await contentStore.installMod(instance.id, found.version, found.project);
     this.#installing.delete(suggestion.id);
     if (!answer.success && answer.error !== CANCELLED) {
-      tellInstallFailure(found.project.name, new Error(answer.error));
+      const isDiskToBlame = answer.failure?.reason === 'io';
+      const reason = isDiskToBlame ? m.install_fail_io() : answer.error;
+      tellInstallFailure(found.project.name, new Error(reason));
     }
   }
 }

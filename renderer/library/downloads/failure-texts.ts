@@ -28,11 +28,6 @@ export function describeInstallFailure(failure: InstallFailure): {
   return { message: failureMessage(failure), details: failure.detail };
 }
 
-/** Of work on files. Players don't know the system's word for a full drive. */
-export function fileFailureText(message: string, code: unknown): string {
-  return code === 'ENOSPC' || code === 'EDQUOT' ? m.install_fail_io() : message;
-}
-
 /** When no file fails for another reason, the user's connection is what wants looking after. */
 function connectionFailure(reasons: FailureReasonCount[]): string | undefined {
   if (reasons.length !== 1) return undefined;

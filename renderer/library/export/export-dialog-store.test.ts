@@ -2,7 +2,9 @@ import { beforeEach, expect, test } from 'vitest';
 import type { ExportCandidate } from '../../../bridge/records/pack-export.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance } from '../../base/testing/sample-records.ts';
-import { ExportDialogStore } from './export-dialog-store.svelte.ts';
+import { press, settled, show } from '../../base/testing/shown-components.ts';
+import { ExportDialogStore, exportDialogStore } from './export-dialog-store.svelte.ts';
+import ExportInstanceDialog from './ExportInstanceDialog.svelte';
 
 const entry = (path: string, fields: Partial<ExportCandidate> = {}): ExportCandidate => ({
   path,
@@ -72,4 +74,19 @@ test('only the preview of the instance on screen is shown', async () => {
   await Promise.all(openings);
   expect(store.candidates).toEqual([mods]);
   expect(store.loading).toBe(false);
+});
+
+test('a full drive is told in words that players know', async () => {
+  const error = 'ENOSPC: no space left on device, write';
+  fakeApi.answer({
+    instances: {
+      exportTarnpack: () => ({ success: false, skipped: [], error, code: 'ENOSPC' }),
+    },
+  });
+  await exportDialogStore.open(sampleInstance());
+  show(ExportInstanceDialog, {});
+  press('Export');
+  await settled();
+  expect(document.querySelector('[role=alert]')!.textContent).toContain('enough free space');
+  exportDialogStore.close();
 });
