@@ -31,6 +31,8 @@ import { InstallQueue, type QueuedInstall } from './install-queue.ts';
 export class InstallationManager {
   readonly #queue: InstallQueue;
   readonly #contentJobs: ContentJobs;
+  /** Of modpacks that were not read yet: until then their instances have no record. */
+  readonly #unread = new Map<string, ModpackInstallRequest>();
 
   constructor({ clock = systemClock }: { clock?: Clock } = {}) {
     const queue = new InstallQueue(clock);
@@ -84,7 +86,8 @@ export class InstallationManager {
     const { instanceId, projectName, iconUrl, mode, force = false, localFilePath } = request;
     const refusal = mode === 'update' ? whyNotNow({ instanceId, force }) : undefined;
     if (refusal) return { success: false, instanceId, error: refusal };
-    return this.#enqueue({
+    if (mode !== 'update') this.#unread.set(instanceId, request);
+    const result = await this.#enqueue({
       instanceId,
       type: 'modpack',
       instanceName: projectName,
@@ -97,6 +100,15 @@ export class InstallationManager {
           steps: (run) => installModpack(run, request),
         }),
     });
+    if (getInstanceManager().getInstance(instanceId)) this.#unread.delete(instanceId);
+    return result;
+  }
+
+  /** Another attempt at a new instance whose modpack could not be had. Nothing if there is none. */
+  async installUnreadModpack(instanceId: string): Promise<InstallResult | undefined> {
+    const request = this.#unread.get(instanceId);
+    const isFree = request && getInstanceManager().reclaimInstanceId(instanceId);
+    return isFree ? this.installModpack(request) : undefined;
   }
 
   installContentFile(request: ModpackInstallRequest): Promise<InstallResult> {

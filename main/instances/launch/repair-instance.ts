@@ -42,7 +42,10 @@ export async function installOrRepairInstance(id: string, mode: Mode): Promise<G
 
 async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
   const instance = getInstanceManager().getInstance(id);
-  if (!instance) return { success: false, instanceId: id, error: 'Instance not found' };
+  if (!instance) {
+    const result = await getInstallationManager().installUnreadModpack(id);
+    return result ?? { success: false, instanceId: id, error: 'Instance not found' };
+  }
   assertNotPlaying(id);
   const force = mode === 'repair' || !isInstallComplete(instance);
   // A description that a pack or an installer has made is lost with all that they did.

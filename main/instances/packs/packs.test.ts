@@ -160,6 +160,23 @@ describe('a modpack of a platform', () => {
     expect(await api.installation.start(request)).toMatchObject({ success: true });
   });
 
+  it('that could not be downloaded can be tried again, unless another has its place', async () => {
+    const request = await requestFor('lantern-road', '1.2.0');
+    const { instanceId } = request;
+    services.modrinth.trouble('/data', { status: 404 }, 2);
+    const surfaced = { success: false, surfaced: true };
+    expect(await api.installation.start(request)).toMatchObject(surfaced);
+    expect(await installOrRepairInstance(instanceId, 'install')).toMatchObject(surfaced);
+
+    expect(await api.instances.allocateId('Lantern Road')).toBe(instanceId);
+    const refusal = { success: false, error: 'Instance not found' };
+    expect(await installOrRepairInstance(instanceId, 'install')).toEqual(refusal);
+    installations.instances.releaseInstanceId(instanceId);
+
+    expect(await installOrRepairInstance(instanceId, 'install')).toEqual({ success: true });
+    expect(installations.isComplete(instanceId)).toBe(true);
+  });
+
   it('is nowhere to be found before it is downloaded', async () => {
     const request = await requestFor('lantern-road', '1.2.0');
     const before = readdirSync(INSTANCES_DIR);

@@ -58,15 +58,16 @@ export class InstanceList {
 
   /** An id that nobody else gets, until it is released. */
   allocateId(name: unknown): string {
-    const taken = new Set([
-      ...this.#records.map((record) => record.id.toLowerCase()),
-      ...this.#folderNames(),
-      ...DEFAULT_INSTANCE_IDS,
-      ...this.#handedOut,
-    ]);
-    const id = uniqueInstanceId(taken, typeof name === 'string' ? name : '');
+    const id = uniqueInstanceId(this.#takenIds(), typeof name === 'string' ? name : '');
     this.#handedOut.add(id);
     return id;
+  }
+
+  /** For whoever has released an id and wants it back. Answers whether it was still free. */
+  reclaimId(id: string): boolean {
+    if (this.#takenIds().has(id)) return false;
+    this.#handedOut.add(id);
+    return true;
   }
 
   /** From now on the id is taken only if a record or a folder bears it. */
@@ -136,6 +137,15 @@ export class InstanceList {
 
   #announce(): void {
     broadcastToWindows('instances:state-changed', { instances: [...this.#records] });
+  }
+
+  #takenIds(): ReadonlySet<string> {
+    return new Set([
+      ...this.#records.map((record) => record.id.toLowerCase()),
+      ...this.#folderNames(),
+      ...DEFAULT_INSTANCE_IDS,
+      ...this.#handedOut,
+    ]);
   }
 
   #folderNames(): string[] {

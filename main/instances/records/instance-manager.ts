@@ -126,6 +126,11 @@ export class InstanceManager {
     return this.#list.allocateId(name);
   }
 
+  /** For another attempt at an instance whose id was released. Answers whether it was still free. */
+  reclaimInstanceId(id: string): boolean {
+    return this.#list.reclaimId(id);
+  }
+
   /** The instance was made, or won't be. */
   releaseInstanceId(id: string): void {
     this.#list.releaseId(id);

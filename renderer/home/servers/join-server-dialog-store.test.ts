@@ -141,17 +141,16 @@ test('a cancelled installation ends the wish to join, also for a later repair', 
 });
 
 const joined = () => fakeApi.calls('game.launchQuickplay').map(([, target]) => target);
-const job = { instanceId: 'plain', instanceName: 'Plain', kind: 'install' } as const;
-
 /** The game of an instance whose files are missing, until somebody says that they came. */
-function lackFiles(): { arrive: () => void; fail: () => void } {
+function lackFiles(instanceId = 'plain'): { arrive: () => void; fail: () => void } {
+  const job = { instanceId, instanceName: 'Plain', kind: 'install' } as const;
   let isInstalled = false;
   type Result = { success: boolean; surfaced?: boolean };
   const waiting: ((result: Result) => void)[] = [];
   const answer = (result: Result) => waiting.splice(0).forEach((resolve) => resolve(result));
   fakeApi.answer({
     game: {
-      isInstalled: (id) => ({ installed: isInstalled || id !== 'plain' }),
+      isInstalled: (id) => ({ installed: isInstalled || id !== instanceId }),
       install: () => new Promise((resolve) => waiting.push(resolve)),
       launch: () => ({ success: true }),
       launchQuickplay: () => ({ success: true }),
@@ -193,6 +192,21 @@ test.each(['missing', 'being installed'])(
     expect(joined()).toMatchObject([{ name: server.name }]);
   },
 );
+
+test('a server’s modpack that could not be had is tried again, and the game joins after that', async () => {
+  const files = lackFiles('new');
+  fakeApi.answer({ servers: { installModpack: () => begun('new') } });
+  store.open(server);
+  await store.installAndJoin();
+  files.fail();
+  await fakeApi.settled();
+  const attempts = fakeApi.calls('game.install').length;
+  alertDialogStore.action!.onClick();
+  await until(() => expect(fakeApi.calls('game.install')).toHaveLength(attempts + 1));
+  files.arrive();
+  await fakeApi.settled();
+  expect(joined()).toMatchObject([{ name: server.name }]);
+});
 
 test.each([
   [

@@ -121,6 +121,7 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   store.repairWith({
     canRepair: () => true,
     repairInstance: async (id) => repairs.push(id) > 0,
+    installInstance: async () => true,
   });
   fail(failed);
   expect(alertDialogStore.message).toBe(message);
@@ -148,7 +149,7 @@ test('work that a repair would not finish is begun again', () => {
   const repairInstance = vi.fn(async () => true);
   const retry = vi.fn();
   const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
-  store.repairWith({ canRepair: () => true, repairInstance });
+  store.repairWith({ canRepair: () => true, repairInstance, installInstance: repairInstance });
   store.setInstanceDownloadName('meadow', 'Meadow', undefined, { retry });
   progress();
   fail({ installFailure });
@@ -162,20 +163,28 @@ test('work that a repair would not finish is begun again', () => {
   expect(repairInstance).toHaveBeenCalledOnce();
 });
 
-test('only the installation of an instance that exists can be repeated', () => {
+test('an instance is repaired, and one that isn’t there yet installed once more', () => {
   const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
   const exists = { value: false };
-  store.repairWith({ canRepair: () => exists.value, repairInstance: async () => true });
+  const repairInstance = vi.fn(async () => true);
+  const installInstance = vi.fn(async () => true);
+  store.repairWith({ canRepair: () => exists.value, repairInstance, installInstance });
   fail({ installFailure });
-  expect(alertDialogStore.action).toBeUndefined();
+  alertDialogStore.action!.onClick();
+  expect(installInstance).toHaveBeenCalledExactlyOnceWith('meadow', 'Meadow');
 
   exists.value = true;
+  fail({ installFailure });
+  alertDialogStore.action!.onClick();
+  expect(repairInstance).toHaveBeenCalledExactlyOnceWith('meadow', 'Meadow');
+});
+
+test('a single file of content can’t be repeated', () => {
+  const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
   progress({ kind: 'content' });
   expect(store.isInstanceInstalling('meadow')).toBe(false);
   fail({ installFailure, kind: 'content' });
   expect(alertDialogStore.action).toBeUndefined();
-  fail({ installFailure });
-  expect(alertDialogStore.action).toBeDefined();
 });
 
 test('work that begins anew says nothing of how it ended before', () => {

@@ -56,10 +56,12 @@ interface RowOptions {
   retry?: () => void;
 }
 
-/** Repairs an instance whose installation failed. */
+/** Takes up installations that failed. */
 interface Repairer {
+  /** Not before the instance is in the library. */
   canRepair(instanceId: string): boolean;
   repairInstance(instanceId: string, name: string): Promise<boolean>;
+  installInstance(instanceId: string, name: string): Promise<boolean>;
 }
 
 /** The installations of this session, as the back end reports them. */
@@ -288,9 +290,10 @@ export class DownloadsStore {
     let tryAgain = retry;
     // Mostly a retry is a repair of the instance, which would do nothing for a single file.
     if (kind === 'install') {
-      const canRepair = repairer?.canRepair(instanceId);
-      const repair = () => void repairer?.repairInstance(instanceId, name);
-      tryAgain = canRepair ? (retry ?? repair) : undefined;
+      tryAgain ??= () =>
+        void (repairer?.canRepair(instanceId)
+          ? repairer.repairInstance(instanceId, name)
+          : repairer?.installInstance(instanceId, name));
     }
     showAlert({
       type: 'error',
