@@ -87,7 +87,12 @@ test('a player reads the news, finds a server, joins it, and comes back with one
   await endGame();
 
   await player.press('Join The Lantern Road');
+  services.modrinth.trouble('/data', { status: 404 });
   await player.press('Install and Join');
+  await player.see('Retry to download only the missing files.');
+  await player.take('no-modpack');
+  services.modrinth.recover();
+  await player.press('Retry');
   expect(await serverOf('lantern-road')).toBe('road.example.org');
   await player.take('plays-with-modpack');
   await endGame();
