@@ -170,14 +170,18 @@ function lackFiles(instanceId = 'plain'): { arrive: () => void; fail: () => void
   };
 }
 
-test.each(['missing', 'being installed'])(
+test.each([
+  ['missing', 'plain'],
+  ['being installed', 'plain'],
+  ['being installed with a new modpack', 'new'],
+])(
   'while the game is %s, the library shows its way, and it joins after that, also after a retry',
-  async (state) => {
-    const files = lackFiles();
-    if (state === 'being installed') begun('plain');
+  async (state, instanceId) => {
+    const files = lackFiles(instanceId);
+    if (state !== 'missing') begun(instanceId);
     navigateTo('servers');
     store.open(server);
-    void store.join('plain');
+    void store.join(instanceId);
     await until(() => expect(store.opening).toBeUndefined());
     expect(navigationStore.page).toBe('library');
     files.fail();
@@ -192,21 +196,6 @@ test.each(['missing', 'being installed'])(
     expect(joined()).toMatchObject([{ name: server.name }]);
   },
 );
-
-test('a server’s modpack that could not be had is tried again, and the game joins after that', async () => {
-  const files = lackFiles('new');
-  fakeApi.answer({ servers: { installModpack: () => begun('new') } });
-  store.open(server);
-  await store.installAndJoin();
-  files.fail();
-  await fakeApi.settled();
-  const attempts = fakeApi.calls('game.install').length;
-  alertDialogStore.action!.onClick();
-  await until(() => expect(fakeApi.calls('game.install')).toHaveLength(attempts + 1));
-  files.arrive();
-  await fakeApi.settled();
-  expect(joined()).toMatchObject([{ name: server.name }]);
-});
 
 test.each([
   [
