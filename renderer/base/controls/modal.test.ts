@@ -116,10 +116,13 @@ test('the second press of the double click that opened a dialog does nothing in 
   button.addEventListener('click', pressed);
   const click = (target: Element, detail: number) => {
     target.dispatchEvent(new Event('pointerdown', { bubbles: true }));
-    target.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+    return target.dispatchEvent(
+      new MouseEvent('click', { bubbles: true, cancelable: true, detail }),
+    );
   };
   click(backdrop, 2);
-  click(button, 2);
+  const mayFollowLinks = click(button, 2);
+  expect(mayFollowLinks).toBe(false);
   expect([closed, pressed.mock.calls]).toEqual([[], []]);
 
   // Whoever is there already may press as fast as they like.
