@@ -5,7 +5,7 @@ import { until } from '../../../tests/until.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { layoutStore } from '../../base/preferences/layout-store.svelte.ts';
-import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import { navigateToDetail, navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance, sampleUpdaterStatus } from '../../base/testing/sample-records.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
@@ -230,8 +230,31 @@ test('nothing scrolls under the mouse, where a double click would start the neig
   flushSync();
   expect(scroller.scrollTop).toBe(0);
 
-  isPointed.mockReturnValue(false);
-  scroller.dispatchEvent(new PointerEvent('pointerleave', { pointerType: 'mouse' }));
+  const leave = () => {
+    isPointed.mockReturnValue(false);
+    scroller.dispatchEvent(new PointerEvent('pointerleave', { pointerType: 'mouse' }));
+  };
+  leave();
+  expect(scroller.scrollTop).toBeGreaterThan(0);
+
+  // Whoever looks further meanwhile stays there.
+  isPointed.mockReturnValue(true);
+  button('World 11').click();
+  flushSync();
+  scroller.scrollTop = 7;
+  scroller.dispatchEvent(new Event('scroll'));
+  leave();
+  expect(scroller.scrollTop).toBe(7);
+});
+
+test('a pointer that only rests on the list keeps nobody from seeing the current row', async () => {
+  await load(...worlds(50));
+  show(NavigationSidebar, { onNavigate: () => {} });
+  await tick();
+  const scroller = document.querySelector('.scroller')!;
+  vi.spyOn(scroller, 'matches').mockReturnValue(true);
+  navigateToDetail('instance', 'i30');
+  flushSync();
   expect(scroller.scrollTop).toBeGreaterThan(0);
 });
 
