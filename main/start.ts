@@ -18,7 +18,7 @@ import { requestHeadersFor } from './core/request-headers.ts';
 import { isRestarting, whenIdle } from './core/restart.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
-import { startUpdater } from './core/updater/updater-service.ts';
+import { pauseTrialInTray, startUpdater } from './core/updater/updater-service.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import {
   createMainWindow,
@@ -80,6 +80,11 @@ const readySteps: Step[] = [
   },
   { name: 'game named on the command line', run: (args) => launchNamed(args, 'cold-start') },
   { name: 'quick play', run: initializeQuickplay },
+  {
+    name: 'trial of a new version',
+    run: pauseTrialInTray,
+    onFailure: 'Failed to pause the trial of this version:',
+  },
 ];
 
 export async function start(args: string[]): Promise<void> {

@@ -1,7 +1,8 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { writeTextAtomic } from '../base/files/atomic.ts';
 import { checkWritable } from '../base/files/check-writable.ts';
+import { removeFileSync, renameFileSync } from '../base/files/held-files.ts';
 import { platformInfo } from '../base/platform-info.ts';
 
 const VERSIONS = 'versions';
@@ -10,7 +11,8 @@ const VERSIONS = 'versions';
  * A packaged program. Each version has a folder of its own, and a small file names the one that
  * starts. So an update changes nothing that runs, and takes effect with one rename: a power cut
  * leaves the old version or the new one. Until the new one has shown a window, a second file names the
- * old one: the starter goes back to it when the new one fails.
+ * old one: the starter goes back to it when the new one fails. While the new one waits in the tray, that
+ * file has another name: it may be ended there, for days, without having failed.
  */
 export class Installation {
   readonly #folder: string;
@@ -38,7 +40,7 @@ export class Installation {
 
   /** Whether the starter may start it. */
   isNeeded(version: string): boolean {
-    return [this.#currentFile, this.#previousFile].some(
+    return [this.#currentFile, this.#previousFile, this.#waitingFile].some(
       (file) => existsSync(file) && readFileSync(file, 'utf8').trim() === version,
     );
   }
@@ -63,9 +65,19 @@ export class Installation {
     writeTextAtomic(this.#currentFile, `${version}\n`);
   }
 
+  /** The running version has started well, and nobody wants to see a window of it yet. */
+  pauseTrial(): void {
+    if (existsSync(this.#previousFile)) renameFileSync(this.#previousFile, this.#waitingFile);
+  }
+
+  /** A window is about to open. */
+  resumeTrial(): void {
+    if (existsSync(this.#waitingFile)) renameFileSync(this.#waitingFile, this.#previousFile);
+  }
+
   /** The running version works, so nobody has to go back from it. */
   confirm(): void {
-    rmSync(this.#previousFile, { force: true });
+    removeFileSync(this.#previousFile);
   }
 
   get #currentFile(): string {
@@ -74,5 +86,9 @@ export class Installation {
 
   get #previousFile(): string {
     return path.join(this.#folder, 'previous');
+  }
+
+  get #waitingFile(): string {
+    return path.join(this.#folder, 'previous-waiting');
   }
 }

@@ -106,3 +106,19 @@ test('a packaged program updates itself, and never to half a version', async () 
   );
   expect([current(), versions()]).toEqual([NEW, [NEW]]);
 });
+
+test('an updated program in the tray is on trial only when its window is wanted', async () => {
+  const { home } = program;
+  await program.end();
+  const trial = () => readdirSync(installed).filter((name) => name.startsWith('previous'));
+  writeFileSync(path.join(installed, 'previous'), OLD);
+  const own = path.join(installed, 'versions', NEW);
+  // Without the starter, which would go on waiting for it.
+  const command: [string, string] = [`${own}/runtime/node`, `${own}/dist/main/entry.js`];
+  program = await Program.start(services, { command, home, args: ['--hidden', '--unwatched'] });
+  await waitFor('a paused trial', async () => trial()[0] === 'previous-waiting' || undefined);
+  const second = await Program.start(services, { command, home });
+  await second.ended;
+  expect(await version()).toBe(NEW);
+  await waitFor('the end of the trial', async () => trial().length === 0 || undefined);
+});

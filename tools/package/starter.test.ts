@@ -47,6 +47,16 @@ test('a new version stays once it has worked', () => {
   expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe('2.0.0\n');
 });
 
+test('a new version that is killed in the tray stays, and gives way when its window then fails', () => {
+  addVersion('2.0.0', 'echo "new $3"; kill -9 $$');
+  installation.activate('2.0.0');
+  installation.pauseTrial();
+  expect(start).toThrow('Command failed');
+  expect(installation.isNeeded('1.0.0')).toBe(true);
+  installation.resumeTrial();
+  expect(start()).toEqual({ printed: 'new two words\nold two words\n', current: '1.0.0' });
+});
+
 test.skipIf(process.platform !== 'linux')(
   'on macOS the starter takes away the marks of a download, and lets go of its terminal',
   async () => {

@@ -11,6 +11,7 @@ import { isWorkGoingOn } from '../registry.ts';
 import { restart, whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { VERSION } from '../version.ts';
+import { isAnyWindowVisible } from '../windows/any-window.ts';
 import { AppUpdater } from './app-updater.ts';
 import { hasUpdateSources } from './channels.ts';
 import { fetchReleaseManifest } from './release-manifest.ts';
@@ -21,6 +22,8 @@ import { UpdaterStateFile } from './updater-state.ts';
 const log = createLogger('Updater');
 
 const LONG_WITHOUT_FOCUS_MS = 60 * 60 * 1000;
+
+const getInstallation = service(() => Installation.of(PROGRAM_DIR));
 
 export const getUpdateManager = service(
   () =>
@@ -59,6 +62,7 @@ export function startUpdater(): void {
   // On Windows players expect an update to ask.
   if (!platformInfo.isWindows) app.on('willQuit', () => manager.installOnQuit());
   windows.onCreated((window) => {
+    window.on('shown', () => getInstallation()?.resumeTrial());
     window.on('ready', () => void manager.confirmVersion());
     window.on('focused', () => {
       const now = Date.now();
@@ -68,9 +72,14 @@ export function startUpdater(): void {
   });
 }
 
+/** The start is over. In the tray a new version has then done all that it can. */
+export function pauseTrialInTray(): void {
+  if (!isAnyWindowVisible()) getInstallation()?.pauseTrial();
+}
+
 /** None for a copy that can't replace itself, or while the maker has named no place for releases. */
 function createAppUpdater(): AppUpdater | undefined {
-  const installation = Installation.of(PROGRAM_DIR);
+  const installation = getInstallation();
   if (!installation?.isWritable || !hasUpdateSources()) return undefined;
   return new AppUpdater({ installation, version: VERSION, cacheDir: updaterCacheDir() });
 }
