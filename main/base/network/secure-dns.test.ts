@@ -1,6 +1,7 @@
 import type { LookupAddress } from 'node:dns';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
+import { until } from '../../../tests/until.ts';
 import { SecureDns, type SecureDnsOptions } from './secure-dns.ts';
 
 let service: StandIn;
@@ -81,17 +82,13 @@ test('a resolver that is silently kept away holds up the first look-up alone', a
   expect(askedSystem).toEqual([]);
 });
 
-test('while all are silently kept away, they are tried ever more rarely', async () => {
+test('after all were silently kept away, nobody waits for the next try, and its answer counts', async () => {
   service.trouble('/dns-query', 'hang');
   resolvers = [`${service.url}/dns-query`];
-  const tries: number[] = [];
-  for (; now < 400_000; now += 30_000) {
-    service.requests.length = 0;
-    await Promise.all([lookUp('one.example'), lookUp('two.example')]);
-    if (service.requests.length > 0) tries.push(now);
-  }
-  expect(tries).toEqual([0, 60_000, 180_000]);
+  await lookUp('one.example');
+  // The player has come home to another network.
   service.recover();
-  now = 420_000;
-  expect(await lookUp('one.example')).toContain('192.0.2.7');
+  now = 61_000;
+  expect(await lookUp('one.example')).toEqual(['198.51.100.1']);
+  await until(async () => expect(await lookUp('one.example')).toContain('192.0.2.7'));
 });

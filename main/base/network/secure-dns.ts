@@ -14,7 +14,7 @@ const LOCAL_ENDINGS = ['.local', '.lan', '.home', '.internal', '.home.arpa', '.t
 
 const QUESTION_TIMEOUT_MS = 1500;
 /** How long the system is asked alone after no resolver answered. */
-const PAUSE_MS = { first: 60_000, most: 960_000 };
+const PAUSE_MS = 60_000;
 const LONGEST_KEPT_MS = 300_000;
 const MOST_KEPT = 500;
 
@@ -38,7 +38,8 @@ export class SecureDns {
   readonly #known = new Map<string, { addresses: LookupAddress[]; until: number }>();
   readonly #askOnce = singleFlight<LookupAddress[]>();
   #pausedUntil = 0;
-  #pauseMs = PAUSE_MS.first;
+  /** They were silently kept away: whoever waited for another try would wait in vain. */
+  #isSilenced = false;
   #lastToAnswer: string | undefined;
 
   constructor(options: SecureDnsOptions) {
@@ -63,11 +64,11 @@ export class SecureDns {
     if (!isPublicName(host) || this.#now() < this.#pausedUntil) return [];
     const known = this.#known.get(host);
     if (known && known.until > this.#now()) return known.addresses;
-    return this.#askOnce(() => this.#ask(host), host);
+    const asked = this.#askOnce(() => this.#ask(host), host);
+    return this.#isSilenced ? [] : asked;
   }
 
   async #ask(host: string): Promise<LookupAddress[]> {
-    let hasWaited = false;
     for (const resolver of this.#inOrder()) {
       try {
         const [v4, v6] = await Promise.all([
@@ -75,14 +76,14 @@ export class SecureDns {
           this.#question(resolver, host, 6),
         ]);
         this.#lastToAnswer = resolver;
-        this.#pauseMs = PAUSE_MS.first;
+        this.#isSilenced = false;
         return this.#keep(host, v4, v6);
       } catch (error) {
         log.debug(`Secure DNS: no answer from ${resolver}:`, errorMessage(error));
-        hasWaited ||= error instanceof Error && error.name === 'TimeoutError';
+        this.#isSilenced ||= error instanceof Error && error.name === 'TimeoutError';
       }
     }
-    this.#pause({ hasWaited });
+    this.#pausedUntil = this.#now() + PAUSE_MS;
     return [];
   }
 
@@ -90,14 +91,6 @@ export class SecureDns {
   #inOrder(): string[] {
     const isLast = (resolver: string): number => Number(resolver === this.#lastToAnswer);
     return this.#resolvers().toSorted((a, b) => isLast(b) - isLast(a));
-  }
-
-  /** Where all are silently dropped, each try holds the player up: they become rare. */
-  #pause({ hasWaited }: { hasWaited: boolean }): void {
-    // Look-ups at the same time are one try.
-    if (this.#now() < this.#pausedUntil) return;
-    this.#pausedUntil = this.#now() + this.#pauseMs;
-    if (hasWaited) this.#pauseMs = Math.min(this.#pauseMs * 2, PAUSE_MS.most);
   }
 
   async #question(resolver: string, host: string, family: AddressFamily): Promise<DnsAnswer> {
