@@ -73,7 +73,7 @@ test.skipIf(process.platform !== 'linux')(
     await player.press('Apply');
     await page.waitForFunction(`!document.body.textContent.includes('Unsaved changes')`);
     await player.press('Dashboard');
-    await player.button(ADDRESS).wait();
+    await player.button('The Lantern Road').wait();
     await player.take('home');
     expect(person('Alex').skins[0]!.url).not.toBe(before!.url);
   },
