@@ -158,6 +158,22 @@ it('updates mods, and leaves those off that were', async () => {
   ]);
 });
 
+it('does not bring back what was deleted before its update began', async () => {
+  await installations.ended(id);
+  expect(await start('lanterns')).toMatchObject({ success: true });
+  const { updates } = await getUpdateChecker().checkModUpdates(id, { forceRefresh: true });
+  const { mod } = updates.find(({ mod }) => mod.name === 'Lanterns Everywhere')!;
+  const arrival = Promise.withResolvers<void>();
+  services.modrinth.trouble('/data', { until: arrival.promise });
+  const installing = api.installation.start(await requestFor('chainwork'));
+  const updating = api.content.updates.apply(id, updates);
+  expect(await getContentManager().removeContent(id, mod)).toEqual({ success: true });
+  arrival.resolve();
+  expect(await installing).toMatchObject({ success: true });
+  expect(await updating).toMatchObject({ failed: 0 });
+  expect(loadContentManifest(id).content.map(({ name }) => name)).not.toContain(mod.name);
+});
+
 it('keeps the mod in use when an older copy beside it is brought to the same version', async () => {
   await installations.ended(id);
   expect(await start('lanterns')).toMatchObject({ success: true });

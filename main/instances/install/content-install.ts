@@ -10,6 +10,7 @@ import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { ContentManager } from '../../content/manager/content-manager.ts';
+import { isFromProject } from '../../content/manager/content-selectors.ts';
 import { installErrorOf } from '../../content/manager/install-file.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -122,6 +123,8 @@ async function applyUpdate(
   if (!project) throw new Error(`Project not found: ${projectId}`);
   const options = { contentType, origin, filePath, abortSignal };
   const before = content.getManifest(instanceId).content;
+  // Who has deleted it while it waited doesn't want it back.
+  if (!before.some((item) => isFromProject(item, mod))) return [];
   const result = await content.installContent(instanceId, latestVersion, project, options);
   if (!result.success) throw installErrorOf(result, project);
   // What was just installed is switched on, unless it is another copy, which was in use.
