@@ -82,6 +82,8 @@ export interface InstalledAnswer {
 export interface LaunchAfterInstall {
   launch: true;
   target?: QuickplayTarget | undefined;
+  /** After the installation that is under way. None is begun, also when that has just failed. */
+  isUnderWay?: boolean;
 }
 
 export interface GameInstallResult {

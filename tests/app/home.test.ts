@@ -91,6 +91,7 @@ test('a player reads the news, finds a server, joins it, and comes back with one
   await player.press('Install and Join');
   await player.see('Retry to download only the missing files.');
   await player.take('no-modpack');
+  expect(services.modrinth.requestsTo('/data')).toHaveLength(1);
   services.modrinth.recover();
   await player.press('Retry');
   expect(await serverOf('lantern-road')).toBe('road.example.org');

@@ -469,6 +469,9 @@ test('a game that was to start after its installation does so although its windo
     expect(await installed).toEqual({ success: true });
   };
   expect(await api.game.install('one', { launch: true })).toEqual({ success: true });
+  // The installation to wait for has just ended.
+  const next = { launch: true, isUnderWay: true } as const;
+  expect(await api.game.install('one', next)).toEqual({ success: false });
   await installUnseen();
   // Otherwise the window does it itself, or nobody has asked for it.
   expect(launch).not.toHaveBeenCalled();

@@ -24,9 +24,7 @@ type Mode = 'install' | 'repair';
 /** Installs what an instance lacks, or everything anew that may be damaged. Never fails. */
 export async function installOrRepairInstance(id: string, mode: Mode): Promise<GameInstallResult> {
   try {
-    // A new pack has no record until it was read.
-    const underWay = mode === 'install' ? getInstallationManager().getResult(id) : undefined;
-    const result = await (underWay ?? reinstall(id, mode));
+    const result = await reinstall(id, mode);
     if (!result.success) {
       const { error, surfaced } = result;
       return { success: false, error, ...(surfaced && { surfaced }) };

@@ -7,6 +7,7 @@ import { serve, serveWindow } from '../../core/bridge.ts';
 import { isMainWindowAwake } from '../../core/windows/main-window.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
+import { getInstallationManager } from '../install/installation-manager.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { launchForWindow, takeFailedStarts } from './auto-launch.ts';
@@ -53,7 +54,11 @@ export function registerGameRequests(): void {
       if (next) lastWish = next;
       let isForgotten = false;
       const stopWatching = window.on('pageLost', () => (isForgotten = true));
-      const result = await installOrRepairInstance(id, 'install').finally(stopWatching);
+      const installing = next?.isUnderWay
+        ? getInstallationManager().getResult(id)
+        : installOrRepairInstance(id, 'install');
+      const result = (await installing) ?? { success: false };
+      stopWatching();
       // Who went on to another game isn't taken into a world or onto a server.
       const isWanted = next?.launch && (!next.target || next === lastWish);
       if (result.success && isForgotten && isWanted) void launchForWindow(id, next.target);

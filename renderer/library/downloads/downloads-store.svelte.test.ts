@@ -66,10 +66,7 @@ test('a row follows its installation and completes once', () => {
   expect(row()?.cancelling).toBeUndefined();
   expect(completed).toEqual(['meadow']);
 
-  progress();
-  expect(row()).toMatchObject({ instanceName: 'My meadow', status: 'downloading' });
-  complete();
-  progress({ kind: 'mod-update', instanceName: 'Lanterns' });
+  progress({ instanceName: 'Lanterns' });
   expect(row()).toMatchObject({ instanceName: 'Lanterns', status: 'downloading' });
 });
 

@@ -229,10 +229,8 @@ export class DownloadsStore {
       this.#notify(this.#failureListeners, instanceId);
       return;
     }
-    // Each change of an instance's content is about something else.
-    if (progress.kind !== 'install' && !this.isUnderWay(instanceId)) {
-      this.removeInstanceDownload(instanceId);
-    }
+    // The next job of an instance may be about something else.
+    if (!this.isUnderWay(instanceId)) this.removeInstanceDownload(instanceId);
     this.#put({
       ...this.#rowOf(progress),
       phase,

@@ -272,15 +272,17 @@ export class GameStore {
   async #ensureInstalled(start: Start): Promise<boolean> {
     const { instanceId, name, target, onInstall } = start;
     const retry = () => void this.#launch(start);
-    const install = () => api.game.install(instanceId, { launch: true, target });
+    const next = { launch: true, target } as const;
     if (downloadsStore.isInstanceInstalling(instanceId)) {
       downloadsStore.setRetry(instanceId, retry);
       onInstall?.();
       const isReady = whenInstalled(instanceId);
-      // Nothing more is installed: the back end learns what is to follow if this page is gone then.
-      install().catch((error: unknown) =>
-        console.warn('[game-store] The game starts only from this page:', error),
-      );
+      // The back end learns what is to follow if this page is gone then.
+      api.game
+        .install(instanceId, { ...next, isUnderWay: true })
+        .catch((error: unknown) =>
+          console.warn('[game-store] The game starts only from this page:', error),
+        );
       return isReady;
     }
     const { installed } = await this.#whileStarting(instanceId, () =>
@@ -288,7 +290,7 @@ export class GameStore {
     );
     if (installed !== false) return true;
     onInstall?.();
-    return this.#installGame(instanceId, name, install, retry);
+    return this.#installGame(instanceId, name, () => api.game.install(instanceId, next), retry);
   }
 
   async #launchFailed(
