@@ -125,6 +125,7 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   });
   fail(failed);
   expect(alertDialogStore.message).toBe(message);
+  expect(row()?.error).toBe(message.replace('Meadow: ', ''));
   alertDialogStore.action?.onClick();
   expect(repairs).toEqual(isRetryable ? ['meadow'] : []);
 });

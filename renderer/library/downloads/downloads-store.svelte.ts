@@ -265,14 +265,6 @@ export class DownloadsStore {
     { instanceId, instanceName, kind, retry }: InstanceDownloadRow,
     { error, failure: report, installFailure }: InstallationFailed,
   ): void {
-    if (installFailure?.reason === 'duplicate_source') {
-      showAlert({
-        title: m.install_already_installed_title(),
-        message: m.install_already_installed_message(),
-      });
-      return;
-    }
-
     const name = instanceName || 'Installation';
     let text = error;
     let details: string | undefined;
@@ -284,6 +276,12 @@ export class DownloadsStore {
       ({ message: text, details } = describeInstallFailure(installFailure));
       // Only the user can make room on the disk, and is asked to try again then.
       isRetryable = installFailure.retryable || installFailure.reason === 'io';
+    }
+    // The words for an unknown reason lead to the details, which the row doesn't show.
+    if (installFailure?.reason !== 'unknown') this.#change(instanceId, { error: text });
+    if (installFailure?.reason === 'duplicate_source') {
+      showAlert({ title: m.install_already_installed_title(), message: text });
+      return;
     }
 
     const repairer = this.#repairer;
