@@ -9,8 +9,8 @@ import {
 import { CANCELLED, contentStore } from '../../discover/content-store.svelte.ts';
 import { getProject, getVersions } from '../../discover/platform-requests.ts';
 import { tellInstallFailure } from '../../discover/install/tell-install-failure.ts';
+import { installFailureText } from '../../library/downloads/failure-texts.ts';
 import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
-import { m } from '../../messages/messages.ts';
 import type { ModSuggestion } from './mod-suggestions.ts';
 
 /** What would be installed. */
@@ -75,8 +75,7 @@ class ModSuggestionsStore {
     const answer = await contentStore.installMod(instance.id, found.version, found.project);
     this.#installing.delete(suggestion.id);
     if (!answer.success && answer.error !== CANCELLED) {
-      const isDiskToBlame = answer.failure?.reason === 'io';
-      const reason = isDiskToBlame ? m.install_fail_io() : answer.error;
+      const reason = answer.failure ? installFailureText(answer.failure) : answer.error;
       tellInstallFailure(found.project.name, new Error(reason));
     }
   }

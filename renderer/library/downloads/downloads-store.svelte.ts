@@ -18,7 +18,11 @@ import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { clampPercent } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
-import { describeInstallFailure, summariseFileFailures } from './failure-texts.ts';
+import {
+  describeInstallFailure,
+  installFailureText,
+  summariseFileFailures,
+} from './failure-texts.ts';
 import { tellUnmetNeeds } from './unmet-needs.ts';
 
 export type DownloadKind = InstallKind | 'java';
@@ -277,8 +281,7 @@ export class DownloadsStore {
       // Only the user can make room on the disk, and is asked to try again then.
       isRetryable = installFailure.retryable || installFailure.reason === 'io';
     }
-    // The words for an unknown reason lead to the details, which the row doesn't show.
-    if (installFailure?.reason !== 'unknown') this.#change(instanceId, { error: text });
+    this.#change(instanceId, { error: installFailure ? installFailureText(installFailure) : text });
     if (installFailure?.reason === 'duplicate_source') {
       showAlert({ title: m.install_already_installed_title(), message: text });
       return;

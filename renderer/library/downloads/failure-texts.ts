@@ -25,7 +25,12 @@ export function describeInstallFailure(failure: InstallFailure): {
   message: string;
   details: string;
 } {
-  return { message: failureMessage(failure), details: failure.detail };
+  return { message: reasonMessage(failure) ?? m.install_fail_unknown(), details: failure.detail };
+}
+
+/** The same in one text, for where no details are shown. */
+export function installFailureText(failure: InstallFailure): string {
+  return reasonMessage(failure) ?? failure.detail;
 }
 
 /** When no file fails for another reason, the user's connection is what wants looking after. */
@@ -43,7 +48,7 @@ function reasonText({ reason, count, status = 0 }: FailureReasonCount): string {
   return m.download_fail_other({ count });
 }
 
-function failureMessage({ reason, status = 0, detail }: InstallFailure): string {
+function reasonMessage({ reason, status = 0, detail }: InstallFailure): string | undefined {
   if (reason === 'timeout') return m.install_fail_timeout();
   if (reason === 'offline') return m.install_fail_offline();
   if (reason === 'http') return m.install_fail_http({ status });
@@ -52,5 +57,5 @@ function failureMessage({ reason, status = 0, detail }: InstallFailure): string 
   if (reason === 'io') return m.install_fail_io();
   if (reason === 'manual_download') return m.install_fail_manual_download({ mods: detail });
   if (reason === 'duplicate_source') return m.install_already_installed_message();
-  return m.install_fail_unknown();
+  return undefined;
 }
