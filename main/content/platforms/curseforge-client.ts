@@ -145,10 +145,6 @@ export class CurseforgeClient implements FingerprintPlatform {
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
   }
 
-  getVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null> {
-    return this.findVersion(id, options).catch(() => null);
-  }
-
   async findVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null> {
     if (!this.#apiKey()) return null;
     const ask = async (): Promise<ProjectVersion | null> => {

@@ -113,8 +113,8 @@ export class ModrinthClient implements HashPlatform {
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
   }
 
-  getVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null> {
-    return this.findVersion(id, options).catch(() => null);
+  getVersion(id: string): Promise<ProjectVersion | null> {
+    return this.findVersion(id).catch(() => null);
   }
 
   findVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null> {

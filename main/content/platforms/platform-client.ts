@@ -20,8 +20,6 @@ export interface PlatformClient {
     query?: VersionQuery,
     options?: ReadOptions,
   ): Promise<ProjectVersion[]>;
-  /** Null for what the platform doesn't have, and when it can't be asked. */
-  getVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null>;
   /** Null only for what the platform doesn't have. */
   findVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null>;
   /** By id, without those that could not be had. */

@@ -94,14 +94,9 @@ export async function collectQuickplayRuns(
         if (run) onRun(run);
         await Promise.all([rm(marker, { force: true }), rm(result, { force: true })]);
         log.info(`Processed completed run: ${stamp}`);
-      } else if (
-        !isPlaying(
-          await readMarker(marker)
-            .then(instanceOf)
-            .catch(() => ''),
-        )
-      ) {
-        await rm(marker, { force: true });
+      } else {
+        const instanceId = readMarker(marker).then(instanceOf);
+        if (!isPlaying(await instanceId.catch(() => ''))) await rm(marker, { force: true });
       }
     } catch (error) {
       log.warn(`Failed to process quickplay run ${stamp}:`, error);

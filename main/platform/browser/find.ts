@@ -96,7 +96,7 @@ export function installAdvice(release: string): string {
   return ADVICE[known ?? 'debian']!;
 }
 
-export function isExecutable(file: string): boolean {
+function isExecutable(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
     return true;
