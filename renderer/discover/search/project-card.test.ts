@@ -91,6 +91,16 @@ test('a mod for an instance comes in the version that fits best', async () => {
   expect(navigationStore.page).toBe('discoverContent');
 });
 
+test('a double click on "Install", which gets narrower, doesn’t open the project below', () => {
+  const onViewDetails = vi.fn();
+  show(ProjectCard, { project: sampleProject(), ...target, onViewDetails });
+  const card = findButton('Lanterns Everywhere')!;
+  card.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  expect(onViewDetails).not.toHaveBeenCalled();
+  card.click();
+  expect(onViewDetails).toHaveBeenCalledOnce();
+});
+
 test('of a mod that is also a data pack, the packs are asked for where it is shown as one', async () => {
   await install({ type: 'datapack' }, target);
   expect(fakeApi.calls('content.modrinth.getVersions')).toEqual([
