@@ -129,4 +129,12 @@ test('the second press of the double click that opened a dialog does nothing in 
   click(button, 1);
   click(button, 2);
   expect(pressed).toHaveBeenCalledTimes(2);
+
+  // A list closes by the first press.
+  const list = document.createElement('div');
+  list.setAttribute('popover', 'auto');
+  button.after(list);
+  click(list, 1);
+  click(button, 2);
+  expect(pressed).toHaveBeenCalledTimes(2);
 });
