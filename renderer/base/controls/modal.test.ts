@@ -129,12 +129,24 @@ test('the second press of the double click that opened a dialog does nothing in 
   click(button, 1);
   click(button, 2);
   expect(pressed).toHaveBeenCalledTimes(2);
+});
 
-  // A list closes by the first press.
+test('the second press of the double click that closed a dialog or a list does nothing below', async () => {
+  await show('lower');
+  const [opener, button, last] = ['opener', 'lower-first', 'lower-last'].map((id) =>
+    document.getElementById(id)!,
+  );
   const list = document.createElement('div');
   list.setAttribute('popover', 'auto');
-  button.after(list);
-  click(list, 1);
-  click(button, 2);
-  expect(pressed).toHaveBeenCalledTimes(2);
+  button!.after(list);
+  const pressed = vi.fn();
+  for (const [above, below] of [
+    [last!, opener!],
+    [list, button!],
+  ] as const) {
+    below.addEventListener('click', pressed);
+    above.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+    below.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  }
+  expect(pressed).not.toHaveBeenCalled();
 });
