@@ -227,6 +227,15 @@ test('where the system hides windows, their pages go on, also after a click on t
   host.mayStart = true;
 }, 60_000);
 
+test('a window that opens minimised is ready without being seen', async () => {
+  const window = createWindows(new Inbox()).create(WINDOW);
+  const isReady = new Promise<void>((resolve) => window.on('ready', resolve));
+  window.show();
+  window.minimize();
+  await isReady;
+  window.destroy();
+});
+
 test('on Wayland a minimised window comes back by opening anew, with its route', async () => {
   const inbox = new Inbox();
   const window = createWindows(inbox, { isWayland: true }).create(WINDOW);

@@ -82,7 +82,7 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** The page has painted for the first time, which needs `show`. */
+  /** The page has painted for the first time, which needs `show`; minimised, it has loaded. */
   ready: () => void;
   /** The user asks to close the window. It closes unless a listener calls `prevent`. */
   closeRequested: (event: { prevent(): void }) => void;

@@ -29,6 +29,8 @@ export const WATCHER = `{
     observer.disconnect();
     report('painted');
   }).observe({ type: 'paint', buffered: true });
+  // In a minimised window it would only do so once somebody wants to see it.
+  addEventListener('load', () => document.hidden && report('painted'));
 
   const reportFocus = () => report('focus', { isFocused: document.hasFocus() });
   addEventListener('focus', reportFocus);
