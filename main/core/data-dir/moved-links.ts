@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { realpathSync } from 'node:fs';
 import { readdir, readlink, symlink } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import { renameReplacing } from '../../base/files/move.ts';
+import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
 import { createLogger } from '../../base/log.ts';
@@ -24,7 +24,7 @@ export interface LinkMove {
  */
 export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
   // A relative link starts from where its folder really lies.
-  const [source, target] = [realpathSync(move.source), realpathSync(move.target)];
+  const [source, target] = [await realPlace(move.source), await realPlace(move.target)];
 
   /** The place after the move of what had this one before. */
   const newPlaceOf = (place: string): string => {
