@@ -1,6 +1,7 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { PlatformItem } from '../../../bridge/content-platforms.ts';
+import type { ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
 import { hashFile } from '../../base/files/hash.ts';
@@ -20,6 +21,7 @@ import {
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { fileWithHash } from '../../content/platforms/version-choice.ts';
 import { endpointTable } from '../../core/endpoints.ts';
+import { withFilesLock } from '../../core/instance-lock.ts';
 import { VERSION } from '../../core/version.ts';
 import { exportIcon } from './export-icon.ts';
 import {
@@ -33,7 +35,10 @@ import { log } from './modpack.ts';
 
 const HASHED_AT_ONCE = 8;
 
-/** Writes an instance into a pack: what a platform has as a pointer, all else as it is. */
+/**
+ * Writes an instance into a pack: what a platform has as a pointer, all else as it is. The caller keeps
+ * content from arriving meanwhile.
+ */
 export async function writeTarnpack(
   instance: InstanceRecord,
   file: string,
@@ -42,13 +47,32 @@ export async function writeTarnpack(
   const reason = exportBlockReason(instance);
   if (reason) return { success: false, skipped: [], error: reason };
   const selected = new Set(options.selectedPaths);
+  // Before the files are locked: it may take its time to answer.
+  const versions = await askModrinth(chosenItems(instance, selected));
+  return withFilesLock(instance.id, () =>
+    writeFiles(instance, file, { options, selected, versions }),
+  );
+}
+
+interface Contents {
+  options: TarnpackExportOptions;
+  selected: ReadonlySet<string>;
+  /** Modrinth's, by id. */
+  versions: ReadonlyMap<string, ProjectVersion>;
+}
+
+async function writeFiles(
+  instance: InstanceRecord,
+  file: string,
+  { options, selected, versions }: Contents,
+): Promise<ExportResult> {
   const { pointers, skipped } = await collectPointers(instance, selected);
   const pointed = new Set(pointers.map(({ item }) => pathKey(item.filePath)));
   const held = (await listFiles(instance.directory, selected)).filter(
     (each) => !pointed.has(pathKey(each)),
   );
   const picture = await exportIcon(options.icon ?? instance.icon);
-  const files = await withAddresses(pointers.map((pointer) => pointer.file));
+  const files = pointers.map((pointer) => withAddress(pointer.file, versions));
 
   const manifest = describe(instance, options, { files, icon: picture?.icon });
   const entries: ZipWriteEntry[] = [
@@ -75,6 +99,12 @@ function isChosen(filePath: string, selected: ReadonlySet<string>): boolean {
   return selected.has(top) || selected.has(`${top}/${next}`);
 }
 
+function chosenItems(instance: InstanceRecord, selected: ReadonlySet<string>): PlatformItem[] {
+  return loadContentManifest(instance.id)
+    .content.filter(isPointerItem)
+    .filter(({ filePath }) => isChosen(filePath, selected));
+}
+
 interface Pointer {
   item: PlatformItem;
   file: TarnpackFile;
@@ -84,9 +114,7 @@ async function collectPointers(
   instance: InstanceRecord,
   selected: ReadonlySet<string>,
 ): Promise<{ pointers: Pointer[]; skipped: string[] }> {
-  const chosen = loadContentManifest(instance.id)
-    .content.filter(isPointerItem)
-    .filter(({ filePath }) => isChosen(filePath, selected));
+  const chosen = chosenItems(instance, selected);
   const limit = createLimiter(HASHED_AT_ONCE);
   const found = await Promise.all(chosen.map((item) => limit(() => pointTo(instance, item))));
   return {
@@ -123,21 +151,21 @@ async function pointTo(
   return { item, file };
 }
 
-/** Modrinth says where its files are. Without an answer the usual place has to do. */
-async function withAddresses(files: TarnpackFile[]): Promise<TarnpackFile[]> {
-  const ofModrinth = files.filter(({ source }) => source === 'modrinth');
-  if (ofModrinth.length === 0) return files;
+function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, ProjectVersion>> {
+  const ofModrinth = items.filter(({ source }) => source === 'modrinth');
   const ids = new Set(ofModrinth.map(({ versionId }) => versionId));
-  const versions = await getModrinthClient().getVersionsByIds([...ids]);
-  return files.map((file) => {
-    if (file.source !== 'modrinth') return file;
-    const { projectId, versionId, hashes, path: pathInPack } = file;
-    const version = versions.get(versionId);
-    const name = encodeURIComponent(path.posix.basename(pathInPack));
-    const usual = `${endpointTable.MODRINTH_CDN_BASE}/data/${projectId}/versions/${versionId}/${name}`;
-    const url = version && fileWithHash(version, hashes.sha1)?.url;
-    return { ...file, downloads: [url ?? usual] };
-  });
+  return getModrinthClient().getVersionsByIds([...ids]);
+}
+
+/** Modrinth says where its files are. Without an answer the usual place has to do. */
+function withAddress(file: TarnpackFile, versions: Contents['versions']): TarnpackFile {
+  if (file.source !== 'modrinth') return file;
+  const { projectId, versionId, hashes, path: pathInPack } = file;
+  const version = versions.get(versionId);
+  const name = encodeURIComponent(path.posix.basename(pathInPack));
+  const usual = `${endpointTable.MODRINTH_CDN_BASE}/data/${projectId}/versions/${versionId}/${name}`;
+  const url = version && fileWithHash(version, hashes.sha1)?.url;
+  return { ...file, downloads: [url ?? usual] };
 }
 
 async function listFiles(directory: string, selected: ReadonlySet<string>): Promise<string[]> {

@@ -4,10 +4,13 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { ContentType } from '../../../bridge/records/content.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
+import { until } from '../../../tests/until.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import type { TarnpackManifest } from '../../content/packs/tarnpack-manifest.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getApiResponseCache } from '../../content/platforms/response-cache.ts';
+import { withFilesLock } from '../../core/instance-lock.ts';
 import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getPlatform } from '../../platform/current.ts';
@@ -155,6 +158,19 @@ it('what lies elsewhere is in the pack too, but unasked only what belongs to the
   expect(await exportChosen()).toMatchObject({ success: true });
   expect(await readZipEntry(PACK, 'overrides/mods/file')).toEqual(Buffer.from('mods'));
   expect(await readZipEntry(PACK, 'overrides/config/file')).toBeDefined();
+});
+
+it('files can be changed while Modrinth is asked where its own are', async () => {
+  await create('fabric');
+  await add('chainwork');
+  getApiResponseCache().clear();
+  const answer = Promise.withResolvers<void>();
+  services.modrinth.trouble('/', { until: answer.promise });
+  services.modrinth.requests.length = 0;
+  const exporting = exportChosen();
+  await until(() => expect(services.modrinth.requests).toHaveLength(1));
+  await withFilesLock(id, answer.resolve);
+  expect(await exporting).toMatchObject({ success: true });
 });
 
 it('some instances can not be exported', async () => {

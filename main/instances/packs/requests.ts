@@ -10,7 +10,7 @@ import { getContentPlatforms } from '../../content/platforms/content-platforms.t
 import { installServerModpack } from '../../content/servers/server-modpack.ts';
 import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { assertPickedFile } from '../files/picked-file.ts';
@@ -97,7 +97,7 @@ async function exportTarnpack(
     if (!file) return failed('canceled');
     // The player may have taken his time.
     if (!getInstanceManager().getInstance(id)) return failed('not_found');
-    return await withInstanceLock(id, () => writeTarnpack(instance, file, options));
+    return await withArrivalsLock(id, () => writeTarnpack(instance, file, options));
   } catch (error) {
     log.error('Failed to export tarnpack:', error);
     return failed(error);
