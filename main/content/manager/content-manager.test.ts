@@ -573,6 +573,18 @@ describe('a repair', () => {
     expect(readFileSync(path.join(root, 'fabric', items[0]!.filePath))).not.toHaveLength(0);
   });
 
+  test('lets worlds be copied while it downloads', async () => {
+    const item = await given('fabric', 'flint-api', '0.96.4');
+    put('fabric', item.filePath, 'half a jar');
+    const answer = Promise.withResolvers<void>();
+    services.modrinth.trouble('/data', { until: answer.promise });
+    services.modrinth.requests.length = 0;
+    const repairing = content.manifest.verifyAndRepair('fabric');
+    await until(() => expect(services.modrinth.requestsTo('/data')).toHaveLength(1));
+    await withWorldsLock('fabric', answer.resolve);
+    expect(await repairing).toMatchObject({ repaired: 1 });
+  });
+
   test('without a network leaves everything as it is', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
     rmSync(path.join(root, 'fabric', item.filePath));

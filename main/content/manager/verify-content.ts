@@ -10,7 +10,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { fileDigest } from '../../base/files/hash.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
-import { withInstanceLock } from '../../core/instance-lock.ts';
+import { withArrivalsLock, withContentLock, withFilesLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
@@ -40,7 +40,7 @@ export async function verifyAndRepairContent(
 ): Promise<ContentRepairReport> {
   const instance = getInstances().getInstance(instanceId);
   if (!instance || isInstanceRunning(instance)) return { ...reportOf([]), success: false };
-  return withInstanceLock(instanceId, async () => {
+  const repair = async (): Promise<ContentRepairReport> => {
     const { content } = await loadWithRenamedFiles(instance);
     const damages = await findDamages(instance, content);
     const healthy = content.filter((item) => !damages.has(item));
@@ -52,6 +52,12 @@ export async function verifyAndRepairContent(
       ...(await repairItems(instance, broken.filter(isKnown), tools)),
       ...dropItems(instanceId, lost),
     ]);
+  };
+  return withArrivalsLock(instanceId, () => {
+    // Others, even other instances, may have to do with the worlds while mods are downloaded.
+    const { content } = loadContentManifest(instanceId);
+    const hasWorld = content.some(({ contentType }) => contentType === 'world');
+    return (hasWorld ? withFilesLock : withContentLock)(instanceId, repair);
   });
 }
 
