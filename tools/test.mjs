@@ -42,8 +42,6 @@ if (!isQuick) {
   const [name, args] = programTests;
   console.log(`\n${name}`);
   passed.push(tell(name, run(nodeFile(), args)));
-}
-if (!isQuick) {
   for (const { tests, package: name } of passedOver()) {
     console.log(`\nPassed over: the tests ${tests}. They need the package ${name}.`);
   }

@@ -1,5 +1,7 @@
+import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
+import { withContentLock, withFilesLock, type Lock } from '../../core/instance-lock.ts';
 import { getGames } from '../../core/registry.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
 
@@ -14,6 +16,12 @@ export interface ContentTools {
 
 export const INSTANCE_NOT_FOUND = 'Instance not found';
 export const NOT_IN_MANIFEST = 'Content not found in manifest';
+
+/** A mod can change while a world is copied, but not that world. */
+export function lockForContent(items: readonly Pick<ContentItem, 'contentType'>[]): Lock {
+  const hasWorld = items.some(({ contentType }) => contentType === 'world');
+  return hasWorld ? withFilesLock : withContentLock;
+}
 
 /** A game has its files open, and reads them again at any time. */
 export function isInstanceRunning({ id }: Pick<InstanceRecord, 'id'>): boolean {

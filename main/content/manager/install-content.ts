@@ -1,5 +1,5 @@
 import { takesContent } from '../../../bridge/game-types.ts';
-import type { ContentItem, ContentOrigin, ContentType } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentOrigin } from '../../../bridge/records/content.ts';
 import type {
   InstallContentOptions,
   InstallContentResult,
@@ -8,12 +8,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { unlessAborted } from '../../base/abort.ts';
-import {
-  withArrivalsLock,
-  withContentLock,
-  withFilesLock,
-  type Lock,
-} from '../../core/instance-lock.ts';
+import { withArrivalsLock, withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { contentTypeOf } from '../platforms/instance-loaders.ts';
@@ -22,7 +17,7 @@ import {
   saveContentManifest,
   toContentDependencyRefs,
 } from './content-manifest.ts';
-import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
+import { INSTANCE_NOT_FOUND, lockForContent, log, type ContentTools } from './content-tools.ts';
 import { findSwitchedOff, lookThroughContent, resolveDependencies } from './dependencies.ts';
 import { failed, installErrorOf, installFile } from './install-file.ts';
 import { listNewFiles } from './reconcile-content.ts';
@@ -52,7 +47,7 @@ export function installContent(
       (await unlessAborted(listNewFiles(instanceId, tools), abortSignal));
     const { project, version } = wanted;
     const install = { project, version, contentType, origin, filePath, abortSignal };
-    const result = await installFile(instance, install, tools, lockForPlacing(contentType));
+    const result = await installFile(instance, install, tools, lockForContent([install]));
     if (!result.success) return result;
 
     const needed = await neededProjects(instanceId, wanted, options, tools);
@@ -79,11 +74,6 @@ export function installContent(
       ...(unmetNeeds.length > 0 && { unmetNeeds }),
     };
   });
-}
-
-/** For putting content in its place once it has arrived. */
-export function lockForPlacing(contentType: ContentType): Lock {
-  return contentType === 'world' ? withFilesLock : withContentLock;
 }
 
 interface Needed {
@@ -122,7 +112,7 @@ async function installDependencies(
     if (!takesContent(instance, contentType)) continue;
     try {
       const wanted = { project, version, contentType, origin };
-      const result = await installFile(instance, wanted, tools, lockForPlacing(contentType));
+      const result = await installFile(instance, wanted, tools, lockForContent([wanted]));
       if (result.success) installed.push(result.item);
       // The same file is there under another name.
       else if (result.errorCode !== 'duplicate_source') throw installErrorOf(result, project);

@@ -10,14 +10,14 @@ import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
-import { withContentLock, withFilesLock, type Lock } from '../../core/instance-lock.ts';
+import { withContentLock, type Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { deleteWorldFolder } from '../worlds/world-folders.ts';
 import { changeMany, type Change } from './bulk-change.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem, resolveSelectors } from './content-selectors.ts';
-import { INSTANCE_NOT_FOUND, NOT_IN_MANIFEST } from './content-tools.ts';
+import { INSTANCE_NOT_FOUND, lockForContent, NOT_IN_MANIFEST } from './content-tools.ts';
 
 /** Deletes an item's file, or the world that it is. */
 export function removeContent(
@@ -46,12 +46,9 @@ export function removeContentBulk(
   return changeMany(instanceId, selectors, change, lockFor(instanceId, selectors));
 }
 
-/** A mod can go while a world is copied, but not that world. */
 function lockFor(instanceId: string, selectors: readonly ContentSelector[]): Lock {
   if (!getInstances().getInstance(instanceId)) return withContentLock;
-  const { entries } = resolveSelectors(loadContentManifest(instanceId), selectors);
-  const hasWorld = entries.some(({ contentType }) => contentType === 'world');
-  return hasWorld ? withFilesLock : withContentLock;
+  return lockForContent(resolveSelectors(loadContentManifest(instanceId), selectors).entries);
 }
 
 function dropItem(

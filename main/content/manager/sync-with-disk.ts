@@ -20,10 +20,15 @@ import {
   saveContentManifest,
 } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
-import { INSTANCE_NOT_FOUND, log, NOT_IN_MANIFEST, type ContentTools } from './content-tools.ts';
+import {
+  INSTANCE_NOT_FOUND,
+  lockForContent,
+  log,
+  NOT_IN_MANIFEST,
+  type ContentTools,
+} from './content-tools.ts';
 import { newFoundItem } from './found-item.ts';
 import { identifyFilesByHash } from './identify-files.ts';
-import { lockForPlacing } from './install-content.ts';
 import { failed, installFile } from './install-file.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
@@ -95,7 +100,7 @@ export async function reinstallMissingContent(
   return withArrivalsLock(instanceId, () => {
     const instance = getInstances().getInstance(instanceId);
     return instance
-      ? installFile(instance, wanted, tools, lockForPlacing(contentType))
+      ? installFile(instance, wanted, tools, lockForContent([item]))
       : failed(INSTANCE_NOT_FOUND);
   });
 }

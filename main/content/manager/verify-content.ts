@@ -10,7 +10,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { fileDigest } from '../../base/files/hash.ts';
 import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
-import { withArrivalsLock, withContentLock, withFilesLock } from '../../core/instance-lock.ts';
+import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
@@ -18,7 +18,7 @@ import { lookUpVersions } from '../platforms/version-lookup.ts';
 import { hashCache, type FileEntries } from './content-caches.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
-import { isInstanceRunning, log, type ContentTools } from './content-tools.ts';
+import { isInstanceRunning, lockForContent, log, type ContentTools } from './content-tools.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
 import { FILES_AT_ONCE } from './read-unless-known.ts';
 import { loadWithRenamedFiles } from './renamed-files.ts';
@@ -55,9 +55,8 @@ export async function verifyAndRepairContent(
   };
   return withArrivalsLock(instanceId, () => {
     // Others, even other instances, may have to do with the worlds while mods are downloaded.
-    const { content } = loadContentManifest(instanceId);
-    const hasWorld = content.some(({ contentType }) => contentType === 'world');
-    return (hasWorld ? withFilesLock : withContentLock)(instanceId, repair);
+    const lock = lockForContent(loadContentManifest(instanceId).content);
+    return lock(instanceId, repair);
   });
 }
 
