@@ -35,7 +35,7 @@ export class Installations {
   readonly api: Api;
   readonly window: RecordingWindow;
   instances!: InstanceManager;
-  installer!: InstallationManager;
+  installer = new InstallationManager();
   /** Oldest first. */
   readonly progress: InstallationProgress[] = [];
   /** Ids of instances, and failures. */
@@ -66,6 +66,7 @@ export class Installations {
 
   /** Begins anew with an empty data folder. */
   async reset(): Promise<void> {
+    await this.#endJobs();
     rmSync(DATA_DIR, { recursive: true, force: true });
     for (const service of Object.values(this.services)) {
       if (!(service instanceof StandIn)) continue;
@@ -74,9 +75,8 @@ export class Installations {
     }
     getVersionCache().clearCache();
     for (const list of [this.progress, this.ends, this.checkedAnew]) list.length = 0;
-    const installer = new InstallationManager();
-    registerInstallationManager(() => installer);
-    this.installer = installer;
+    this.installer = new InstallationManager();
+    registerInstallationManager(() => this.installer);
     const instances = createInstanceManager();
     registerInstanceManager(() => instances);
     this.instances = instances;
@@ -86,6 +86,12 @@ export class Installations {
     registerPackRequests();
     registerLauncherImportRequests();
     await instances.initialize();
+  }
+
+  /** What a test didn't wait for would write into the next one's folder. */
+  async #endJobs(): Promise<void> {
+    const jobs = this.installer.getAllJobs();
+    await Promise.all(jobs.map(({ instanceId }) => this.installer.cancelAndWait(instanceId)));
   }
 
   /** The instance's installation goes on. */

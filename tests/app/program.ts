@@ -96,13 +96,14 @@ export class Program {
   }
 
   /** The window that shows a page of the program, once its bridge is there. */
-  async window(name = 'main.html'): Promise<Page> {
-    const page = await waitFor(`the window ${name}`, async () => {
+  window(name = 'main.html'): Promise<Page> {
+    return waitFor(`the window ${name}`, async () => {
       const pages = await (await this.#connectedBrowser()).pages();
-      return pages.find((candidate) => candidate.url().includes(`/${name}`));
+      // One that is about to close can still stand before the one that takes its place.
+      const page = pages.findLast((candidate) => candidate.url().includes(`/${name}`));
+      await page?.waitForFunction(() => 'api' in globalThis, { timeout: WAIT_MS });
+      return page;
     });
-    await page.waitForFunction(() => 'api' in globalThis, { timeout: WAIT_MS });
-    return page;
   }
 
   /** Calls `window.api` in the main window, as its page does. */

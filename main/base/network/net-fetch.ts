@@ -55,6 +55,8 @@ const FORM_TYPE = 'application/x-www-form-urlencoded;charset=UTF-8';
 const MAX_REDIRECTS = 10;
 /** More than any document has. Parsed, it can take twenty times as much. */
 const MAX_BYTES_IN_MEMORY = 64 * 1024 ** 2;
+/** A long document is unpacked several times as fast as in the runtime's own small pieces. */
+const UNPACKING = { chunkSize: 256 * 1024 } as const;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
@@ -253,9 +255,9 @@ function decoderFor(encoding: string | string[] | undefined) {
   switch (String(encoding ?? '').toLowerCase()) {
     case 'gzip':
     case 'x-gzip':
-      return createGunzip();
+      return createGunzip(UNPACKING);
     case 'br':
-      return createBrotliDecompress();
+      return createBrotliDecompress(UNPACKING);
     default:
       return undefined;
   }

@@ -114,10 +114,11 @@ it.each<[string, () => unknown]>([
     },
   ],
 ])('a stranger’s file with very many %s is read at once', (_, read) => {
-  const start = performance.now();
+  const start = process.threadCpuUsage();
   read();
+  const { user, system } = process.threadCpuUsage(start);
   // With the square of their number it would be above 10 seconds.
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect((user + system) / 1000).toBeLessThan(3000);
 });
 
 it('a component that is listed twice counts once', () => {
