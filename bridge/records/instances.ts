@@ -116,13 +116,18 @@ export type VersionManagerErrorCode =
   | 'NATIVE_EXTRACTION_FAILED'
   | 'IO_ERROR'
   | 'GAME_RUNNING'
-  | 'INSTALL_IN_PROGRESS';
+  | 'INSTALL_IN_PROGRESS'
+  | 'FILES_LINKED';
 
-/** `error` is a text; `code` is absent for unexpected errors. */
-export type InstanceResult<Data = unknown> = SuccessResult<
-  Data,
-  { code?: VersionManagerErrorCode }
->;
+export interface InstanceFailure {
+  /** Absent for unexpected errors. */
+  code?: VersionManagerErrorCode;
+  /** With "FILES_LINKED": the name of the instance that would lose files. */
+  linkedFrom?: string;
+}
+
+/** `error` is a text. */
+export type InstanceResult<Data = unknown> = SuccessResult<Data, InstanceFailure>;
 
 export interface InstancesChanged {
   /** All of them, in the library's order. */

@@ -37,6 +37,7 @@ export const PARAMETERS = {
   date_days_ago: ['days'],
   date_weeks_ago: ['weeks'],
   delete_default_title: ['name'],
+  delete_failed_linked: ['name'],
   delete_instance_title: ['name'],
   dep_proposal_anyway_subtitle: ['name'],
   dep_proposal_install_aria: ['name'],

@@ -1,9 +1,11 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
+import path from 'node:path';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage, isDiskFull } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
+import { realPlace } from '../../base/files/real-place.ts';
 import {
   clearHiddenLeftovers,
   hideForDeletion,
@@ -23,6 +25,7 @@ import { createDefaultInstance, type DefaultInstanceId } from './default-instanc
 import { getInstaller } from './installer.ts';
 import type { InstanceStorage } from './instance-storage.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
+import { assertNotLinked } from './linked-files.ts';
 
 const log = createLogger('Instances');
 
@@ -30,13 +33,19 @@ const log = createLogger('Instances');
 export async function deleteInstance(
   id: string,
   { deleteData }: { deleteData: boolean },
-  { list, storage }: InstanceTools,
+  tools: InstanceTools,
 ): Promise<void> {
+  const { list, storage } = tools;
   log.info(`deleteInstance ${id}`, { deleteData }, new Error('Called from').stack ?? '');
   const record = list.getUsable(id);
   if (!record) throw instanceNotFound(id);
   if (isDefaultInstance(record)) throw refusal('Cannot delete default instances');
   assertNotPlaying(id);
+  if (deleteData) {
+    // One that is itself a link goes without what it leads to.
+    const place = path.join(await realPlace(storage.getInstancesDirectory()), id);
+    await assertNotLinked(id, place, tools);
+  }
   // They would go on writing into the folder.
   await Promise.all([getInstaller().cancelAndWait(id), getRunningImports().cancelAndWait(id)]);
   assertNotPlaying(id);
@@ -79,18 +88,19 @@ export async function clearLeftovers(storage: InstanceStorage): Promise<void> {
 }
 
 /** Empties a built-in instance and starts its record anew. */
-export async function purgeInstanceData(
-  id: string,
-  { list, storage, now }: InstanceTools,
-): Promise<void> {
+export async function purgeInstanceData(id: string, tools: InstanceTools): Promise<void> {
+  const { list, storage, now } = tools;
   const record = list.getUsable(id);
   if (!record) throw instanceNotFound(id);
   if (!isDefaultInstance(record)) throw refusal('Only default instances can be reset');
   assertNotPlaying(id);
   assertNotInstalling(id);
 
-  const empty = (): Promise<void> => emptyFolder(storage.getInstanceDirectory(id));
-  await list.whileUnusable(id, () => withInstanceLock(id, empty));
+  const folder = storage.getInstanceDirectory(id);
+  await list.whileUnusable(id, async () => {
+    await assertNotLinked(id, await realPlace(folder), tools);
+    await withInstanceLock(id, () => emptyFolder(folder));
+  });
   try {
     saveContentManifest(id, emptyContentManifest());
     removeContentCaches(id);

@@ -446,6 +446,45 @@ describe('deleting', () => {
     expect(await api.instances.list()).toHaveLength(4);
   });
 
+  describe('of files that another instance has by a link', () => {
+    const inTest = (place = '') => path.join(INSTANCES_DIR, 'test', place);
+    const relative = (place: string) => path.join('../../test', place);
+    const inOther = (place = '') => path.join(INSTANCES_DIR, 'test-2', place);
+
+    it.each([
+      ['mods', inTest('mods'), 'test'],
+      ['saves/Shared', `${inTest('saves/World')}/`, 'test'],
+      ['saves/Shared', relative('saves/World'), 'test'],
+      ['', inTest(), 'test'],
+      ['mods', path.join(INSTANCES_DIR, 'latest-snapshot/mods'), 'latest-snapshot'],
+    ])('"%s" -> %s keeps all of them', async (link, target, id) => {
+      fill(id, 'mods/a.jar');
+      const files = filesOf(id);
+      if (link === '') rmSync(inOther(), { recursive: true });
+      symlinkSync(target, inOther(link), 'junction');
+      await api.instances.update('test-2', { name: 'Other' });
+      installing = ['test'];
+      const remove = id === 'test' ? api.instances.delete(id) : api.instances.purge(id);
+      const refusal = { success: false, code: 'FILES_LINKED', linkedFrom: 'Other' };
+      expect(await remove).toMatchObject(refusal);
+      expect(filesOf(id)).toEqual(files);
+      expect(installing).toEqual(['test']);
+
+      // The one with the link goes, and then nobody needs the files.
+      expect(await api.instances.delete('test-2')).toEqual({ success: true });
+      expect(filesOf(id)).toEqual(files);
+      expect(await api.instances.delete('test')).toEqual({ success: true });
+    });
+
+    it('keeps them where a built-in instance is the link itself', async () => {
+      const files = filesOf('test');
+      rmSync(path.join(INSTANCES_DIR, 'latest-snapshot'), { recursive: true });
+      symlinkSync(inTest(), path.join(INSTANCES_DIR, 'latest-snapshot'), 'junction');
+      expect(await api.instances.purge('latest-snapshot')).toMatchObject({ code: 'FILES_LINKED' });
+      expect(filesOf('test')).toEqual(files);
+    });
+  });
+
   it('empties a built-in instance, but not what its links lead to', async () => {
     fill('latest-release', 'options.txt');
     await api.instances.update('latest-release', { pinned: true, memoryMax: 1 });

@@ -7,6 +7,7 @@ import { getGames } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { getInstanceManager } from './instance-manager.ts';
+import { LinkedFilesError } from './linked-files.ts';
 
 const log = createLogger('Instances');
 
@@ -66,7 +67,12 @@ async function resultOf<Data extends object>(
     return { success: true, ...(await work()) };
   } catch (error) {
     const code = codeOf(error);
-    return { success: false, error: errorMessage(error), ...(code && { code }) };
+    return {
+      success: false,
+      error: errorMessage(error),
+      ...(code && { code }),
+      ...(error instanceof LinkedFilesError && { linkedFrom: error.linkedFrom }),
+    };
   }
 }
 

@@ -116,12 +116,14 @@ test('a refused creation leaves its text and code, and no trace in the downloads
 test.each([
   ['GAME_RUNNING', 'refused', /^Stop the game/, /^Stop the game/],
   ['INSTALL_IN_PROGRESS', 'busy', /^busy$/, /^Wait for the download/],
+  ['FILES_LINKED', 'linked', /^"Other" uses files/, /^"Other" uses files/],
   [undefined, 'odd', /^odd$/, /^odd$/],
   [undefined, '', /^Could not delete instance$/, /^Could not delete this instance's data$/],
 ] as const)(
   '%s "%s" is worded for deleting and for emptying',
   async (code, error, deleted, purged) => {
-    const refuse = () => ({ success: false as const, code, error });
+    const linkedFrom = code === 'FILES_LINKED' ? 'Other' : undefined;
+    const refuse = () => ({ success: false as const, code, error, linkedFrom });
     fakeApi.answer({ instances: { delete: refuse, purge: refuse } });
     expect(await store.delete('a', { deleteData: false })).toBe(false);
     expect(store.error).toMatch(deleted);

@@ -214,9 +214,9 @@ export class InstancesStore {
     try {
       const answer = await request();
       if (answer.success) return true;
-      this.#error = failureText(answer.code, answer.error);
+      this.#error = failureText(answer);
     } catch (error) {
-      this.#error = failureText(undefined, messageOf(error));
+      this.#error = failureText({ error: messageOf(error) });
     }
     return false;
   }

@@ -1,5 +1,6 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { errorMessage } from '../../../bridge/error-message.ts';
+import type { InstanceFailure, InstanceResult } from '../../../bridge/records/instances.ts';
 import type {
   DataDirInfo,
   StorageItemSize,
@@ -203,15 +204,19 @@ function itemsOf({ instances, sharedFolders }: StorageSummary): StorageItem[] {
 /** Answers the reason for a failure, which may be empty. */
 async function removeItem({ kind, id }: StorageItem): Promise<string | undefined> {
   try {
-    const answer = await (kind === 'shared' ? api.storage.clearShared(id) : removeInstance(id));
-    return answer.success ? undefined : (answer.error ?? '');
+    const answer: SuccessResult<unknown, InstanceFailure> = await (kind === 'shared'
+      ? api.storage.clearShared(id)
+      : removeInstance(id));
+    if (answer.success) return undefined;
+    const { error, linkedFrom } = answer;
+    return linkedFrom ? m.delete_failed_linked({ name: linkedFrom }) : (error ?? '');
   } catch (error) {
     return errorMessage(error);
   }
 }
 
 /** A built-in instance stays, empty. */
-async function removeInstance(id: string): Promise<SuccessResult> {
+async function removeInstance(id: string): Promise<InstanceResult> {
   const instance = instancesStore.getById(id);
   if (!instance || !isDefaultInstance(instance)) return api.instances.delete(id, true);
   const answer = await api.instances.purge(id);

@@ -1,0 +1,63 @@
+import { readdir, readlink } from 'node:fs/promises';
+import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { realPlace } from '../../base/files/real-place.ts';
+import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import type { InstanceTools } from './instance-tools.ts';
+
+/** Another instance has files by a link that would go with those of this one. */
+export class LinkedFilesError extends VersionManagerError {
+  /** The name of the other one. */
+  readonly linkedFrom: string;
+
+  constructor(id: string, linkedFrom: string) {
+    super('FILES_LINKED', `Instance "${linkedFrom}" has a link to files of ${id}`);
+    this.linkedFrom = linkedFrom;
+  }
+}
+
+/** For drives that have to wake up. One that is silent for longer keeps nobody from deleting. */
+const PATIENCE_MS = 10_000;
+
+/**
+ * For whoever is about to delete the files of an instance: fails when another one has some of them by
+ * a link, such as the worlds that both play. `place` is where they really lie.
+ */
+export async function assertNotLinked(
+  id: string,
+  place: string,
+  { list, storage }: InstanceTools,
+): Promise<void> {
+  // A link may name the one path or the other.
+  const folders = [storage.getInstanceDirectory(id), place];
+  const check = async ({ id: other, name }: InstanceRecord): Promise<void> => {
+    const places: string[] = [];
+    const search = findPlaces(storage.getInstanceDirectory(other), places);
+    await Promise.race([search, sleep(PATIENCE_MS, undefined, { ref: false })]);
+    const isLinked = places.some((place) => folders.some((folder) => leadsInto(place, folder)));
+    if (isLinked) throw new LinkedFilesError(id, name);
+  };
+  await Promise.all(list.records.filter((record) => record.id !== id).map(check));
+}
+
+/** Adds where an instance and its saves lie, and where the links in them lead. */
+async function findPlaces(instance: string, places: string[]): Promise<void> {
+  for (const folder of [instance, path.join(instance, 'saves')]) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    // A relative link starts from where its folder really lies.
+    const real = await realPlace(folder);
+    places.push(real);
+    for (const link of entries.filter((entry) => entry.isSymbolicLink())) {
+      // Only its text: the drive behind it may be away.
+      const text = await readlink(path.join(folder, link.name)).catch(() => '');
+      places.push(path.resolve(real, text));
+    }
+  }
+}
+
+/** Some links of Windows have the long form of a path. */
+function leadsInto(place: string, folder: string): boolean {
+  return isInsidePath(path.toNamespacedPath(place), path.toNamespacedPath(folder));
+}
