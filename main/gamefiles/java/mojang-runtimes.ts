@@ -23,7 +23,8 @@ const log = createLogger('Java');
 /** Platform key, then component, to what is published; only the first entry counts. */
 type JavaRuntimeIndex = Record<string, Record<string, JavaRuntimeInfo[]>>;
 
-const LIFETIME_MS = 24 * 60 * 60 * 1000;
+/** A new version of the game may need a runtime that has just come out. */
+const LIFETIME_MS = 5 * 60 * 1000;
 
 /** The game vendor's own runtimes: what there is, and which files belong to each. */
 export class MojangRuntimes {

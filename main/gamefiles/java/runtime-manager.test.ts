@@ -97,6 +97,14 @@ describe('where a runtime comes from', () => {
     });
   });
 
+  test('one that has just come out is there a few minutes later', async () => {
+    services.mojang.trouble('/java/all.json', { body: { linux: {} } }, 1);
+    const missing = { success: false, error: expect.stringContaining('is not available for') };
+    expect(await java.downloadComponent(GAMMA)).toMatchObject(missing);
+    now += HOUR / 12;
+    expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
+  });
+
   test('where the host of the archives is blocked, the game vendor helps out', async () => {
     services.foojay.trouble('/archives', REFUSED);
     expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
