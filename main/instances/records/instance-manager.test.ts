@@ -513,10 +513,12 @@ describe('deleting', () => {
   });
 });
 
-it('counts what was played, also when the clock was set back', async () => {
+it('counts what was played, also when the clock was set meanwhile', async () => {
   await create('Test');
   instances.recordSession('test', new Date(clock.now() - 90_000), 90);
   instances.recordSession('test', new Date(clock.now() + 500_000), -500);
+  // It was empty at first, and then right.
+  instances.recordSession('test', new Date('2015-01-01'), (clock.now() - Date.UTC(2015)) / 1000);
   instances.recordSession('nobody', new Date(clock.now()), 5);
   expect(await api.instances.get('test')).toMatchObject({ playTime: 90, sessionCount: 2 });
   const { daily, longestSessionSeconds } = await api.playtime.getSummary();

@@ -46,7 +46,7 @@ import {
   resolveInstanceVersion,
   resolvePlayedVersion,
 } from './instance-version.ts';
-import { PlaytimeSessionStore } from './playtime-sessions.ts';
+import { LONGEST_SESSION_MS, PlaytimeSessionStore } from './playtime-sessions.ts';
 import { summarizePlaytime } from './playtime-summary.ts';
 import {
   findVersionToInstall,
@@ -191,7 +191,7 @@ export class InstanceManager {
   /** The game of an instance has ended. */
   recordSession(id: string, start: Date, seconds: number): void {
     const record = this.#list.get(id);
-    if (!record) return;
+    if (!record || seconds * 1000 > LONGEST_SESSION_MS) return;
     // The player may have set the clock back meanwhile.
     const played = Math.max(0, seconds);
     const from = start.getTime();

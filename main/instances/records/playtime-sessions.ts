@@ -13,7 +13,8 @@ const log = createLogger('Instances/Playtime');
 const VERSION = 1;
 const DAY_MS = 86_400_000;
 const RETENTION_MS = 14 * DAY_MS;
-const LONGEST_SESSION_MS = 30 * DAY_MS;
+/** More than that was played by a clock that was set meanwhile. */
+export const LONGEST_SESSION_MS = 30 * DAY_MS;
 const MAX_SESSIONS = 5000;
 
 interface PlaytimeFile {

@@ -26,7 +26,10 @@ export function formatRelativeTime(date: Date | string, now = relativeTimeClock.
 }
 
 /** "Today", "3 days ago", "2 weeks ago", then a date. Counts periods of 24 hours. */
-export function formatDaysAgo(date: string | null | undefined, now = Date.now()): string {
+export function formatDaysAgo(
+  date: string | null | undefined,
+  now = relativeTimeClock.now,
+): string {
   if (!date) return m.game_card_never();
   const days = Math.max(0, Math.floor((now - toDate(date).getTime()) / DAY_MS));
   if (Number.isNaN(days)) return m.game_card_never();
