@@ -22,6 +22,7 @@ it.each([
   [['net.neoforged:forge:1.20.1-47.1.0'], 'neoforge'],
   [['optifine:OptiFine:1.20.1_HD_U_I6'], 'optifine'],
   [['com.mumfrey:liteloader:1.12.2'], 'liteloader'],
+  [['net.minecraftforge:minecraftforge:9.11.1.1345'], 'forge'],
   [['Net.MinecraftForge:Forge:1.8'], 'forge'],
   // The order of the libraries decides, where the loaders don't build on each other.
   [['optifine:OptiFine:1.12.2', 'net.minecraftforge:forge:1.12.2'], 'optifine'],

@@ -132,7 +132,8 @@ export const GAME_TYPES: readonly GameTypeInfo[] = [
     contentLoaders: ['forge'],
     contentProjectTypes: ['mod', 'modpack'],
     packLoaderId: 'forge',
-    mavenSignatures: ['net.minecraftforge:forge'],
+    // The second is its name until Minecraft 1.6.
+    mavenSignatures: ['net.minecraftforge:forge', 'net.minecraftforge:minecraftforge'],
     idHints: ['forge'],
   },
   {

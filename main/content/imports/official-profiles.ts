@@ -15,9 +15,9 @@ import { isSamePath, pathKey } from '../../base/files/safe-paths.ts';
 import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
 import {
   findVersionJsonPath,
+  readOtherVersionFile,
   rootOfVersionChain,
 } from '../../gamefiles/versions/other-game-folder.ts';
-import { readVersionFile } from '../../gamefiles/versions/version-folders.ts';
 
 export const PROFILES_FILE = 'launcher_profiles.json';
 
@@ -101,7 +101,7 @@ export async function classifyProfileVersion(
   if (!isVersionName(versionId)) return { ...unknown, reason: 'version-unreadable' };
   const file = await findVersionJsonPath(root, versionId);
   if (!file) return { ...unknown, reason: 'version-not-found' };
-  const version = await readVersionFile(file);
+  const version = await readOtherVersionFile(file);
   if (!version) return { ...unknown, reason: 'version-unreadable' };
   const gameType = localVersionGameType(version);
   const ornitheVersion = gameType === 'ornithe' ? ornitheGameVersion(version) : undefined;

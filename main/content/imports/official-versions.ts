@@ -18,6 +18,7 @@ import { withOwnPlaces } from '../../gamefiles/versions/brought-versions.ts';
 import {
   findAssetIndexInChain,
   findVersionJsonPath,
+  readOtherVersionFile,
 } from '../../gamefiles/versions/other-game-folder.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
@@ -25,7 +26,6 @@ import {
   followVersionChain,
   hasLocalVersion,
   isVersionManaged,
-  readVersionFile,
   unmarkVersionManaged,
   versionJsonPath,
 } from '../../gamefiles/versions/version-folders.ts';
@@ -57,7 +57,7 @@ export async function copyProfileVersionChain(
 ): Promise<void> {
   const chain = followVersionChain(versionId, async (id) => {
     const file = await findVersionJsonPath(root, id);
-    const theirs = file && (await readVersionFile(file));
+    const theirs = file && (await readOtherVersionFile(file));
     if (!theirs) return undefined;
     const published = await findPublished(id);
     const version = published ?? ({ ...theirs, id, broughtBy: 'launcher' } as const);
@@ -107,7 +107,7 @@ export async function importLocalCustomVersions(
   const versionsDir = path.join(root, 'versions');
   // A launcher without versions has nothing to offer.
   for (const name of await readdir(versionsDir).catch(() => [])) {
-    const version = await readVersionFile(versionJsonPath(name, versionsDir));
+    const version = await readOtherVersionFile(versionJsonPath(name, versionsDir));
     if (!version || !isVersionName(version.id) || hasLocalVersion(version.id)) continue;
     const gameType = localVersionGameType(version);
     if (gameType === 'vanilla' && !version.inheritsFrom) continue;

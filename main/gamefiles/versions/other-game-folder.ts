@@ -7,6 +7,17 @@ import { followVersionChain, readVersionFile, versionJsonPath } from './version-
 
 /** Versions in the game folder of another launcher, which may name folders as it likes. */
 
+/**
+ * A description there. Old ones of Forge extend no other: they hold all but the game's assets, and
+ * name the game only in their id, such as "1.6.4-Forge9.11.1.965".
+ */
+export async function readOtherVersionFile(file: string): Promise<VersionJson | undefined> {
+  const version = await readVersionFile(file);
+  if (!version || version.inheritsFrom || version.assetIndex) return version;
+  const [, game] = /^([\d.]+)-forge/i.exec(version.id) ?? [];
+  return game ? { ...version, inheritsFrom: game } : version;
+}
+
 export async function findVersionJsonPath(
   gameDir: string,
   id: string,
@@ -44,6 +55,6 @@ export async function rootOfVersionChain(gameDir: string, id: string): Promise<s
 function chainIn(gameDir: string, id: string) {
   return followVersionChain(id, async (next): Promise<VersionJson | undefined> => {
     const file = await findVersionJsonPath(gameDir, next);
-    return file === undefined ? undefined : readVersionFile(file);
+    return file === undefined ? undefined : readOtherVersionFile(file);
   });
 }

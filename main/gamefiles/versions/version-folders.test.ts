@@ -63,17 +63,19 @@ test('versions of another launcher are found by folder or by id, and followed to
   const renamed = addVersion('My Version', { id: 'renamed', inheritsFrom: '1.20.4', assetIndex });
   addVersion('circle', { id: 'circle', inheritsFrom: 'circle' });
   addVersion('evil', { id: 'evil', inheritsFrom: '../..' });
+  addVersion('1.6.4-Forge9.11.1.965', { id: '1.6.4-Forge9.11.1.965' });
 
   expect(await findVersionJsonPath(gameDir, 'usual')).toBe(usual);
   expect(await findVersionJsonPath(gameDir, 'renamed')).toBe(renamed);
   expect(await findVersionJsonPath(gameDir, 'missing')).toBeUndefined();
   expect(await findAssetIndexInChain(gameDir, 'usual')).toEqual(assetIndex);
   expect(await findAssetIndexInChain(gameDir, 'evil')).toBeUndefined();
-  const starts = ['usual', 'circle', 'evil', 'missing'];
+  const starts = ['usual', 'circle', 'evil', 'missing', '1.6.4-Forge9.11.1.965'];
   expect(await Promise.all(starts.map((id) => rootOfVersionChain(gameDir, id)))).toEqual([
     '1.20.4',
     'circle',
     '../..',
     'missing',
+    '1.6.4',
   ]);
 });

@@ -115,8 +115,9 @@ export function findInstalledLoader(description: VersionJson): InstalledLoader |
     }
     // Their versions begin with that of the game: "1.20.1-47.2.0".
     const loaderVersion = version.split('-')[1] ?? version;
-    if (library.startsWith('net.minecraftforge:forge:'))
+    if (/^net\.minecraftforge:(minecraft)?forge:/.test(library)) {
       return { gameType: 'forge', loaderVersion };
+    }
     if (library.startsWith('net.neoforged:forge:')) return { gameType: 'neoforge', loaderVersion };
   }
   return undefined;

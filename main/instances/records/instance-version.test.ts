@@ -216,6 +216,7 @@ it.each<[Partial<VersionJson>, string | undefined]>([
   [{ libraries: [{ name: 'net.neoforged:neoforge:20.4.80-beta' }] }, 'neoforge 20.4.80-beta'],
   [{ libraries: [{ name: 'net.neoforged:forge:1.20.1-47.1.5' }] }, 'neoforge 47.1.5'],
   [{ libraries: [{ name: 'net.minecraftforge:forge:1.7.10-10.13-1.7.10' }] }, 'forge 10.13'],
+  [{ libraries: [{ name: 'net.minecraftforge:minecraftforge:9.11.1.1345' }] }, 'forge 9.11.1.1345'],
   [{ arguments: { game: ['--fml.forgeVersion'] }, libraries: [{ name: 'a:b:1' }] }, undefined],
 ])('reads the loader of %j', (version, expected) => {
   const loader = findInstalledLoader({ id: 'x', ...version });
