@@ -62,6 +62,7 @@ export const keepForOfficialImport = allBut([
   'webcache',
   'logs',
   'launcher_profiles.json',
+  'launcher_profiles_microsoft_store.json',
   'launcher_accounts.json',
   'launcher_accounts_microsoft_store.json',
   'launcher_settings.json',

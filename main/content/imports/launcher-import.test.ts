@@ -100,6 +100,24 @@ describe('the official launcher', () => {
     });
   });
 
+  const profile = (name: string, lastUsed?: string) => ({ profiles: { a: { name, lastUsed } } });
+  it.each<[string, object | string | undefined, object | string | undefined, string[] | RegExp]>([
+    ['only the Store’s', undefined, profile('Store'), ['Store']],
+    ['the later used Store’s', profile('Old', '2019'), profile('Store', '2026'), ['Store']],
+    ['the later used other', profile('Mine', '2026'), profile('Store', '2019'), ['Mine']],
+    ['different ones', { profiles: { b: { name: 'Mine' } } }, profile('Store'), ['Mine', 'Store']],
+    ['a damaged other', '{', profile('Store'), ['Store']],
+    ['a damaged Store’s', profile('Mine'), '{', ['Mine']],
+    ['a damaged Store’s and an empty other', {}, '{', /JSON/],
+  ])('reads both files of profiles: %s', async (_, own, store, expected) => {
+    rmSync(path.join(root, 'launcher_profiles.json'));
+    if (own) writeFiles(root, { 'launcher_profiles.json': own });
+    if (store) writeFiles(root, { 'launcher_profiles_microsoft_store.json': store });
+    const { items, error } = await list('official');
+    if (expected instanceof RegExp) expect(error).toMatch(expected);
+    else expect(items.map(({ name }) => name)).toEqual(expected);
+  });
+
   it('hands over profiles with their versions, and goes on after one that fails', async () => {
     const results = await run('official', 'home', 'broken', 'harbour');
     expect(results).toEqual([

@@ -8,10 +8,11 @@ import {
 } from '../../../bridge/game-types.ts';
 import type { ImportItem, ImportReason } from '../../../bridge/records/launcher-import.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
-import { errorCode } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { isVersionName } from '../../base/files/names.ts';
 import { isSamePath, pathKey } from '../../base/files/safe-paths.ts';
+import { createLogger } from '../../base/log.ts';
 import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
 import {
   findVersionJsonPath,
@@ -19,7 +20,11 @@ import {
   rootOfVersionChain,
 } from '../../gamefiles/versions/other-game-folder.ts';
 
+const log = createLogger('Instance/Import');
+
 export const PROFILES_FILE = 'launcher_profiles.json';
+/** The launcher from the Microsoft Store has one of its own beside it. Either may be years old. */
+const PROFILES_FILES = [PROFILES_FILE, 'launcher_profiles_microsoft_store.json'];
 
 /** A profile of the official launcher. The player may have edited the file: a field may be anything. */
 export interface OfficialProfile {
@@ -42,20 +47,38 @@ export interface ProfileVersion {
   reason?: ImportReason;
 }
 
-/** By their keys, in the order of the file. */
+/** By their keys. Of two with the same key, the one that was used last counts. */
 export async function readLauncherProfiles(root: string): Promise<Map<string, OfficialProfile>> {
-  let text: string;
-  try {
-    text = await readFile(path.join(root, PROFILES_FILE), 'utf8');
-  } catch (error) {
-    if (errorCode(error) !== 'ENOENT') throw error;
-    throw new Error(`No ${PROFILES_FILE} found in the selected folder`, { cause: error });
-  }
-  const file: unknown = JSON.parse(text);
-  const profiles = isJsonObject(file) && isJsonObject(file.profiles) ? file.profiles : {};
-  return new Map(
-    Object.entries(profiles).filter((entry): entry is [string, object] => isJsonObject(entry[1])),
+  const files = await Promise.allSettled(
+    PROFILES_FILES.map((name) => readProfilesFile(path.join(root, name))),
   );
+  const found = files.flatMap((file) => (file.status === 'fulfilled' ? file.value : []));
+  const profiles = new Map<string, OfficialProfile>();
+  for (const [key, profile] of found) {
+    const other = profiles.get(key);
+    if (!other || lastUseOf(profile) >= lastUseOf(other)) profiles.set(key, profile);
+  }
+  const failures = files.flatMap((file) => (file.status === 'rejected' ? [file.reason] : []));
+  const damage = failures.find((error) => errorCode(error) !== 'ENOENT');
+  if (damage) {
+    if (profiles.size === 0) throw damage;
+    log.warn(`Some profiles in ${root} could not be read:`, errorMessage(damage));
+  } else if (failures.length === files.length) {
+    throw new Error(`No ${PROFILES_FILE} found in the selected folder`, { cause: failures[0] });
+  }
+  return profiles;
+}
+
+async function readProfilesFile(file: string): Promise<[string, OfficialProfile][]> {
+  const content: unknown = JSON.parse(await readFile(file, 'utf8'));
+  const profiles = isJsonObject(content) && isJsonObject(content.profiles) ? content.profiles : {};
+  return Object.entries(profiles).filter((entry): entry is [string, object] =>
+    isJsonObject(entry[1]),
+  );
+}
+
+function lastUseOf({ lastUsed }: OfficialProfile): number {
+  return Date.parse(textOf(lastUsed)) || 0;
 }
 
 export async function describeProfile(
