@@ -138,6 +138,8 @@ describe('the official launcher', () => {
       resolution: { width: 1280, height: 720 },
       icon: 'Furnace',
     });
+    // Its Java is gone.
+    expect(record('lantern-home')).not.toHaveProperty('javaPath');
     await installations.ended('lantern-home');
     expect(await filesOf('lantern-home')).toEqual([
       'logs/latest.log',
@@ -146,7 +148,11 @@ describe('the official launcher', () => {
       'saves/Home/level.dat',
     ]);
     expect(loadContentManifest('lantern-home').content).toMatchObject([{ source: 'modrinth' }]);
-    expect(record('harbour')).toMatchObject({ gameType: 'custom', versionId: 'Harbour Client' });
+    expect(record('harbour')).toMatchObject({
+      gameType: 'custom',
+      versionId: 'Harbour Client',
+      javaPath: process.execPath,
+    });
     expect(await filesOf('harbour')).toEqual(['saves/Harbour/level.dat']);
     expect(installations.instances.getInstances()).toHaveLength(4);
     // Of what failed nothing stays.

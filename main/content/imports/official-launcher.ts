@@ -1,4 +1,5 @@
 import { isJsonObject } from '../../base/files/json-backup.ts';
+import { statusOf } from '../../base/files/status.ts';
 import { createLogger } from '../../base/log.ts';
 import { officialLauncherDir } from '../../core/other-launchers.ts';
 import { getInstances } from '../../core/registry.ts';
@@ -51,7 +52,7 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
         directory: instances.getInstanceDirectory(id),
         name: instanceName,
         versionId,
-        ...settingsOf(profile),
+        ...(await settingsOf(profile)),
       });
       const ownFolder = resolveProfileGameDir(root, profile.gameDir);
       await copyIntoInstance(record, {
@@ -72,13 +73,14 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
   },
 };
 
-function settingsOf({ javaArgs, javaDir, icon, resolution }: OfficialProfile) {
+async function settingsOf({ javaArgs, javaDir, icon, resolution }: OfficialProfile) {
   const { width, height } = isJsonObject(resolution) ? resolution : {};
   const [iconValue, javaPath] = [textOf(icon), textOf(javaDir)];
   return {
     ...parseJvmArgs(textOf(javaArgs)),
     ...(iconValue && { icon: iconValue }),
-    ...(javaPath && { javaPath }),
+    // A Java that is gone would keep the game from being installed.
+    ...((await statusOf(javaPath))?.isFile() && { javaPath }),
     ...(typeof width === 'number' && {
       resolution: {
         width,
