@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -316,7 +316,10 @@ it('brings profiles of the Modrinth App, while that runs', async () => {
 });
 
 it('tells what profiles would take out of a folder that they share', async () => {
-  writeFiles(root, { 'saves/a': 'x'.repeat(500), 'mods/b': 'x'.repeat(30), 'versions/c': 'x' });
+  writeFiles(root, { 'worlds/a': 'x'.repeat(500), 'mods/b': 'x'.repeat(30), 'versions/c': 'x' });
+  // What links lead to comes along.
+  symlinkSync(path.join(root, 'worlds'), path.join(root, 'saves'), 'junction');
+  symlinkSync(path.join(root, 'gone'), path.join(root, 'screenshots'), 'junction');
   const { analyzeShared } = installations.api.instances.launcherImport;
   const items = [
     { id: 'plain', gameType: 'vanilla' as const },
@@ -334,7 +337,7 @@ it('tells what profiles would take out of a folder that they share', async () =>
   });
   // The newer question has ended it.
   expect((await first).categories).toEqual([]);
-  expect(await hashesOf(root)).toHaveProperty('saves/a');
+  expect(await hashesOf(root)).toHaveProperty('worlds/a');
 });
 
 it('moves the files of one profile, after the others have copied theirs', async () => {

@@ -1,16 +1,21 @@
 import type { Dirent } from 'node:fs';
-import { lstat, mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { SharedGameDirAnalysis } from '../../../bridge/records/launcher-import.ts';
+import { unlessAborted } from '../../base/abort.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
+import { statusOf } from '../../base/files/status.ts';
 import { createLogger } from '../../base/log.ts';
 import { DATA_DIR } from '../../core/paths.ts';
 import { isCopiedInstanceEntry } from './game-folder-copy.ts';
 
 const log = createLogger('Instance/Import');
+
+/** With the drive that a link leads to. What lies on a silent one counts as nothing. */
+const PATIENCE_MS = 10_000;
 
 /** The one that runs: a new question ends it, and it then answers with what it has. */
 let running: AbortController | undefined;
@@ -31,11 +36,20 @@ export async function analyzeSharedGameDir(
   const isWanted = ({ name }: Dirent): boolean =>
     items.some(({ gameType }) => isCopiedInstanceEntry(name, gameType));
   const categories: SharedGameDirAnalysis['categories'] = [];
+  let followsLinks = true;
   for (const entry of (await readEntries(sharedGameDir)).filter(isWanted)) {
     if (signal.aborted) break;
+    if (entry.isSymbolicLink() && !followsLinks) continue;
     const target = path.join(sharedGameDir, entry.name);
-    const bytes = entry.isDirectory() ? await folderSize(target, signal) : await fileSize(target);
-    if (bytes > 0) categories.push({ name: entry.name, bytes });
+    const status = await unlessAborted(statusOf(target), AbortSignal.timeout(PATIENCE_MS)).catch(
+      () => {
+        // Each further question could hold one more of the few threads that ask for files.
+        followsLinks = false;
+        return undefined;
+      },
+    );
+    const bytes = status?.isDirectory() ? await folderSize(target, signal) : status?.size;
+    if (bytes) categories.push({ name: entry.name, bytes });
   }
   if (running === ownRun) running = undefined;
 
@@ -58,11 +72,6 @@ async function readEntries(folder: string): Promise<Dirent[]> {
     log.warn('Could not read shared game dir', error);
     return [];
   }
-}
-
-async function fileSize(file: string): Promise<number> {
-  // Deleted meanwhile, or not ours to read.
-  return (await lstat(file).catch(() => undefined))?.size ?? 0;
 }
 
 async function canMove(sharedGameDir: string): Promise<boolean> {
