@@ -276,6 +276,11 @@ export function withLoadersInCommon(loaders: readonly string[], gameVersion?: st
   return runsForge ? [...loaders, 'forge'] : [...loaders];
 }
 
+/** A mod's file that names no loader is for Forge: before 1.14 nearly all were, and don't say so. */
+export function modFileLoaders(named: readonly string[]): string[] {
+  return named.length > 0 ? [...named] : ['forge'];
+}
+
 const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
 
 /** The plain game needs a loader for all else. */

@@ -130,6 +130,16 @@ test.each([
   expect(await getVersions(sampleProject())).toEqual(result);
 });
 
+test.each([
+  ['mod', ['forge']],
+  ['resourcepack', []],
+] as const)('a %s that names no loader is for %j', async (type, loaders) => {
+  const version = sampleProjectVersion({ loaders: [] });
+  fakeApi.answer({ content: { curseforge: { getVersions: () => [version] } } });
+  const answer = await getVersions(sampleProject({ type, source: 'curseforge' }));
+  expect(answer).toEqual({ kind: 'ok', value: [{ ...version, loaders }] });
+});
+
 test('the content on screen is that of the instance which was asked for last', async () => {
   const manifests = held<ReturnType<typeof manifest>>();
   fakeApi.answer({ content: { manifest: { get: manifests.ask } } });

@@ -1,4 +1,5 @@
 import { errorMessage } from '../../bridge/error-message.ts';
+import { modFileLoaders } from '../../bridge/game-types.ts';
 import type { ContentPlatform, Project, ProjectVersion } from '../../bridge/records/content.ts';
 import { uniqueBy } from '../../bridge/unique-by.ts';
 import { api } from '../base/api.ts';
@@ -18,7 +19,7 @@ export function getProject(
   });
 }
 
-/** Those that are what the project is shown as. */
+/** Those that are what the project is shown as. Of a mod each names its loaders. */
 export function getVersions(
   { id: projectId, source, type }: Pick<Project, 'id' | 'source' | 'type'>,
   filter?: { gameVersions?: string[]; loaders?: string[] },
@@ -26,9 +27,14 @@ export function getVersions(
   // The platform lists a project's jars beside its data packs.
   const isMixed = type === 'datapack' && source === 'modrinth';
   const wanted = isMixed ? { ...filter, loaders: ['datapack'] } : filter;
-  return load('Failed to load versions', async () =>
-    uniqueBy(await api.content[source].getVersions(projectId, wanted), ({ id }) => id),
-  );
+  return load('Failed to load versions', async () => {
+    const versions = uniqueBy(
+      await api.content[source].getVersions(projectId, wanted),
+      ({ id }) => id,
+    );
+    if (type !== 'mod') return versions;
+    return versions.map((version) => ({ ...version, loaders: modFileLoaders(version.loaders) }));
+  });
 }
 
 /** Markdown from Modrinth, HTML from CurseForge; empty when the version has none. */

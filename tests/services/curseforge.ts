@@ -1,5 +1,6 @@
 import { parse } from 'marked';
 import type { ContentType, DependencyType } from '../../bridge/records/content.ts';
+import { compareVersionStrings } from '../../bridge/version-compare.ts';
 import {
   byChange,
   byCreation,
@@ -225,7 +226,7 @@ export class CurseforgeService extends StandIn {
     const { project, version } = release;
     const file = await this.#shelf.file(release);
     const id = fileId(release);
-    const loaders = version.loaders.flatMap((loader) => LOADER_NAMES[loader] ?? []);
+    const loaders = namedLoaders(version).flatMap((loader) => LOADER_NAMES[loader] ?? []);
     return {
       id,
       gameId: GAME,
@@ -345,7 +346,7 @@ function indexOf(releases: Release[]): object[] {
   return releases.flatMap((release) => {
     const { project, version } = release;
     const releaseType = RELEASE_TYPES[version.channel ?? 'release'];
-    const loaders = version.loaders.flatMap((loader) => LOADERS[loader] ?? []);
+    const loaders = namedLoaders(version).flatMap((loader) => LOADERS[loader] ?? []);
     return version.games.flatMap((gameVersion) =>
       (loaders.length > 0 ? loaders : [undefined]).flatMap((modLoader) => {
         const key = [gameVersion, modLoader, releaseType].join();
@@ -364,9 +365,15 @@ function loadersOf(list: string | null, single: string | null): (string | null)[
 }
 
 function filterOf(game: string | null, loader: string | null): (version: VersionPlan) => boolean {
-  return ({ games, loaders }) =>
-    (!game || games.includes(game)) &&
-    (!loader || loaders.some((name) => String(LOADERS[name]) === loader));
+  return (version) =>
+    (!game || version.games.includes(game)) &&
+    (!loader || namedLoaders(version).some((name) => String(LOADERS[name]) === loader));
+}
+
+/** Before 1.14 nearly all mods were for Forge, and their files don't say so. */
+function namedLoaders({ games, loaders }: VersionPlan): string[] {
+  const isOld = games.every((game) => compareVersionStrings(game, '1.14') < 0);
+  return isOld ? loaders.filter((loader) => loader !== 'forge') : loaders;
 }
 
 function htmlOf(markdown: string): string {

@@ -359,6 +359,46 @@ describe('of a mod with more files than CurseForge lists', () => {
         .filter((number) => !number.startsWith('9.'));
     expect(await olderOf()).toEqual(['2.2', '1.9']);
     expect(await olderOf({ loaders: ['forge'] })).toEqual(['2.2']);
-    expect(await olderOf({ gameVersions: ['1.12.2'] })).toEqual(['2.2', '2.1', '1.9']);
+    expect(await olderOf({ loaders: ['fabric'] })).toEqual(['1.9']);
+    const gameVersions = ['1.12.2'];
+    expect(await olderOf({ gameVersions })).toEqual(['2.2', '2.1', '1.9']);
+    expect(await olderOf({ gameVersions, loaders: ['forge'] })).toEqual(['2.2', '2.1']);
+    expect(await olderOf({ gameVersions, loaders: ['fabric'] })).toEqual(['1.9']);
+  });
+});
+
+describe('for a game so old that CurseForge’s files name no Forge', () => {
+  /** Each third is for Fabric there, and for Forge only since. */
+  const projects = Array.from({ length: 60 }, (_, index): ProjectPlan => {
+    const mod = project(`mod-${index}`, ['forge']);
+    const [version] = mod.versions;
+    const loaders = [index % 3 === 0 ? 'fabric' : 'forge'];
+    return {
+      ...mod,
+      versions: [version!, { ...version!, number: '0', games: ['1.12.2'], loaders }],
+    };
+  });
+
+  beforeAll(async () => void (services = await startContentPlatforms(new Catalogue(projects))));
+  afterAll(() => stop(services));
+  beforeEach(() => connect(services));
+
+  it.each([
+    ['forge', [15, 15, 10]],
+    ['fabric', [15, 5, 0]],
+  ])('each mod for %s is on one page', async (loader, sizes) => {
+    const query = { type: 'mod' as const, gameVersions: ['1.12.2'], loaders: [loader], limit: 15 };
+    const pages = [];
+    for (const offset of [0, 15, 30]) pages.push(await curseforge.search({ ...query, offset }));
+    expect(pages.map(({ hits }) => hits.length)).toEqual(sizes);
+    const found = new Set(pages.flatMap(({ hits }) => hits.map(({ slug }) => slug)));
+    expect(found.size).toBe(loader === 'forge' ? 40 : 20);
+    expect(found.has('mod-3')).toBe(loader === 'fabric');
+    expect(pages.at(-1)!.totalHits).toBe(found.size);
+  });
+
+  it('other projects are looked for by their loader', async () => {
+    await curseforge.search({ type: 'modpack', gameVersions: ['1.12.2'], loaders: ['forge'] });
+    expect(services.curseforge.requests.at(-1)?.query.get('modLoaderType')).toBe('1');
   });
 });

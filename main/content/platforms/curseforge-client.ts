@@ -15,13 +15,19 @@ import { getCurseforgeApiKey, isOwnCurseforgeKey } from './curseforge-key.ts';
 import {
   CURSEFORGE_GAME_ID,
   curseforgeClassIdFor,
+  curseforgeLoadersOf,
   curseforgeLoaderTypeFor,
   mapCurseforgeFile,
   mapCurseforgeProject,
   type CurseforgeFile,
   type CurseforgeMod,
 } from './curseforge-records.ts';
-import { curseforgeSearchParams, MAX_PAGE_SIZE, MAX_RESULTS } from './curseforge-search.ts';
+import {
+  curseforgeSearchParams,
+  MAX_PAGE_SIZE,
+  MAX_RESULTS,
+  wantsUnnamedLoaders,
+} from './curseforge-search.ts';
 import { checkCurseforgeUpdates } from './curseforge-updates.ts';
 import type {
   FingerprintPlatform,
@@ -79,7 +85,8 @@ export class CurseforgeClient implements FingerprintPlatform {
     if (!this.#apiKey()) return { hits: [], offset: 0, limit: 0, totalHits: 0 };
     const key = `curseforge:search:${JSON.stringify(query)}`;
     // The platform looks at loaders only together with a game version.
-    const isFiltered = !query.gameVersions?.length && Boolean(query.loaders?.length);
+    const isFiltered =
+      (!query.gameVersions?.length && Boolean(query.loaders?.length)) || wantsUnnamedLoaders(query);
     return this.#cache.getOrAsk(key, API_CACHE_TTL.SEARCH, () =>
       isFiltered ? this.#searchByLoader(query) : this.#search(query),
     );
@@ -131,6 +138,8 @@ export class CurseforgeClient implements FingerprintPlatform {
       // Quilt runs mods of Fabric too, but the platform takes one loader at a time.
       const types = new Set(query.loaders?.map((loader) => curseforgeLoaderTypeFor([loader])));
       types.delete(undefined);
+      const hasUnnamed = wantsUnnamedLoaders(query);
+      if (hasUnnamed) types.add(undefined);
       const lists = await Promise.all(
         (types.size > 0 ? [...types] : [undefined]).map((type) =>
           this.#readFileList(projectId, query.gameVersions?.[0], type),
@@ -140,7 +149,8 @@ export class CurseforgeClient implements FingerprintPlatform {
       const older =
         isCut && !query.gameVersions?.[0] ? await this.#readOlder(projectId, types) : [];
       const files = new Map([...lists.flat(), ...older].map((file) => [file.id, file]));
-      return sortNewestFirst(toOffered([...files.values()]));
+      const offered = sortNewestFirst(toOffered([...files.values()]));
+      return hasUnnamed ? filterVersionsByLoaders(offered, query.loaders) : offered;
     };
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
   }
@@ -244,8 +254,7 @@ export class CurseforgeClient implements FingerprintPlatform {
   }
 
   async #search(query: SearchQuery): Promise<SearchResult> {
-    const path = `/mods/search?${curseforgeSearchParams(query)}`;
-    const { data, pagination } = await this.#request<SearchAnswer>(path);
+    const { data, pagination } = await this.#readSearch(query);
     return {
       hits: data.map(mapCurseforgeProject),
       offset: pagination.index,
@@ -254,30 +263,37 @@ export class CurseforgeClient implements FingerprintPlatform {
     };
   }
 
+  #readSearch(query: SearchQuery): Promise<SearchAnswer> {
+    return this.#request<SearchAnswer>(`/mods/search?${curseforgeSearchParams(query)}`);
+  }
+
   /**
    * Reads on until the page is full, or long enough. The next page goes on where this one has ended;
    * what was left out on the way doesn't count as found.
    */
   async #searchByLoader(query: SearchQuery): Promise<SearchResult> {
-    const { offset = 0, limit = 20 } = query;
+    const { offset = 0, limit = 20, gameVersions: [gameVersion] = [] } = query;
     const placesKey = `curseforge:places:${JSON.stringify({ ...query, offset: 0 })}`;
     const places = this.#cache.get<SearchPlace[]>(placesKey) ?? [];
     const known = places.findLast((place) => place.offset <= offset) ?? { offset: 0, skipped: 0 };
     const start = offset + known.skipped;
 
-    const found: Project[] = [];
-    let hits: Project[] = [];
+    const found: { mod: CurseforgeMod; loaders: string[] }[] = [];
+    let fitting = found;
     let total = Infinity;
     for (let asked = 0; asked < MAX_READS && start + found.length < total; asked++) {
       const index = start + found.length;
       const pageSize = asked === 0 ? limit : Math.min(MAX_PAGE_SIZE, MAX_RESULTS - index);
-      const page = await this.#search({ ...query, offset: index, limit: pageSize });
-      found.push(...page.hits);
-      total = page.totalHits;
-      hits = filterVersionsByLoaders(found, query.loaders).slice(0, limit);
-      if (hits.length >= limit || page.hits.length === 0) break;
+      const page = await this.#readSearch({ ...query, offset: index, limit: pageSize });
+      found.push(
+        ...page.data.map((mod) => ({ mod, loaders: curseforgeLoadersOf(mod, gameVersion) })),
+      );
+      total = Math.min(page.pagination.totalCount, MAX_RESULTS);
+      fitting = filterVersionsByLoaders(found, query.loaders).slice(0, limit);
+      if (fitting.length >= limit || page.data.length === 0) break;
     }
-    const read = hits.length < limit ? found.length : found.indexOf(hits.at(-1)!) + 1;
+    const hits = fitting.map(({ mod }) => mapCurseforgeProject(mod));
+    const read = hits.length < limit ? found.length : found.indexOf(fitting.at(-1)!) + 1;
     // A page that isn't full takes up the place of one.
     const next = { offset: offset + limit, skipped: start + read - (offset + limit) };
     const others = places.filter((place) => place.offset !== next.offset);
@@ -321,7 +337,7 @@ export class CurseforgeClient implements FingerprintPlatform {
       const [mod] = await this.getMods([projectId]);
       const ids = (mod?.latestFilesIndexes ?? [])
         .filter(
-          ({ modLoader }) => loaderTypes.size === 0 || loaderTypes.has(modLoader ?? undefined),
+          ({ modLoader }) => loaderTypes.size === 0 || loaderTypes.has(modLoader || undefined),
         )
         .map(({ fileId }) => String(fileId));
       const chunks = chunksOf([...new Set(ids)], FILES_PER_REQUEST);

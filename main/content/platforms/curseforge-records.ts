@@ -1,3 +1,4 @@
+import { modFileLoaders } from '../../../bridge/game-types.ts';
 import type {
   ContentType,
   DependencyType,
@@ -86,8 +87,20 @@ export function curseforgeLoaderTypeFor(loaders: readonly string[] = []): number
   return undefined;
 }
 
-export function curseforgeLoaderName(type: number | null | undefined): string | undefined {
-  return LOADER_NAMES.get(type);
+/** What a file of an index names: one loader, or none that an instance could use. */
+export function curseforgeLoaderNames(type: number | null | undefined): string[] {
+  const name = LOADER_NAMES.get(type);
+  return name ? [name] : [];
+}
+
+/** What the newest files run with: those for one version of the game, or all of them. */
+export function curseforgeLoadersOf(mod: CurseforgeMod, gameVersion?: string): string[] {
+  const isMod = contentTypeOf(mod.classId) === 'mod';
+  const loaders = mod.latestFilesIndexes
+    .filter((file) => !gameVersion || file.gameVersion === gameVersion)
+    .map(({ modLoader }) => curseforgeLoaderNames(modLoader))
+    .flatMap((named) => (isMod ? modFileLoaders(named) : named));
+  return [...new Set(loaders)];
 }
 
 export function mapCurseforgeProject(mod: CurseforgeMod): Project {
@@ -98,9 +111,6 @@ export function mapCurseforgeProject(mod: CurseforgeMod): Project {
   }));
   const gallery = (mod.screenshots ?? []).flatMap(({ url, thumbnailUrl }) =>
     url ? [{ thumbnail: thumbnailUrl || url, full: url }] : [],
-  );
-  const loaders = mod.latestFilesIndexes.flatMap(
-    ({ modLoader }) => LOADER_NAMES.get(modLoader) ?? [],
   );
   return {
     id: String(mod.id),
@@ -123,7 +133,7 @@ export function mapCurseforgeProject(mod: CurseforgeMod): Project {
     gameVersions: mod.latestFilesIndexes
       .map(({ gameVersion }) => gameVersion)
       .filter(isGameVersion),
-    loaders: [...new Set(loaders)],
+    loaders: curseforgeLoadersOf(mod),
     websiteUrl: mod.links?.websiteUrl || undefined,
     sourceUrl: mod.links?.sourceUrl || undefined,
     issuesUrl: mod.links?.issuesUrl || undefined,

@@ -1,4 +1,5 @@
-import type { SearchQuery } from '../../../bridge/records/content.ts';
+import type { SearchQuery, VersionQuery } from '../../../bridge/records/content.ts';
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 import {
   CURSEFORGE_GAME_ID,
   curseforgeClassIdFor,
@@ -11,9 +12,23 @@ export const MAX_RESULTS = 10_000;
 
 const SORT_FIELDS = { relevance: 1, follows: 2, updated: 3, downloads: 6, newest: 11 };
 
+/**
+ * Whether mods whose files name no loader are wanted: before 1.14 nearly all were for Forge, and
+ * don't say so. Asked for a loader, the platform leaves them out.
+ */
+export function wantsUnnamedLoaders({
+  type = 'mod',
+  gameVersions: [gameVersion] = [],
+  loaders = [],
+}: VersionQuery & Pick<SearchQuery, 'type'>): boolean {
+  const isForForge = loaders.some((loader) => loader.toLowerCase() === 'forge');
+  const isForOldGame = !gameVersion || compareVersionStrings(gameVersion, '1.14') < 0;
+  return type === 'mod' && isForForge && isForOldGame;
+}
+
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
-  const { loaders = [] } = query;
+  const loaders = wantsUnnamedLoaders(query) ? [] : (query.loaders ?? []);
   // A list counts in place of the single one. What runs on Quilt is mostly made for Fabric.
   const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
   const loaderTypes = [

@@ -1,5 +1,6 @@
+import { modFileLoaders } from '../../../bridge/game-types.ts';
 import type { ProjectVersion } from '../../../bridge/records/content.ts';
-import { curseforgeLoaderName, type CurseforgeMod } from './curseforge-records.ts';
+import { curseforgeLoaderNames, type CurseforgeMod } from './curseforge-records.ts';
 import type { UpdateCandidate, UpdateCheckOptions } from './platform-client.ts';
 import {
   filterVersionsByLoaders,
@@ -66,10 +67,10 @@ function newestFileIds(
 ): string[] {
   const entries = (mod?.latestFilesIndexes ?? [])
     .filter((entry) => entry.gameVersion === gameVersion)
-    .map(({ fileId, modLoader }) => {
-      const loader = curseforgeLoaderName(modLoader);
-      return { id: String(fileId), loaders: loader ? [loader] : [] };
-    });
+    .map(({ fileId, modLoader }) => ({
+      id: String(fileId),
+      loaders: modFileLoaders(curseforgeLoaderNames(modLoader)),
+    }));
   return filterVersionsByLoaders(entries, loaders)
     .map(({ id }) => id)
     .filter((id) => id !== currentVersionId);
