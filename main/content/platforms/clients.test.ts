@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { VersionQuery } from '../../../bridge/records/content.ts';
-import { Catalogue } from '../../../tests/services/catalogue/catalogue.ts';
+import { Catalogue, curseforgeId } from '../../../tests/services/catalogue/catalogue.ts';
 import type { ProjectPlan, VersionPlan } from '../../../tests/services/catalogue/plans.ts';
 import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
@@ -400,5 +400,56 @@ describe('for a game so old that CurseForge’s files name no Forge', () => {
   it('other projects are looked for by their loader', async () => {
     await curseforge.search({ type: 'modpack', gameVersions: ['1.12.2'], loaders: ['forge'] });
     expect(services.curseforge.requests.at(-1)?.query.get('modLoaderType')).toBe('1');
+  });
+});
+
+describe('after a change of the game’s version or loader', () => {
+  const version = (number: string, published: string, game: string, loaders: string[]) => ({
+    number,
+    published,
+    games: [game],
+    loaders,
+  });
+  const mod = {
+    ...project('mod', []),
+    versions: [
+      version('2', '2024-03-01', '1.20.4', ['fabric']),
+      { ...version('1-beta', '2024-02-01', '1.20.1', ['fabric']), channel: 'beta' as const },
+      version('1', '2024-01-02', '1.20.1', ['fabric']),
+      version('1-forge', '2024-01-01', '1.20.1', ['forge']),
+    ],
+  };
+  /** One file, uploaded twice. */
+  const pack: ProjectPlan = {
+    ...project('pack', []),
+    type: 'resourcepack',
+    versions: [
+      version('new', '2024-01-02', '1.20.4', []),
+      version('old', '2024-01-01', '1.20.1', []),
+    ],
+  };
+  const catalogue = new Catalogue([mod, pack]);
+
+  beforeAll(async () => void (services = await startContentPlatforms(catalogue)));
+  afterAll(() => stop(services));
+  beforeEach(() => connect(services));
+
+  it.each([
+    ['mod', '2', '1.20.1', ['fabric'], '1'],
+    ['mod', '1', '1.20.1', ['forge'], '1-forge'],
+    ['mod', '1-beta', '1.20.1', ['fabric'], undefined],
+    ['mod', '2', '1.20.4', ['forge'], undefined],
+    ['pack', 'old', '1.20.4', [], undefined],
+    ['pack', 'new', '1.20.1', [], undefined],
+  ])('CurseForge has for %s %s in %s with %j: %s', async (slug, number, game, loaders, update) => {
+    const candidate = {
+      key: slug,
+      projectId: String(curseforgeId(slug)),
+      currentVersionId: String(curseforgeId(slug, number)),
+      loaders,
+      ...(await catalogue.file(catalogue.release(slug, number))),
+    };
+    const found = await curseforge.checkUpdates([candidate], game);
+    expect(found.get(slug)?.name).toBe(update && `${slug} v${update}`);
   });
 });

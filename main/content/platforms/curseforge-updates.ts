@@ -1,4 +1,5 @@
 import { modFileLoaders } from '../../../bridge/game-types.ts';
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ProjectVersion } from '../../../bridge/records/content.ts';
 import { curseforgeLoaderNames, type CurseforgeMod } from './curseforge-records.ts';
 import type { UpdateCandidate, UpdateCheckOptions } from './platform-client.ts';
@@ -44,25 +45,35 @@ export async function checkCurseforgeUpdates(
     version,
     fileIds: newestFileIds(byId.get(candidate.projectId), candidate, gameVersion),
   }));
-  const files = await platform.getOfferedVersions(offers.flatMap(({ fileIds }) => fileIds));
+  const files = await platform.getOfferedVersions(
+    offers.flatMap(({ candidate, fileIds }) => [candidate.currentVersionId, ...fileIds]),
+  );
   const fileById = new Map(files.map((file) => [file.id, file]));
   return new Map(
     offers.flatMap(({ candidate, version, fileIds }) => {
       const offered = fileIds.flatMap((id) => fileById.get(id) ?? []);
       const [newest] = sortNewestFirst(
-        filterVersionsByLoaders(offered, candidate.loaders).filter(
-          (offer) => isReleaseAllowed(offer, { allowPrereleases }) && isNewer(offer, version),
-        ),
+        offered.filter((offer) => isReleaseAllowed(offer, { allowPrereleases })),
       );
-      return newest ? [[candidate.key, newest] as const] : [];
+      // Authors upload one file several times, for as many versions of the game.
+      const sha1 = mainFileOf(version)?.hashes.sha1;
+      const current =
+        offered.find((offer) => sha1 && mainFileOf(offer)?.hashes.sha1 === sha1) ??
+        fileById.get(candidate.currentVersionId) ??
+        version;
+      const fits =
+        current.gameVersions.includes(gameVersion) &&
+        filterVersionsByLoaders([current], candidate.loaders).length > 0;
+      // What was made for another version of the game or another loader gives way to an older file.
+      return newest && (!fits || isNewer(newest, current)) ? [[candidate.key, newest]] : [];
     }),
   );
 }
 
-/** The newest of each kind of release that fits, without the installed one. */
+/** The newest of each kind of release that fits. */
 function newestFileIds(
   mod: CurseforgeMod | undefined,
-  { loaders, currentVersionId }: UpdateCandidate,
+  { loaders }: UpdateCandidate,
   gameVersion: string,
 ): string[] {
   const entries = (mod?.latestFilesIndexes ?? [])
@@ -71,7 +82,5 @@ function newestFileIds(
       id: String(fileId),
       loaders: modFileLoaders(curseforgeLoaderNames(modLoader)),
     }));
-  return filterVersionsByLoaders(entries, loaders)
-    .map(({ id }) => id)
-    .filter((id) => id !== currentVersionId);
+  return filterVersionsByLoaders(entries, loaders).map(({ id }) => id);
 }
