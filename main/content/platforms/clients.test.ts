@@ -419,13 +419,15 @@ describe('after a change of the game’s version or loader', () => {
       version('1-forge', '2024-01-01', '1.20.1', ['forge']),
     ],
   };
-  /** One file, uploaded twice. */
+  /** One file, uploaded several times. */
   const pack: ProjectPlan = {
     ...project('pack', []),
     type: 'resourcepack',
     versions: [
       version('new', '2024-01-02', '1.20.4', []),
       version('old', '2024-01-01', '1.20.1', []),
+      version('forge', '2024-01-01', '1.20.2', ['forge']),
+      version('neoforge', '2024-01-02', '1.20.2', ['neoforge']),
     ],
   };
   const catalogue = new Catalogue([mod, pack]);
@@ -441,6 +443,7 @@ describe('after a change of the game’s version or loader', () => {
     ['mod', '2', '1.20.4', ['forge'], undefined],
     ['pack', 'old', '1.20.4', [], undefined],
     ['pack', 'new', '1.20.1', [], undefined],
+    ['pack', 'neoforge', '1.20.2', ['neoforge', 'forge'], undefined],
   ])('CurseForge has for %s %s in %s with %j: %s', async (slug, number, game, loaders, update) => {
     const candidate = {
       key: slug,

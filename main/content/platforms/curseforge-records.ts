@@ -146,7 +146,8 @@ export function mapCurseforgeProject(mod: CurseforgeMod): Project {
 
 export function mapCurseforgeFile(file: CurseforgeFile): ProjectVersion {
   const id = String(file.id);
-  const loaderNames = new Set(LOADER_NAMES.values());
+  // Rift has no number.
+  const loaderNames = new Set([...LOADER_NAMES.values(), 'rift']);
   const hashOf = (algorithm: number) => file.hashes.find(({ algo }) => algo === algorithm)?.value;
   const [sha1, md5] = [hashOf(1), hashOf(2)];
   return {

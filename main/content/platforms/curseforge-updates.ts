@@ -45,22 +45,19 @@ export async function checkCurseforgeUpdates(
     version,
     fileIds: newestFileIds(byId.get(candidate.projectId), candidate, gameVersion),
   }));
-  const files = await platform.getOfferedVersions(
-    offers.flatMap(({ candidate, fileIds }) => [candidate.currentVersionId, ...fileIds]),
-  );
+  const files = await platform.getOfferedVersions(offers.flatMap(({ fileIds }) => fileIds));
   const fileById = new Map(files.map((file) => [file.id, file]));
   return new Map(
     offers.flatMap(({ candidate, version, fileIds }) => {
-      const offered = fileIds.flatMap((id) => fileById.get(id) ?? []);
-      const [newest] = sortNewestFirst(
-        offered.filter((offer) => isReleaseAllowed(offer, { allowPrereleases })),
-      );
-      // Authors upload one file several times, for as many versions of the game.
+      const known = fileIds.flatMap((id) => fileById.get(id) ?? []);
+      const offered = sortNewestFirst(filterVersionsByLoaders(known, candidate.loaders));
+      const newest = offered.find((offer) => isReleaseAllowed(offer, { allowPrereleases }));
+      // Authors upload one file several times, for as many versions of the game or loaders.
       const sha1 = mainFileOf(version)?.hashes.sha1;
-      const current =
-        offered.find((offer) => sha1 && mainFileOf(offer)?.hashes.sha1 === sha1) ??
-        fileById.get(candidate.currentVersionId) ??
-        version;
+      const isInstalled = (offer: ProjectVersion): boolean =>
+        offer.id === candidate.currentVersionId ||
+        (sha1 !== undefined && mainFileOf(offer)?.hashes.sha1 === sha1);
+      const current = offered.find(isInstalled) ?? version;
       const fits =
         current.gameVersions.includes(gameVersion) &&
         filterVersionsByLoaders([current], candidate.loaders).length > 0;

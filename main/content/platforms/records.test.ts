@@ -114,13 +114,13 @@ test('the labels of a CurseForge file are versions and loaders', () => {
     fileLength: 9,
     downloadCount: 1,
     downloadUrl: null,
-    gameVersions: ['1.20.1', 'Forge', 'Client'],
+    gameVersions: ['1.20.1', 'Forge', 'Rift', 'Client'],
     hashes: [{ algo: 2, value: 'abc' }],
     dependencies: [{ modId: 8, relationType: 3 }],
   });
   expect(version).toMatchObject({
     gameVersions: ['1.20.1'],
-    loaders: ['forge'],
+    loaders: ['forge', 'rift'],
     versionNumber: '1.4.2',
     releaseType: 'beta',
     files: [{ url: null, hashes: { md5: 'abc' } }],
