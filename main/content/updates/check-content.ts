@@ -8,6 +8,7 @@ import {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { isFromProject } from '../manager/content-selectors.ts';
@@ -51,13 +52,25 @@ export async function checkContentUpdates(
 
 /** What a linked modpack brought is updated with the pack, unless the player wants it otherwise. */
 function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): ContentItem[] {
-  const { content: items, modpackLink } = content.getManifest(instance.id);
+  const manifest = content.getManifest(instance.id);
+  const { modpackLink } = manifest;
+  // Mods that a pack holds itself were only found lying there. Updated as the player's, they would
+  // stay beside those of the pack's next version.
+  const packPaths = new Set(modpackLink?.overrideFiles?.map(keyOf));
+  const items = manifest.content.map((item) =>
+    packPaths.has(keyOf(item.filePath)) ? { ...item, origin: 'modpack' as const } : item,
+  );
   const isPackLed = modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
   // An older copy that is kept beside the one in use is to stay as it is.
   const inUse = items.filter(({ enabled }) => enabled);
   const isSpare = (item: ContentItem) =>
     !item.enabled && inUse.some((other) => isFromProject(other, item));
   return items.filter((item) => !(isPackLed && item.origin === 'modpack') && !isSpare(item));
+}
+
+/** Equal for a file that is switched on and off. */
+function keyOf(filePath: string): string {
+  return pathKey(pathWhen(true, toForwardSlashes(filePath)));
 }
 
 async function checkPlatform(

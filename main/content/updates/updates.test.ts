@@ -190,14 +190,23 @@ describe('updates of a modpack', () => {
   });
 
   it('leave what the pack brought to the pack, as long as it is linked', async () => {
-    const item = await given('lanterns-everywhere', '2.0.0', 'modrinth', { origin: 'modpack' });
-    save([item], link());
+    const items = [
+      await given('lanterns-everywhere', '2.0.0', 'modrinth', { origin: 'modpack' }),
+      // The pack holds it itself; somebody has switched it off since.
+      await given('chainwork', '3.0.0', 'modrinth', { filePath: 'mods/chain.jar.disabled' }),
+    ];
+    const overrideFiles = ['mods/chain.jar'];
+    save(items, link({ overrideFiles }));
     expect(await updates.check(instance.id)).toMatchObject({ checked: 0 });
     instance.allowModpackModUpdates = true;
-    expect(await updates.check(instance.id)).toMatchObject({ checked: 1, updates: [{}] });
+    const ofPack = { mod: { origin: 'modpack' } };
+    expect(await updates.check(instance.id)).toMatchObject({
+      checked: 2,
+      updates: [ofPack, ofPack],
+    });
     delete instance.allowModpackModUpdates;
-    save([item], link({ status: 'unlinked' }));
-    expect(await updates.check(instance.id)).toMatchObject({ checked: 1 });
+    save(items, link({ overrideFiles, status: 'unlinked' }));
+    expect(await updates.check(instance.id)).toMatchObject({ checked: 2 });
     expect(await updates.checkModpack(instance.id)).toBeNull();
   });
 

@@ -24,8 +24,10 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
+import { getContentManager } from '../../content/manager/content-manager.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
 import { withWorldsLock } from '../../core/instance-lock.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -678,6 +680,35 @@ describe('a pack from a file', () => {
       expect(await api.installation.start(update)).toMatchObject({ success: true });
       expect(existsSync(inInstance(id, 'mods/own.jar'))).toBe(entries === pack);
     }
+  });
+
+  async function updateTo(id: string, localFilePath: string) {
+    const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+    return api.installation.start({ ...request, localFilePath, mode: 'update' });
+  }
+
+  /** A version of the mod "Lanterns Everywhere". */
+  async function lanterns(number: string) {
+    const { hits } = await getModrinthClient().search({ query: 'lanterns everywhere' });
+    const versions = await getModrinthClient().getVersions(hits[0]!.id);
+    return versions.find(({ versionNumber }) => versionNumber === number)!.files[0]!;
+  }
+
+  it('has a mod of its own once, also after the player has updated it by itself', async () => {
+    const packOf = async (number: string) => {
+      const { filename, url } = await lanterns(number);
+      const bytes = Buffer.from(await (await fetch(url!)).arrayBuffer());
+      return mrpack({}, { [`overrides/mods/${filename}`]: bytes });
+    };
+    const filePath = await packOf('1.4.2');
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    installations.instances.updateInstance(id, { gameType: 'fabric' });
+    await getContentManager().reconcileInstalling(id);
+    const { updates } = await getUpdateChecker().checkModUpdates(id);
+    expect(await api.content.updates.apply(id, updates)).toMatchObject({ applied: 1 });
+    expect(await updateTo(id, await packOf('2.0.0'))).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'mods'))).toEqual(['lanterns-everywhere-2.0.0.jar']);
   });
 
   it('passes no file of its own off as a mod of a platform', async () => {
