@@ -31,7 +31,8 @@ export class PackedInstance {
   readonly #players: ReadonlySet<string>;
   /** Paths of what the player keeps beside what the pack has in use. */
   readonly #spares: ReadonlySet<string>;
-  readonly #before: ReadonlyMap<string, ContentItem>;
+  /** By names. Undefined where files of the pack that share one differ. */
+  readonly #wasEnabled: ReadonlyMap<string, boolean | undefined>;
 
   constructor(
     folder: string,
@@ -63,10 +64,9 @@ export class PackedInstance {
     this.#spares = new Set(spares.map(({ filePath }) => pathKey(filePath)));
     const chosen = this.playersItems.filter((item) => !spares.includes(item));
     this.#players = new Set(chosen.flatMap(allNamesOf));
-    this.#before = new Map(
-      [...awayFromModpack, ...this.packItems].flatMap((item) =>
-        this.#namesOf(item).map((name) => [name, item] as const),
-      ),
+    // What is there counts for more than what is away.
+    this.#wasEnabled = new Map(
+      [awayFromModpack, this.packItems].flatMap((items) => this.#statesOf(items)),
     );
   }
 
@@ -105,8 +105,8 @@ export class PackedInstance {
       const names = this.#namesOf({ ...file, filePath });
       const isChosen = this.isPlayers(filePath) || names.some((name) => this.#players.has(name));
       if (isChosen && !this.isFound(file.path, file.hashes)) return [];
-      const before = names.map((name) => this.#before.get(name)).find(Boolean);
-      return before ? { ...file, enabled: before.enabled } : file;
+      const before = names.map((name) => this.#wasEnabled.get(name));
+      return { ...file, enabled: before.find((state) => state !== undefined) ?? file.enabled };
     });
   }
 
@@ -146,12 +146,26 @@ export class PackedInstance {
     return isSameFile(path.join(this.folder, a), path.join(this.folder, b));
   }
 
+  #statesOf(items: readonly ContentItem[]): [name: string, enabled: boolean | undefined][] {
+    const named = items.flatMap((item) =>
+      this.#namesOf(item).map((name) => ({ name, enabled: item.enabled })),
+    );
+    return [...Map.groupBy(named, ({ name }) => name)].map(([name, sharing]) => {
+      const [enabled, ...others] = new Set(sharing.map((each) => each.enabled));
+      return [name, others.length > 0 ? undefined : enabled];
+    });
+  }
+
+  /** The most telling first: of several files of a project, one is called as it was but for digits. */
   #namesOf({
     source,
     projectId,
     filePath,
   }: Pick<ContentItem, 'source' | 'projectId' | 'filePath'>) {
-    return [...(projectId ? [`${source}:${projectId}`] : []), ...this.#keysOf(filePath)];
+    const keys = this.#keysOf(filePath);
+    if (!projectId) return keys;
+    const project = `${source}:${projectId}`;
+    return [`${project}:${keyOf(filePath).replace(/[\d.]/g, '')}`, ...keys, project];
   }
 
   /** What a path says, and which file there is: many paths can mean the same one. */

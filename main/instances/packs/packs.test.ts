@@ -694,6 +694,34 @@ describe('a pack from a file', () => {
     return versions.find(({ versionNumber }) => versionNumber === number)!.files[0]!;
   }
 
+  it.each([
+    ['one after the other', ['client', 'server']],
+    ['the other way round', ['server', 'client']],
+  ])('may have two files of one project, of which the player uses one: %s', async (_, names) => {
+    const packOf = async (files: Record<string, string>) =>
+      mrpack({
+        files: await Promise.all(
+          Object.entries(files).map(async ([name, number]) => {
+            const { url, hashes } = await lanterns(number);
+            return { path: `mods/${name}.jar`, hashes, downloads: [url] };
+          }),
+        ),
+      });
+    const [first, second] = names;
+    const filePath = await packOf({ [`${first}-1.9`]: '2.0.0', [`${second}-1.9`]: '1.4.2' });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    const server = inInstance(id, 'mods/server-1.9.jar');
+    renameSync(server, `${server}.disabled`);
+    const next = { [`${first}-1.10.1`]: '2.1.0', [`${second}-1.10.1`]: '2.2.0-beta.1' };
+    expect(await updateTo(id, await packOf(next))).toMatchObject({ success: true });
+    const mods = ['client-1.10.1.jar', 'server-1.10.1.jar.disabled'];
+    expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(mods);
+    // Nobody can tell which of the two this was.
+    expect(await updateTo(id, await packOf({ both: '2.0.0' }))).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'mods'))).toEqual(['both.jar']);
+  });
+
   it('has a mod of its own once, also after the player has updated it by itself', async () => {
     const packOf = async (number: string) => {
       const { filename, url } = await lanterns(number);
