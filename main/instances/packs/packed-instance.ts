@@ -11,6 +11,8 @@ import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import type { PackFile } from './modpack.ts';
 
 const WRITTEN_BY_GAME = [...OPTION_FILES, ...SERVER_FILES];
+/** They lie beside the shader of their name. */
+const SHADER_SETTINGS = /^shaderpacks\/[^/]+\.txt$/i;
 
 /**
  * An instance that gets a version of a pack: what the version before it left there, and what is the
@@ -89,7 +91,8 @@ export class PackedInstance {
    * what a power cut leaves.
    */
   hasSettings(filePath: string): boolean {
-    if (contentFolderType(filePath)) return false;
+    const isOfShader = SHADER_SETTINGS.test(pathWhen(true, filePath));
+    if (contentFolderType(filePath) && !isOfShader) return false;
     const stats = statSync(path.join(this.folder, filePath), { throwIfNoEntry: false });
     return stats !== undefined && stats.size > 0;
   }

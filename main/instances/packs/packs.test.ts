@@ -722,6 +722,20 @@ describe('a pack from a file', () => {
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['both.jar']);
   });
 
+  it('is repaired without a change of what the player has set for its shaders', async () => {
+    const [settings, shader] = ['shaderpacks/Dusk.zip.txt', 'shaderpacks/Dusk.zip'];
+    const pack = { [`overrides/${settings}`]: 'SHADOWS=true', [`overrides/${shader}`]: 'dusk' };
+    const filePath = await mrpack({}, pack);
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    expect(await updateTo(id, filePath)).toMatchObject({ success: true });
+    for (const file of [settings, shader]) writeFileSync(inInstance(id, file), 'SHADOWS=false');
+    // The same version again.
+    expect(await updateTo(id, filePath)).toMatchObject({ success: true });
+    expect(readFileSync(inInstance(id, settings), 'utf8')).toBe('SHADOWS=false');
+    expect(readFileSync(inInstance(id, shader), 'utf8')).toBe('dusk');
+  });
+
   it('has a mod of its own once, also after the player has updated it by itself', async () => {
     const packOf = async (number: string) => {
       const { filename, url } = await lanterns(number);
