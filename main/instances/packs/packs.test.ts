@@ -722,6 +722,29 @@ describe('a pack from a file', () => {
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['both.jar']);
   });
 
+  it('waits for the drive on which a part of the instance lies', async () => {
+    const pack = { 'overrides/config/a.json': '1', 'overrides/saves/Maze/level.dat': 'new' };
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await mrpack({}, pack),
+    });
+    await installations.ended(id);
+    const newer = await mrpack({}, { ...pack, 'overrides/config/a.json': '2' });
+    const record = installations.instances.getInstance(id);
+    for (const folder of ['saves/Maze', 'config']) {
+      const [place, drive] = [inInstance(id, folder), inInstance(id, 'drive', folder)];
+      mkdirSync(path.dirname(drive), { recursive: true });
+      symlinkSync(drive, `${place}-link`, 'junction');
+      renameSync(place, `${drive}-away`);
+      renameSync(`${place}-link`, place);
+      const error = expect.stringContaining(place);
+      expect(await updateTo(id, newer)).toMatchObject({ success: false, error });
+      expect(installations.instances.getInstance(id)).toEqual(record);
+      renameSync(`${drive}-away`, drive);
+    }
+    expect(await updateTo(id, newer)).toMatchObject({ success: true });
+    expect(readFileSync(inInstance(id, 'drive/config/a.json'), 'utf8')).toBe('2');
+  });
+
   it('is repaired without a change of what the player has set for its shaders', async () => {
     const [settings, shader] = ['shaderpacks/Dusk.zip.txt', 'shaderpacks/Dusk.zip'];
     const pack = { [`overrides/${settings}`]: 'SHADOWS=true', [`overrides/${shader}`]: 'dusk' };

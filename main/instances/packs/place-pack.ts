@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { readdir, readlink } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentItem, ModpackLink } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
@@ -6,6 +7,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { mergeFolder } from '../../base/files/merge-folder.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
+import { statusOf } from '../../base/files/status.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -52,6 +54,7 @@ export function placePack(
       folder: prepared.folder,
       isRepair: instance.versionId === request.versionId,
     });
+    await assertLinksLead(prepared.folder, instanceDir);
     run.beginChange();
     // First: if the power fails now, a repair goes on with this version of the pack.
     updateRecord(request, prepared);
@@ -90,6 +93,22 @@ export function placePack(
     getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
     onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
   });
+}
+
+/**
+ * Fails where new files would take the place of a link that leads nowhere: what belongs there may lie
+ * on a drive that is away.
+ */
+async function assertLinksLead(source: string, target: string): Promise<void> {
+  for (const entry of await readdir(source, { withFileTypes: true })) {
+    const place = path.join(target, entry.name);
+    const status = await statusOf(place);
+    if (status?.isDirectory() && entry.isDirectory()) {
+      await assertLinksLead(path.join(source, entry.name), place);
+    } else if (!status && (await readlink(place).catch(() => undefined)) !== undefined) {
+      throw new Error(`Connect the drive of this link, or remove the link:\n${place}`);
+    }
+  }
 }
 
 function linkTo(
