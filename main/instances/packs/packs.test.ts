@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { ContentPlatform, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
@@ -720,6 +721,33 @@ describe('a pack from a file', () => {
     // Nobody can tell which of the two this was.
     expect(await updateTo(id, await packOf({ both: '2.0.0' }))).toMatchObject({ success: true });
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['both.jar']);
+  });
+
+  it('leaves no mods of a version that was killed while its files were placed', async () => {
+    const packOf = async (number: string) => {
+      services.maven.get(`/${number}.jar`, number);
+      const file = {
+        path: `mods/fetched-${number}.jar`,
+        hashes: { sha1: hashOf(number) },
+        downloads: [`${services.maven.url}/${number}.jar`],
+      };
+      return mrpack({ files: [file] }, { [`overrides/mods/own-${number}.jar`]: `own ${number}` });
+    };
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await packOf('1'),
+    });
+    await installations.ended(id);
+    const { versionId } = loadContentManifest(id).modpackLink!;
+    const updating = updateTo(id, await packOf('2'));
+    while (readdirSync(inInstance(id, 'mods')).every((name) => !name.includes('2'))) {
+      await nextTurn();
+    }
+    const manifest = loadContentManifest(id);
+    expect(manifest.modpackLink).toMatchObject({ versionId });
+    await updating;
+    saveContentManifest(id, manifest);
+    expect(await updateTo(id, await packOf('3'))).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(['fetched-3.jar', 'own-3.jar']);
   });
 
   it('waits for the drive on which a part of the instance lies', async () => {

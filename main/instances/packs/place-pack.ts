@@ -76,6 +76,14 @@ export function placePack(
       if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
       content.push(describePackFile(files[i]!, { filePath, now }));
     }
+    // If the power fails from here on, what was placed by then is known as the pack's.
+    const { awayFromModpack = [], modpackLink } = manifest;
+    const allOverrides = [...instance.oldOverrides, ...overrideFiles];
+    saveContentManifest(instanceId, {
+      ...manifest,
+      awayFromModpack: [...awayFromModpack, ...content],
+      ...(modpackLink && { modpackLink: { ...modpackLink, overrideFiles: allOverrides } }),
+    });
     await removeOldFiles(instance, [...places, ...overrideFiles]);
     const left = await mergeFolder(prepared.folder, instanceDir);
     if (left.length > 0)
@@ -88,7 +96,7 @@ export function placePack(
     saveContentManifest(instanceId, {
       schemaVersion: 1,
       content: [...content, ...players],
-      modpackLink: linkTo(prepared, request, { now, overrideFiles, before: manifest.modpackLink }),
+      modpackLink: linkTo(prepared, request, { now, overrideFiles, before: modpackLink }),
     });
     getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
     onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
