@@ -5,7 +5,7 @@ import type { ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
 import { hashFile } from '../../base/files/hash.ts';
-import { pathKey } from '../../base/files/safe-paths.ts';
+import { assertSafeArchivePath, pathKey } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
 import { writeZip, type ZipWriteEntry } from '../../base/files/zip-write.ts';
 import { createLimiter } from '../../base/limiter.ts';
@@ -71,6 +71,10 @@ async function writeFiles(
   const held = (await listFiles(instance.directory, selected)).filter(
     (each) => !pointed.has(pathKey(each)),
   );
+  // Other systems don't know such names, and whoever imports a pack refuses them.
+  for (const each of [...held, ...pointers.map(({ file: { path: name } }) => name)]) {
+    assertSafeArchivePath(each);
+  }
   const picture = await exportIcon(options.icon ?? instance.icon);
   const files = pointers.map((pointer) => withAddress(pointer.file, versions));
 

@@ -1,7 +1,15 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import type { ContentType } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
@@ -171,6 +179,25 @@ it('files can be changed while Modrinth is asked where its own are', async () =>
   await until(() => expect(services.modrinth.requests).toHaveLength(1));
   await withFilesLock(id, answer.resolve);
   expect(await exporting).toMatchObject({ success: true });
+});
+
+it.skipIf(process.platform === 'win32')('no pack is written that nobody can import', async () => {
+  await create('fabric');
+  await add('chainwork');
+  const target = path.join(DATA_DIR, '..', 'unwritten.tarnpack');
+  for (const file of ['config/12:30.txt', 'config/aux.json']) {
+    write(file, '');
+    const error = expect.stringContaining(file);
+    expect(await exportChosen(undefined, target)).toMatchObject({ success: false, error });
+    rmSync(inInstance(file));
+  }
+  // Also what the pack would only point to.
+  const [{ filePath }] = getContentManager().getManifest(id).content as [ContentItem];
+  renameSync(inInstance(filePath), inInstance('mods/con.jar'));
+  await getContentManager().reconcileInstalling(id);
+  const error = expect.stringContaining('mods/con.jar');
+  expect(await exportChosen(undefined, target)).toMatchObject({ success: false, error });
+  expect(existsSync(target)).toBe(false);
 });
 
 it('some instances can not be exported', async () => {
