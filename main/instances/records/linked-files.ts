@@ -1,4 +1,4 @@
-import { readdir, readlink } from 'node:fs/promises';
+import { lstat, readdir, readlink } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -18,7 +18,7 @@ export class LinkedFilesError extends VersionManagerError {
   }
 }
 
-/** For drives that have to wake up. One that is silent for longer keeps nobody from deleting. */
+/** For an instance on a drive that has to wake up. One that stays silent keeps nobody from deleting. */
 const PATIENCE_MS = 10_000;
 
 /**
@@ -42,17 +42,18 @@ export async function assertNotLinked(
   await Promise.all(list.records.filter((record) => record.id !== id).map(check));
 }
 
-/** Adds where an instance and its saves lie, and where the links in them lead. */
+/** Adds where an instance lies, and where the links in it and among its worlds lead. */
 async function findPlaces(instance: string, places: string[]): Promise<void> {
-  for (const folder of [instance, path.join(instance, 'saves')]) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-    // A relative link starts from where its folder really lies.
-    const real = await realPlace(folder);
-    places.push(real);
+  // A relative link starts from where its folder really lies.
+  const real = await realPlace(instance);
+  places.push(real);
+  for (const folder of [real, path.join(real, 'saves')]) {
+    // Of links only their text is read: a drive behind one may be away, or never answer.
+    const isFolder = (await lstat(folder).catch(() => undefined))?.isDirectory();
+    const entries = isFolder ? await readdir(folder, { withFileTypes: true }).catch(() => []) : [];
     for (const link of entries.filter((entry) => entry.isSymbolicLink())) {
-      // Only its text: the drive behind it may be away.
       const text = await readlink(path.join(folder, link.name)).catch(() => '');
-      places.push(path.resolve(real, text));
+      places.push(path.resolve(folder, text));
     }
   }
 }
