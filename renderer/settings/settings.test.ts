@@ -150,23 +150,31 @@ test('what is removed at once is reported at once, and a late listing changes no
     instances: ids.map((id) => ({ id, name: `World ${id}`, directory: `/data/${id}` })),
     sharedFolders: [],
   });
-  const answers = [summaryOf('a', 'b'), summaryOf('a')];
+  const answers = [summaryOf('a', 'b', 'linked-from-b'), summaryOf('a')];
+  const removed: string[] = [];
   fakeApi.answer({
     storage: { getSummary: () => answers.shift() ?? summaryOf('a'), computeSizes: () => {} },
     instances: {
-      delete: (id) =>
-        id === 'a' ? { success: false, code: 'GAME_RUNNING', error: 'runs' } : { success: true },
+      delete(id) {
+        if (id === 'a') return { success: false, code: 'GAME_RUNNING', error: 'runs' };
+        if (id === 'linked-from-b' && !removed.includes('b')) {
+          return { success: false, code: 'FILES_LINKED', error: 'linked', linkedFrom: 'World b' };
+        }
+        removed.push(id);
+        return { success: true };
+      },
     },
   });
   const storage = new StorageOverview();
   const close = storage.open();
   await fakeApi.settled();
   fakeApi.fire('storage:item-size', { kind: 'instance', id: 'b', sizeBytes: 30 });
-  expect(storage.items.map(({ name }) => name)).toEqual(['World b', 'World a']);
+  expect(storage.items.map(({ id }) => id)).toEqual(['b', 'a', 'linked-from-b']);
   for (const item of storage.items) storage.toggle(item);
   expect(storage.selectedBytes).toBe(30);
 
-  await storage.uninstall(storage.selected);
+  await storage.uninstall(storage.selected.toReversed());
+  expect(removed).toEqual(['b', 'linked-from-b']);
   expect(alertDialogStore.message).toBe('World a: runs');
   expect(storage.items.map(({ name }) => name)).toEqual(['World a']);
   expect(storage.selected).toEqual([]);

@@ -146,7 +146,11 @@ export class StorageOverview {
   async uninstall(items: readonly StorageItem[]): Promise<void> {
     if (this.#isUninstalling || items.length === 0) return;
     this.#isUninstalling = true;
-    const reasons = await Promise.all(items.map(removeItem));
+    const first = await Promise.all(items.map(removeItem));
+    // Once more: an instance that had files of another one by a link may be gone by now.
+    const reasons = await Promise.all(
+      items.map((item, index) => (first[index] === undefined ? undefined : removeItem(item))),
+    );
     this.#selection = new Set();
     await this.load();
     this.#isUninstalling = false;
