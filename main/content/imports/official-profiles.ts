@@ -53,11 +53,7 @@ export async function readLauncherProfiles(root: string): Promise<Map<string, Of
     PROFILES_FILES.map((name) => readProfilesFile(path.join(root, name))),
   );
   const found = files.flatMap((file) => (file.status === 'fulfilled' ? file.value : []));
-  const profiles = new Map<string, OfficialProfile>();
-  for (const [key, profile] of found) {
-    const other = profiles.get(key);
-    if (!other || lastUseOf(profile) >= lastUseOf(other)) profiles.set(key, profile);
-  }
+  const profiles = new Map(found.sort(([, a], [, b]) => lastUseOf(a) - lastUseOf(b)));
   const failures = files.flatMap((file) => (file.status === 'rejected' ? [file.reason] : []));
   const damage = failures.find((error) => errorCode(error) !== 'ENOENT');
   if (damage) {
