@@ -3,7 +3,6 @@ import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { SharedGameDirAnalysis } from '../../../bridge/records/launcher-import.ts';
-import { unlessAborted } from '../../base/abort.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
@@ -13,9 +12,6 @@ import { DATA_DIR } from '../../core/paths.ts';
 import { isCopiedInstanceEntry } from './game-folder-copy.ts';
 
 const log = createLogger('Instance/Import');
-
-/** With the drive that a link leads to. What lies on a silent one counts as nothing. */
-const PATIENCE_MS = 10_000;
 
 /** The one that runs: a new question ends it, and it then answers with what it has. */
 let running: AbortController | undefined;
@@ -36,18 +32,11 @@ export async function analyzeSharedGameDir(
   const isWanted = ({ name }: Dirent): boolean =>
     items.some(({ gameType }) => isCopiedInstanceEntry(name, gameType));
   const categories: SharedGameDirAnalysis['categories'] = [];
-  let followsLinks = true;
   for (const entry of (await readEntries(sharedGameDir)).filter(isWanted)) {
     if (signal.aborted) break;
-    if (entry.isSymbolicLink() && !followsLinks) continue;
     const target = path.join(sharedGameDir, entry.name);
-    const status = await unlessAborted(statusOf(target), AbortSignal.timeout(PATIENCE_MS)).catch(
-      () => {
-        // Each further question could hold one more of the few threads that ask for files.
-        followsLinks = false;
-        return undefined;
-      },
-    );
+    // What a link leads to comes along.
+    const status = await statusOf(target);
     const bytes = status?.isDirectory() ? await folderSize(target, signal) : status?.size;
     if (bytes) categories.push({ name: entry.name, bytes });
   }
