@@ -125,7 +125,8 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   });
   fail(failed);
   expect(alertDialogStore.message).toBe(message);
-  expect(row()?.error).toBe(message.replace('Meadow: ', ''));
+  // The row has no "Retry".
+  expect(row()?.error).toBe(message.replace('Meadow: ', '').replace(/ Retry to.*/, ''));
   alertDialogStore.action?.onClick();
   expect(repairs).toEqual(isRetryable ? ['meadow'] : []);
 });

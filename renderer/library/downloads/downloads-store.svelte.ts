@@ -271,17 +271,19 @@ export class DownloadsStore {
   ): void {
     const name = instanceName || 'Installation';
     let text = error;
+    let cause = error;
     let details: string | undefined;
     let isRetryable = false;
     if (report && report.reasons.length > 0) {
-      ({ summary: text, details } = summariseFileFailures(report));
+      ({ summary: text, cause, details } = summariseFileFailures(report));
       isRetryable = true;
     } else if (installFailure) {
       ({ message: text, details } = describeInstallFailure(installFailure));
+      cause = installFailureText(installFailure);
       // Only the user can make room on the disk, and is asked to try again then.
       isRetryable = installFailure.retryable || installFailure.reason === 'io';
     }
-    this.#change(instanceId, { error: installFailure ? installFailureText(installFailure) : text });
+    this.#change(instanceId, { error: cause });
     if (installFailure?.reason === 'duplicate_source') {
       showAlert({ title: m.install_already_installed_title(), message: text });
       return;

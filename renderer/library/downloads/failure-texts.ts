@@ -5,17 +5,22 @@ import type {
 } from '../../../bridge/records/downloads.ts';
 import { m } from '../../messages/messages.ts';
 
-/** How many files failed and why; `details` names each file. */
+/**
+ * How many files failed and why; `details` names each file. The summary is for beside a "Retry", the
+ * cause for where there is none.
+ */
 export function summariseFileFailures({ failed, reasons, files }: DownloadFailureReport): {
   summary: string;
+  cause: string;
   reasons: string;
   details: string;
 } {
   const reasonTexts = reasons.map(reasonText).join(', ');
-  const lead = m.download_fail_lead({ count: failed });
+  const connection = connectionFailure(reasons);
+  const cause = connection ?? `${m.download_fail_lead({ count: failed })} (${reasonTexts}).`;
   return {
-    summary:
-      connectionFailure(reasons) ?? `${lead} (${reasonTexts}). ${m.download_fail_resume_hint()}`,
+    summary: connection ?? `${cause} ${m.download_fail_resume_hint()}`,
+    cause,
     reasons: reasonTexts,
     details: files.map(({ path, raw }) => `${path}\t${raw}`).join('\n'),
   };
