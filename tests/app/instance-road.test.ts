@@ -129,6 +129,10 @@ test('its files are renamed, dropped, sorted and deleted', async () => {
   writeFileSync(file, 'length = 12\n'.repeat(500));
   await player.press('Files');
   await inTab('Files', 'config').click();
+  await inTab('Files', 'lamps.toml').wait();
+  // The second press of a double click falls on what has come there: "..", which would lead back.
+  await player.page.mouse.down({ clickCount: 2 });
+  await player.page.mouse.up({ clickCount: 2 });
   await inTab('Files', 'lamps.toml').click({ button: 'right' });
   await player.press('Rename');
   await player.fill('New name', 'lanterns.toml');

@@ -19,18 +19,23 @@ export function ignoreHeldPress(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
 }
 
-/** Of the dialog or list that lies above the page, if it was in one. */
-let firstPressedIn: Element | null = null;
+let firstPressedIn: Element | string | null = null;
 
 /**
- * For `onclickcapture` of a window: when the first press of a double click opens or closes a dialog or
- * a list, the second one isn't meant for what has come under the pointer.
+ * For `onclickcapture` of a window: when the first press of a double click leads to another place, the
+ * second one isn't meant for what has come under the pointer there.
  */
 export function ignoreStrayPress(event: MouseEvent): void {
-  const layer = (event.target as Element).closest('[role="dialog"], [popover]');
-  if (event.detail < 2) firstPressedIn = layer;
-  if (firstPressedIn === layer) return;
+  const place = placeOf(event.target as Element);
+  if (event.detail < 2) firstPressedIn = place;
+  if (firstPressedIn === place) return;
   event.stopPropagation();
   // A link would lead the window away: whoever keeps it from that doesn't hear of the press.
   event.preventDefault();
+}
+
+/** A dialog or list that lies above the page, or what an element's `data-place` says. */
+function placeOf(pressed: Element): Element | string | null {
+  const place = pressed.closest<HTMLElement>('[role="dialog"], [popover], [data-place]');
+  return place?.dataset.place ?? place;
 }

@@ -4,8 +4,13 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { until } from '../../../tests/until.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
+import { ignoreStrayPress } from '../../base/controls/first-press.ts';
 import { layoutStore } from '../../base/preferences/layout-store.svelte.ts';
-import { navigateToDetail, navigationStore } from '../../base/routing/navigation-store.svelte.ts';
+import {
+  navigateTo,
+  navigateToDetail,
+  navigationStore,
+} from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance, sampleUpdaterStatus } from '../../base/testing/sample-records.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
@@ -14,6 +19,7 @@ import { instancesStore } from '../../library/instances/instances-store.svelte.t
 import ClassicSidebar from './ClassicSidebar.svelte';
 import PlayButton from './PlayButton.svelte';
 import { greetingOf } from './greeting.ts';
+import MainContent from './MainContent.svelte';
 import NavigationSidebar from './NavigationSidebar.svelte';
 import TitleBar from './TitleBar.svelte';
 
@@ -266,4 +272,26 @@ test('friends are for Microsoft accounts', async () => {
   fakeApi.fire('auth:state-changed', { accounts: [account], activeAccount: account });
   flushSync();
   await until(() => expect(button('Friends')).toBeUndefined());
+});
+
+test('a double click does nothing on the page that it leads to, but goes back twice', async () => {
+  window.addEventListener('click', ignoreStrayPress, true);
+  navigateTo('library');
+  navigateToDetail('server', 'valley');
+  show(MainContent, { currentPage: 'detail' as const });
+  await until(() => expect(button('Back')).toBeDefined());
+  const click = (target: Element, detail: number) =>
+    target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
+  const page = document.querySelector('.page-scroll')!;
+  expect([click(page, 1), click(page, 2)]).toEqual([true, true]);
+  navigateToDetail('server', 'harbour');
+  flushSync();
+  expect([click(page, 2), click(button('Back'), 2)]).toEqual([false, false]);
+
+  click(button('Back'), 1);
+  flushSync();
+  expect(navigationStore.params?.slug).toBe('valley');
+  click(button('Back'), 2);
+  expect(navigationStore.page).toBe('servers');
+  window.removeEventListener('click', ignoreStrayPress, true);
 });
