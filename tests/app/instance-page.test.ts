@@ -47,6 +47,13 @@ async function choose(row: string, command: string): Promise<void> {
   await player.press(command);
 }
 
+async function tapBottomOf(card: string): Promise<void> {
+  const found = await player.page.locator(`[data-card][aria-label="${card}"]`).waitHandle();
+  await found.scrollIntoView();
+  const { x, y, height } = (await found.boundingBox())!;
+  await player.page.touchscreen.tap(x + 60, y + height - 30);
+}
+
 const CRASH = { errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 };
 
 test('files, worlds, screenshots and the log of an instance are in its page', async () => {
@@ -59,7 +66,8 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   for (const file of outside) write(file, 'text');
 
   await player.press('Library');
-  await player.press('Harbour');
+  // A mouse finds "Play Now" there.
+  await tapBottomOf('Harbour');
   await player.press('More');
   for (const key of ['Tab', 'End', 'Tab'] as const) await player.page.keyboard.press(key);
   // A menu that the keyboard has left would cover what comes next.

@@ -9,6 +9,16 @@ export function firstPress(act: (event: MouseEvent) => void): (event: MouseEvent
 }
 
 /**
+ * For `onpointerenter` of what shows buttons only under a pointer or to the keyboard: a finger would
+ * bring and press them in one go. While the element has `data-unseen`, they are to take no presses.
+ */
+export function markUnseen(event: PointerEvent & { currentTarget: Element }): void {
+  const { currentTarget, pointerType } = event;
+  const isSeen = pointerType !== 'touch' || currentTarget.matches(':hover, :has(:focus-visible)');
+  currentTarget.toggleAttribute('data-unseen', !isSeen);
+}
+
+/**
  * For `onkeydowncapture` of a window: a key that is held presses again and again, also what has come
  * under it meanwhile. It goes on only where it writes.
  */
