@@ -91,8 +91,7 @@ export class PackedInstance {
    * what a power cut leaves.
    */
   hasSettings(filePath: string): boolean {
-    const isOfShader = SHADER_SETTINGS.test(pathWhen(true, filePath));
-    if (contentFolderType(filePath) && !isOfShader) return false;
+    if (contentFolderType(filePath) && !SHADER_SETTINGS.test(filePath)) return false;
     const stats = statSync(path.join(this.folder, filePath), { throwIfNoEntry: false });
     return stats !== undefined && stats.size > 0;
   }
