@@ -34,6 +34,7 @@ export type InstallFailureReason =
   | 'rate_limited'
   | 'http'
   | 'io'
+  | 'dead_link'
   | 'hash_mismatch'
   | 'unknown';
 

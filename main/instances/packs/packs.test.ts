@@ -764,11 +764,14 @@ describe('a pack from a file', () => {
       symlinkSync(drive, `${place}-link`, 'junction');
       renameSync(place, `${drive}-away`);
       renameSync(`${place}-link`, place);
-      const error = expect.stringContaining(place);
-      expect(await updateTo(id, newer)).toMatchObject({ success: false, error });
+      expect(await updateTo(id, newer)).toMatchObject({ success: false });
+      expect(ends.pop()).toMatchObject({ installFailure: { reason: 'dead_link', detail: place } });
       expect(installations.instances.getInstance(id)).toEqual(record);
       renameSync(`${drive}-away`, drive);
     }
+    // Of a file the pack has another one.
+    rmSync(inInstance(id, 'config/a.json'));
+    symlinkSync(inInstance(id, 'away'), inInstance(id, 'config/a.json'), 'junction');
     expect(await updateTo(id, newer)).toMatchObject({ success: true });
     expect(readFileSync(inInstance(id, 'drive/config/a.json'), 'utf8')).toBe('2');
   });

@@ -13,6 +13,7 @@ import {
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
 import { withInstanceLock } from '../../core/instance-lock.ts';
+import { InstallError } from '../../gamefiles/downloads/install-failure.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -104,17 +105,18 @@ export function placePack(
 }
 
 /**
- * Fails where new files would take the place of a link that leads nowhere: what belongs there may lie
- * on a drive that is away.
+ * Fails where a new folder would take the place of a link that leads nowhere: what belongs there may
+ * lie on a drive that is away.
  */
 async function assertLinksLead(source: string, target: string): Promise<void> {
   for (const entry of await readdir(source, { withFileTypes: true })) {
+    if (!entry.isDirectory()) continue;
     const place = path.join(target, entry.name);
-    const status = await statusOf(place);
-    if (status?.isDirectory() && entry.isDirectory()) {
+    if (await statusOf(place)) {
       await assertLinksLead(path.join(source, entry.name), place);
-    } else if (!status && (await readlink(place).catch(() => undefined)) !== undefined) {
-      throw new Error(`Connect the drive of this link, or remove the link:\n${place}`);
+    } else if ((await readlink(place).catch(() => undefined)) !== undefined) {
+      const failure = { reason: 'dead_link', retryable: true, detail: place } as const;
+      throw new InstallError(`This link leads nowhere: ${place}`, failure);
     }
   }
 }
