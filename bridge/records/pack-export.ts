@@ -36,7 +36,8 @@ export interface TarnpackExportOptions {
 
 /**
  * `skipped`: chosen files that are missing. `error`: an `ExportBlockReason`, "canceled" or a text.
- * `code`: the system's word for what went wrong.
+ * `code`: the system's word for what went wrong, or "FILE_NAME": then `error` is the file for which
+ * nobody could import the pack.
  */
 export type ExportResult = { skipped: string[] } & SuccessResult<
   { path: string },

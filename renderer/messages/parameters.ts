@@ -58,6 +58,7 @@ export const PARAMETERS = {
   drop_modpack_ignored: ['count'],
   drop_optifine_ignored: ['count'],
   duplicate_instance_success_message: ['name'],
+  export_error_file_name: ['file'],
   export_estimated_size: ['size'],
   export_skipped_missing_files: ['count'],
   export_worlds_size_warning: ['size'],

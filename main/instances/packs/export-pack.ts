@@ -71,10 +71,9 @@ async function writeFiles(
   const held = (await listFiles(instance.directory, selected)).filter(
     (each) => !pointed.has(pathKey(each)),
   );
-  // Other systems don't know such names, and whoever imports a pack refuses them.
-  for (const each of [...held, ...pointers.map(({ file: { path: name } }) => name)]) {
-    assertSafeArchivePath(each);
-  }
+  const names = [...held, ...pointers.map(({ file: { path: name } }) => name)];
+  const refused = names.find((name) => !isImportable(name));
+  if (refused) return { success: false, skipped: [], error: refused, code: 'FILE_NAME' };
   const picture = await exportIcon(options.icon ?? instance.icon);
   const files = pointers.map((pointer) => withAddress(pointer.file, versions));
 
@@ -198,6 +197,16 @@ async function listFiles(directory: string, selected: ReadonlySet<string>): Prom
     }
   }
   return files.filter((file) => !isJunk(path.posix.basename(file)));
+}
+
+/** Windows doesn't know some names, and whoever imports a pack refuses them on every system. */
+function isImportable(name: string): boolean {
+  try {
+    assertSafeArchivePath(name);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function describe(

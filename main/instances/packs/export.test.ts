@@ -187,16 +187,15 @@ it.skipIf(process.platform === 'win32')('no pack is written that nobody can impo
   const target = path.join(DATA_DIR, '..', 'unwritten.tarnpack');
   for (const file of ['config/12:30.txt', 'config/aux.json']) {
     write(file, '');
-    const error = expect.stringContaining(file);
-    expect(await exportChosen(undefined, target)).toMatchObject({ success: false, error });
+    const refusal = { success: false, error: file, code: 'FILE_NAME' };
+    expect(await exportChosen(undefined, target)).toMatchObject(refusal);
     rmSync(inInstance(file));
   }
   // Also what the pack would only point to.
   const [{ filePath }] = getContentManager().getManifest(id).content as [ContentItem];
   renameSync(inInstance(filePath), inInstance('mods/con.jar'));
   await getContentManager().reconcileInstalling(id);
-  const error = expect.stringContaining('mods/con.jar');
-  expect(await exportChosen(undefined, target)).toMatchObject({ success: false, error });
+  expect(await exportChosen(undefined, target)).toMatchObject({ error: 'mods/con.jar' });
   expect(existsSync(target)).toBe(false);
 });
 

@@ -76,17 +76,17 @@ test('only the preview of the instance on screen is shown', async () => {
   expect(store.loading).toBe(false);
 });
 
-test('a full drive is told in words that players know', async () => {
-  const error = 'ENOSPC: no space left on device, write';
+test.each([
+  ['ENOSPC', 'ENOSPC: no space left on device, write', 'enough free space'],
+  ['FILE_NAME', 'config/aux.json', 'Rename the file, or leave it out of the pack: config/aux.json'],
+])('%s is told in words that players know', async (code, error, text) => {
   fakeApi.answer({
-    instances: {
-      exportTarnpack: () => ({ success: false, skipped: [], error, code: 'ENOSPC' }),
-    },
+    instances: { exportTarnpack: () => ({ success: false, skipped: [], error, code }) },
   });
   await exportDialogStore.open(sampleInstance());
   show(ExportInstanceDialog, {});
   press('Export');
   await settled();
-  expect(document.querySelector('[role=alert]')!.textContent).toContain('enough free space');
+  expect(document.querySelector('[role=alert]')!.textContent).toContain(text);
   exportDialogStore.close();
 });
