@@ -29,16 +29,22 @@ export function ignoreHeldPress(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
 }
 
-let firstPressedIn: Element | string | null = null;
+/** In pixels: no double click reaches as far, not even one of a finger. */
+const DOUBLE_CLICK_REACH = 30;
+
+let first = { place: null as Element | string | null, x: 0, y: 0 };
 
 /**
  * For `onclickcapture` of a window: when the first press of a double click leads to another place, the
  * second one isn't meant for what has come under the pointer there.
  */
 export function ignoreStrayPress(event: MouseEvent): void {
+  const { detail, clientX: x, clientY: y } = event;
   const place = placeOf(event.target as Element);
-  if (event.detail < 2) firstPressedIn = place;
-  if (firstPressedIn === place) return;
+  // The browser counts presses that it doesn't report: on a disabled button, or when a drag began.
+  const isFirst = detail < 2 || Math.hypot(x - first.x, y - first.y) > DOUBLE_CLICK_REACH;
+  if (isFirst) first = { place, x, y };
+  if (first.place === place) return;
   event.stopPropagation();
   // A link would lead the window away: whoever keeps it from that doesn't hear of the press.
   event.preventDefault();

@@ -280,13 +280,17 @@ test('a double click does nothing on the page that it leads to, but goes back tw
   navigateToDetail('server', 'valley');
   show(MainContent, { currentPage: 'detail' as const });
   await until(() => expect(button('Back')).toBeDefined());
-  const click = (target: Element, detail: number) =>
-    target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
+  const click = (target: Element, detail: number, clientX = 0) =>
+    target.dispatchEvent(
+      new MouseEvent('click', { bubbles: true, cancelable: true, detail, clientX }),
+    );
   const page = document.querySelector('.page-scroll')!;
   expect([click(page, 1), click(page, 2)]).toEqual([true, true]);
   navigateToDetail('server', 'harbour');
   flushSync();
   expect([click(page, 2), click(button('Back'), 2)]).toEqual([false, false]);
+  // The first press there began a drag, and wasn't reported.
+  expect(click(page, 2, 200)).toBe(true);
 
   click(button('Back'), 1);
   flushSync();
