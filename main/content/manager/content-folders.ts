@@ -4,7 +4,7 @@ import type { ContentItem, ContentType } from '../../../bridge/records/content.t
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { findFreeName } from '../../base/files/free-name.ts';
-import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { isInsidePath, pathKey } from '../../base/files/safe-paths.ts';
 
 const FOLDERS: Partial<Record<ContentType, string>> = {
   mod: 'mods',
@@ -40,6 +40,11 @@ export function contentFolderForFile(type: ContentType | undefined, filename: st
 /** How a file is called for which nobody knows a name. */
 export function nameFromFilename(filename: string): string {
   return pathWhen(true, filename).replace(/\.(?:jar|zip)$/i, '');
+}
+
+/** Equal for a file that is switched on and off. */
+export function contentKey(filePath: string): string {
+  return pathKey(pathWhen(true, filePath));
 }
 
 /** Where an item lies: mods may have been sorted into folders of their own. */

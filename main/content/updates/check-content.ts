@@ -8,9 +8,10 @@ import {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
+import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
+import { contentKey } from '../manager/content-folders.ts';
 import { isFromProject } from '../manager/content-selectors.ts';
 import type { UpdateCheckOptions } from '../platforms/platform-client.ts';
 import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
@@ -56,9 +57,9 @@ function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): Conte
   const { modpackLink } = manifest;
   // Mods that a pack holds itself were only found lying there. Updated as the player's, they would
   // stay beside those of the pack's next version.
-  const packPaths = new Set(modpackLink?.overrideFiles?.map(keyOf));
+  const packPaths = new Set(modpackLink?.overrideFiles?.map(toForwardSlashes).map(contentKey));
   const items = manifest.content.map((item) =>
-    packPaths.has(keyOf(item.filePath)) ? { ...item, origin: 'modpack' as const } : item,
+    packPaths.has(contentKey(item.filePath)) ? { ...item, origin: 'modpack' as const } : item,
   );
   const isPackLed = modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
   // An older copy that is kept beside the one in use is to stay as it is.
@@ -66,11 +67,6 @@ function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): Conte
   const isSpare = (item: ContentItem) =>
     !item.enabled && inUse.some((other) => isFromProject(other, item));
   return items.filter((item) => !(isPackLed && item.origin === 'modpack') && !isSpare(item));
-}
-
-/** Equal for a file that is switched on and off. */
-function keyOf(filePath: string): string {
-  return pathKey(pathWhen(true, toForwardSlashes(filePath)));
 }
 
 async function checkPlatform(

@@ -4,7 +4,7 @@ import type { ContentItem, ContentManifest, FileHashes } from '../../../bridge/r
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { identityOf, isSameFile } from '../../base/files/status.ts';
-import { contentFolderType } from '../../content/manager/content-folders.ts';
+import { contentFolderType, contentKey } from '../../content/manager/content-folders.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
@@ -127,7 +127,7 @@ export class PackedInstance {
   isFound(filePath: string, { sha1 }: FileHashes): boolean {
     return this.playersItems.some(
       ({ gameVersions, fileHash, ...item }) =>
-        keyOf(item.filePath) === keyOf(filePath) &&
+        contentKey(item.filePath) === contentKey(filePath) &&
         fileHash.sha1 !== undefined &&
         fileHash.sha1 === sha1?.toLowerCase() &&
         gameVersions.length === 0,
@@ -167,16 +167,11 @@ export class PackedInstance {
     const keys = this.#keysOf(filePath);
     if (!projectId) return keys;
     const project = `${source}:${projectId}`;
-    return [`${project}:${keyOf(filePath).replace(/[\d.]/g, '')}`, ...keys, project];
+    return [`${project}:${contentKey(filePath).replace(/[\d.]/g, '')}`, ...keys, project];
   }
 
   /** What a path says, and which file there is: many paths can mean the same one. */
   #keysOf(filePath: string): string[] {
-    return [keyOf(filePath), identityOf(path.join(this.folder, filePath)) ?? []].flat();
+    return [contentKey(filePath), identityOf(path.join(this.folder, filePath)) ?? []].flat();
   }
-}
-
-/** Equal for a file that is switched on and off. */
-function keyOf(filePath: string): string {
-  return pathKey(pathWhen(true, filePath));
 }
