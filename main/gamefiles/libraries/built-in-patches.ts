@@ -19,7 +19,7 @@ const MAC_NATIVES = 'natives-macos-arm64';
 export function builtInPatches(): LibraryPatchSet {
   const maker = endpointTable.MAKER_MAVEN_URL;
   if (!maker) log.info("The maker's repository has no address: only public libraries are used");
-  const patches = [lwjgl3(maker), objcBridge(maker), ...(maker ? [lwjgl2(maker)] : [])];
+  const patches = [lwjgl3(maker), objcBridge(maker), maker ? lwjgl2(maker) : publicObjcBridge()];
   return { formatVersion: 1, updatedAt: UPDATED_AT, patches };
 }
 
@@ -72,20 +72,11 @@ function lwjgl3(maker: string | undefined): LibraryPatch {
 
 function objcBridge(maker: string | undefined): LibraryPatch {
   const minecraft = endpointTable.MINECRAFT_LIBRARIES_URL;
-  const bridge = (repository: string) => ({
-    match: { name: 'ca.weblite:java-objc-bridge', versionMatches: '^1\\.0\\.' },
-    override: {
-      version: '1.1-trw.1',
-      artifact: published(repository, 'ca.weblite:java-objc-bridge:1.1-trw.1', 89168),
-      natives: null,
-      classifiers: null,
-    },
-  });
   return {
     id: 'objc-bridge-macos-arm64',
     rules: APPLE_SILICON,
     libraryOverrides: [
-      ...(maker ? [bridge(maker)] : []),
+      ...(maker ? [newerObjcBridge('1.1-trw.1', maker, 89168)] : []),
       {
         match: { name: 'net.java.dev.jna:jna', versionMatches: '^4\\.' },
         override: {
@@ -94,6 +85,28 @@ function objcBridge(maker: string | undefined): LibraryPatch {
         },
       },
     ],
+  };
+}
+
+/** What the game itself lists from 1.19 on, and for no version with Java 8. */
+function publicObjcBridge(): LibraryPatch {
+  return {
+    id: 'public-objc-bridge-macos-arm64',
+    rules: APPLE_SILICON,
+    minJava: 9,
+    libraryOverrides: [newerObjcBridge('1.1', endpointTable.MINECRAFT_LIBRARIES_URL, 0)],
+  };
+}
+
+function newerObjcBridge(version: string, repository: string, size: number) {
+  return {
+    match: { name: 'ca.weblite:java-objc-bridge', versionMatches: '^1\\.0\\.' },
+    override: {
+      version,
+      artifact: published(repository, `ca.weblite:java-objc-bridge:${version}`, size),
+      natives: null,
+      classifiers: null,
+    },
   };
 }
 

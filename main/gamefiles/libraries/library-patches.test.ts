@@ -7,6 +7,10 @@ import type { Platform } from './platform.ts';
 import { resolveLibraries, resolveNatives } from './resolve-libraries.ts';
 
 const MAC: Platform = { os: 'osx', arch: 'arm64', version: '23.1.0' };
+const GAME = {
+  gameArch: 'arm64',
+  javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 },
+};
 const file = { url: 'https://files.example/x', sha1: 'ab', size: 1 };
 
 function patch(libraries: LibraryEntry[], ...patches: Omit<LibraryPatch, 'id' | 'rules'>[]) {
@@ -15,7 +19,7 @@ function patch(libraries: LibraryEntry[], ...patches: Omit<LibraryPatch, 'id' | 
     updatedAt: '',
     patches: patches.map((one) => ({ id: 'test', rules: [], ...one })),
   };
-  return patchLibraryList(libraries, set, MAC, 'arm64');
+  return patchLibraryList(libraries, set, MAC, GAME);
 }
 
 describe('patchLibraryList', () => {
@@ -128,7 +132,7 @@ describe('the built-in patches', () => {
   ];
 
   it('turn LWJGL 3 into one with natives for Apple silicon', () => {
-    const patched = patchLibraryList(OLD_LWJGL3, builtInPatches(), MAC, 'arm64');
+    const patched = patchLibraryList(OLD_LWJGL3, builtInPatches(), MAC, GAME);
     const [libraries, natives] = [resolveLibraries(patched, MAC), resolveNatives(patched, MAC)];
     const central = `${endpointTable.MAVEN_CENTRAL_URL}org/lwjgl/`;
     expect(natives).toEqual([]);
@@ -151,7 +155,7 @@ describe('the built-in patches', () => {
         extract: { exclude: ['META-INF/'] },
       },
     ];
-    const patched = patchLibraryList(old, builtInPatches(), MAC, 'arm64');
+    const patched = patchLibraryList(old, builtInPatches(), MAC, GAME);
     expect(patched[0]!.name).toBe('org.lwjgl.lwjgl:lwjgl:2.9.4-nightly-20150209');
     expect(patched[1]).toEqual(old[1]);
     expect(resolveNatives(patched, MAC)).toMatchObject([
@@ -167,12 +171,13 @@ describe('the built-in patches', () => {
     ['a game that runs as x64', MAC, 'x64'],
     ['Linux', { ...MAC, os: 'linux' }, 'arm64'],
   ])('change nothing on %s', (_, host, gameArch) => {
-    expect(patchLibraryList(OLD_LWJGL3, builtInPatches(), host, gameArch)).toEqual(OLD_LWJGL3);
+    const game = { ...GAME, gameArch };
+    expect(patchLibraryList(OLD_LWJGL3, builtInPatches(), host, game)).toEqual(OLD_LWJGL3);
   });
 
   it('leave LWJGL 3 alone that has the natives already, but not the rest', () => {
     const libraries = [...OLD_LWJGL3, { name: 'org.lwjgl:lwjgl:3.3.1:natives-macos-arm64' }];
-    const patched = patchLibraryList(libraries, builtInPatches(), MAC, 'arm64');
+    const patched = patchLibraryList(libraries, builtInPatches(), MAC, GAME);
     expect(patched.map(({ name }) => name)).toEqual([
       'org.lwjgl:lwjgl:3.2.2',
       'org.lwjgl:lwjgl:3.2.2',
@@ -181,7 +186,10 @@ describe('the built-in patches', () => {
     ]);
   });
 
-  it('do with public libraries what these can where the maker has no repository', () => {
+  it.each([
+    [8, '1.0.0'],
+    [17, '1.1'],
+  ])('do with public libraries what these can for Java %d', (majorVersion, bridge) => {
     replaceEndpoints({ MAKER_MAVEN_URL: undefined });
     const libraries = [
       ...OLD_LWJGL3,
@@ -189,10 +197,11 @@ describe('the built-in patches', () => {
       { name: 'net.java.dev.jna:jna:4.4.0' },
       { name: 'org.lwjgl.lwjgl:lwjgl:2.9.0' },
     ];
-    const patched = patchLibraryList(libraries, builtInPatches(), MAC, 'arm64');
+    const game = { ...GAME, javaVersion: { ...GAME.javaVersion, majorVersion } };
+    const patched = patchLibraryList(libraries, builtInPatches(), MAC, game);
     const names = patched.map(({ name }) => name);
     expect(names.slice(2, 6)).toEqual([
-      'ca.weblite:java-objc-bridge:1.0.0',
+      `ca.weblite:java-objc-bridge:${bridge}`,
       'org.lwjgl:lwjgl-glfw:3.3.3',
       'net.java.dev.jna:jna:5.12.1',
       'org.lwjgl.lwjgl:lwjgl:2.9.0',

@@ -1,4 +1,9 @@
-import type { LibraryEntry, RemoteFile, Rule } from '../../../bridge/records/version-json.ts';
+import type {
+  LibraryEntry,
+  RemoteFile,
+  ResolvedVersion,
+  Rule,
+} from '../../../bridge/records/version-json.ts';
 import { mavenGroupArtifact, mavenVersion, withMavenVersion } from './maven.ts';
 import type { Platform } from './platform.ts';
 import { rulesAllow } from './rules.ts';
@@ -14,6 +19,8 @@ export interface LibraryPatchSet {
 export interface LibraryPatch {
   id: string;
   rules: Rule[];
+  /** The major version of the oldest Java whose games get the patch. */
+  minJava?: number;
   skipIf?: { anyLibrary: LibraryCondition }[];
   libraryOverrides?: { match: LibraryMatch; override: LibraryOverride }[];
   additionalLibraries?: AdditionalLibrary[];
@@ -48,17 +55,18 @@ export interface AdditionalLibrary {
   library: LibraryEntry;
 }
 
-/** Answers a new list with all patches that apply to a game of the given architecture. */
+/** Answers a new list with all patches that apply to a game. */
 export function patchLibraryList(
   libraries: readonly LibraryEntry[],
   { patches }: LibraryPatchSet,
   host: Platform,
-  gameArch: string,
+  { gameArch, javaVersion }: Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>,
 ): LibraryEntry[] {
   const platform = { ...host, arch: gameArch };
   let patched = [...libraries];
   for (const patch of patches) {
     if (!rulesAllow(patch.rules, platform)) continue;
+    if (patch.minJava !== undefined && javaVersion.majorVersion < patch.minJava) continue;
     if (patch.skipIf?.some(({ anyLibrary }) => holdsForAny(anyLibrary, patched))) continue;
     patched = applyPatch(patched, patch);
   }

@@ -258,6 +258,7 @@ describe('resolving', () => {
     const patch = {
       id: 'newer',
       rules: [],
+      minJava: 17,
       libraryOverrides: [{ match: { name: 'g:a' }, override: { version: '2' } }],
     };
     const options: ResolverOptions = {
@@ -265,7 +266,8 @@ describe('resolving', () => {
       getPatches: async () => ({ formatVersion: 1, updatedAt: '', patches: [patch] }),
       arePatchesDisabled: () => disabled,
     };
-    const version = { ...complete, libraries: [{ name: 'g:a:1' }] };
+    const javaVersion = { component: 'java-runtime-gamma', majorVersion: 17 };
+    const version = { ...complete, javaVersion, libraries: [{ name: 'g:a:1' }] };
     const { libraries } = await resolver(options).resolve(version, cache, { gameArch });
     expect(libraries).toEqual([{ name: isPatched ? 'g:a:2' : 'g:a:1' }]);
   });

@@ -50,7 +50,8 @@ export class VersionResolver {
     const listed = merged.libraries ?? [];
     const { host } = this.#options;
     const gameArch = options.gameArch ?? host.arch;
-    const libraries = await this.#patch(listed, gameArch);
+    const javaVersion = merged.javaVersion ?? DEFAULT_JAVA_VERSION;
+    const libraries = await this.#patch(listed, { gameArch, javaVersion });
     if (!options.gameArch && runsIntelPrograms(host) && lacksNatives(libraries, host)) {
       return { ...toResolved({ ...merged, libraries: listed }), gameArch: 'x64' };
     }
@@ -58,11 +59,14 @@ export class VersionResolver {
   }
 
   /** Old versions have no libraries for the processors of newer Macs. */
-  async #patch(libraries: LibraryEntry[], gameArch: string): Promise<LibraryEntry[]> {
+  async #patch(
+    libraries: LibraryEntry[],
+    game: Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>,
+  ): Promise<LibraryEntry[]> {
     const { host, getPatches, arePatchesDisabled } = this.#options;
-    const isNeeded = host.os === 'osx' && gameArch === 'arm64' && libraries.length > 0;
+    const isNeeded = host.os === 'osx' && game.gameArch === 'arm64' && libraries.length > 0;
     if (!isNeeded || arePatchesDisabled()) return libraries;
-    return patchLibraryList(libraries, await getPatches(), host, gameArch);
+    return patchLibraryList(libraries, await getPatches(), host, game);
   }
 }
 
