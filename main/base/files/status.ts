@@ -16,7 +16,11 @@ export function statusOf(file: string): Promise<Stats | undefined> {
  * memory then, and waiting for another thread costs many times more than the question.
  */
 export function statusAtOnce(file: string): Stats | undefined {
-  return statSync(file, { throwIfNoEntry: false });
+  try {
+    return statSync(file, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
 }
 
 /**

@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { platformInfo } from '../../base/platform-info.ts';
+import { customJavaPath } from './custom-java.ts';
+
+const JAVA = platformInfo.isWindows ? 'javaw.exe' : 'java';
+
+let home: string;
+
+beforeAll(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'custom java '));
+  for (const folder of ['jdk/bin', 'jdk.bundle/Contents/Home/bin', `empty/${JAVA}`]) {
+    mkdirSync(path.join(home, folder), { recursive: true });
+  }
+  for (const folder of ['jdk/bin', 'jdk.bundle/Contents/Home/bin']) {
+    writeFileSync(path.join(home, folder, JAVA), '');
+  }
+});
+afterAll(() => rmSync(home, { recursive: true }));
+
+test.each([
+  ['the program itself', `jdk/bin/${JAVA}`, `jdk/bin/${JAVA}`],
+  ['its folder', 'jdk', `jdk/bin/${JAVA}`],
+  ['its "bin"', 'jdk/bin/', `jdk/bin/${JAVA}`],
+  ['a bundle', 'jdk.bundle', `jdk.bundle/Contents/Home/bin/${JAVA}`],
+  ['a folder without one', 'empty', `empty/bin/${JAVA}`],
+  ['nothing', 'none', 'none'],
+  ['what can’t be looked at', `jdk/bin/${JAVA}/x`, `jdk/bin/${JAVA}/x`],
+])('a Java is chosen by %s', (_, chosen, expected) => {
+  const javaPath = `${home}/${chosen}`;
+  for (const written of [javaPath, ` ${javaPath} `, `"${javaPath}"`, `'${javaPath}'`]) {
+    expect(path.normalize(customJavaPath({ javaPath: written })!)).toBe(path.join(home, expected));
+  }
+});
+
+test.each([undefined, '', '  ', '""'])('%j is no choice', (javaPath) => {
+  expect(customJavaPath(javaPath === undefined ? {} : { javaPath })).toBeUndefined();
+});
