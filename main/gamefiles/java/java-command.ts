@@ -10,6 +10,8 @@ const MAX_LINE = 30_000;
 
 const CLASSPATH_OPTIONS = ['-cp', '-classpath'];
 
+const JAVA_OPTIONS = '_JAVA_OPTIONS';
+
 export interface JavaCommand {
   executable: string;
   args: string[];
@@ -21,6 +23,11 @@ export interface CodePage {
   toCodePage: (text: string) => Uint8Array | undefined;
   /** Answers the path itself where the drive keeps no short names. */
   shortPath: (path: string) => string;
+}
+
+/** The variables without the one from which Java takes further options, such as another heap size. */
+export function withoutJavaOptions(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return { ...env, ...(env[JAVA_OPTIONS] && { [JAVA_OPTIONS]: '' }) };
 }
 
 /** The command in a form that Java understands on this system. `folder` is where it works. */

@@ -9,6 +9,7 @@ import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb } from '../../core/memory.ts
 import { ASSETS_DIR, LIBRARIES_DIR, SKIN_AGENT_JAR_PATH, VERSIONS_DIR } from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
 import { VERSION } from '../../core/version.ts';
+import { withoutJavaOptions } from '../../gamefiles/java/java-command.ts';
 import { hostPlatform, type Platform } from '../../gamefiles/libraries/platform.ts';
 import { getClasspath, resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
@@ -35,9 +36,6 @@ const HARDENING_JVM_ARGS: readonly string[] = [
   '-Dcom.sun.jndi.rmi.object.trustURLCodebase=false',
   '-Dcom.sun.jndi.cosnaming.object.trustURLCodebase=false',
 ];
-
-/** A variable from which Java takes further options, such as another heap size. */
-const JAVA_OPTIONS = '_JAVA_OPTIONS';
 
 export interface LaunchCommand {
   executable: string;
@@ -225,9 +223,8 @@ export class LaunchCommandBuilder {
     if (overridden.length > 0) {
       log.info(`User env vars override launcher values: ${overridden.join(', ')}`);
     }
-    const env = { ...this.#surroundings.env };
+    const env = withoutJavaOptions(this.#surroundings.env);
     this.#setVariables(env, {
-      ...(env[JAVA_OPTIONS] && { [JAVA_OPTIONS]: '' }),
       ...extraEnv,
       ...own,
       MINECRAFT_JRE_LOCATION: path.dirname(path.dirname(javaPath)),

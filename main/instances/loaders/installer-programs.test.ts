@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { jar, zip } from '../../../tests/services/archives.ts';
 import { optifineInstaller } from '../../../tests/services/optifine.ts';
@@ -115,6 +115,12 @@ describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
     rmSync(library);
     await patch(COPY, { force: false });
     expect(existsSync(library)).toBe(true);
+  });
+
+  test('gets no options that the player has for other Java programs', async () => {
+    vi.stubEnv('_JAVA_OPTIONS', '-Xmx9G');
+    await patch(`test -z "$_JAVA_OPTIONS" && ${COPY}`);
+    vi.unstubAllEnvs();
   });
 
   test('needs the game', async () => {

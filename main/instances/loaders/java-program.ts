@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
-import { commandForSystem } from '../../gamefiles/java/java-command.ts';
+import { commandForSystem, withoutJavaOptions } from '../../gamefiles/java/java-command.ts';
 import { throwIfCancelled } from '../install/install-job.ts';
 
 export interface JavaProgram {
@@ -32,7 +32,7 @@ export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> 
     {
       executable: java,
       args: ['-cp', classPath.join(path.delimiter), mainClass, ...args],
-      env: process.env,
+      env: withoutJavaOptions(process.env),
     },
     folder ?? path.dirname(java),
   );
