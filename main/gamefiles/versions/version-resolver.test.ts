@@ -70,6 +70,15 @@ test.each([
     },
   ],
   [
+    'babric',
+    {
+      id: 'fabric-loader-0.15.3-b1.7.3',
+      jar: 'b1.7.3',
+      mainClass: 'net.fabricmc.loader.impl.launch.knot.KnotClient',
+      java: 17,
+    },
+  ],
+  [
     'ornithe',
     {
       id: 'fabric-loader-0.15.3-1.12.2-ornithe-gen2',

@@ -1,4 +1,4 @@
-import { detectGameTypeFromLibraries } from '../../../bridge/game-types.ts';
+import { detectGameTypeFromLibraries, type GameType } from '../../../bridge/game-types.ts';
 import type {
   JarModFile,
   JarMods,
@@ -23,6 +23,12 @@ import type { VersionCache } from './version-cache.ts';
 export const DEFAULT_JAVA_VERSION: Readonly<JavaVersionReference> = {
   component: 'jre-legacy',
   majorVersion: 8,
+};
+
+/** What mods for Babric are built for; the game itself asks for an older one. */
+const BABRIC_JAVA_VERSION: Readonly<JavaVersionReference> = {
+  component: 'java-runtime-gamma',
+  majorVersion: 17,
 };
 
 export interface ResolverOptions {
@@ -122,19 +128,20 @@ function toResolved(version: VersionJson): Omit<ResolvedVersion, 'gameArch'> {
     throw invalid(`Version ${id} has no main class (raw: ${JSON.stringify(mainClass)})`);
   }
   const { game = [], jvm = [], 'default-user-jvm': defaultUserJvm = [] } = argumentLists(version);
+  const gameType =
+    detectGameTypeFromLibraries(libraries.map((library) => library.name)) ??
+    (jarMods ? 'custom' : 'vanilla');
   return {
     id,
     type: version.type ?? 'release',
-    gameType:
-      detectGameTypeFromLibraries(libraries.map((library) => library.name)) ??
-      (jarMods ? 'custom' : 'vanilla'),
+    gameType,
     mainClass,
     arguments: { game, jvm, defaultUserJvm },
     libraries,
     jar: version.jar ?? id,
     assets: version.assets ?? assetIndex.id,
     assetIndex,
-    javaVersion: version.javaVersion ?? DEFAULT_JAVA_VERSION,
+    javaVersion: javaVersionOf(version, gameType),
     ...(downloads.client && { clientDownload: downloads.client }),
     ...(downloads.client_mappings && { clientMappingsDownload: downloads.client_mappings }),
     ...(version.logging && { logging: version.logging }),
@@ -142,6 +149,12 @@ function toResolved(version: VersionJson): Omit<ResolvedVersion, 'gameArch'> {
     ...(version.processors && { processors: version.processors }),
     ...(jarMods && { jarMods }),
   };
+}
+
+function javaVersionOf({ javaVersion }: VersionJson, gameType: GameType): JavaVersionReference {
+  const asked = javaVersion ?? DEFAULT_JAVA_VERSION;
+  const isTooOld = gameType === 'babric' && asked.majorVersion < BABRIC_JAVA_VERSION.majorVersion;
+  return isTooOld ? BABRIC_JAVA_VERSION : asked;
 }
 
 function invalid(message: string): VersionManagerError {

@@ -13,6 +13,7 @@ import { keepAside } from '../../base/files/keep-aside.ts';
 import { addWhenComplete, removeIfPossible } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { getDataDirStartup } from '../../core/data-dir/startup.ts';
+import { DEFAULT_JAVA_VERSION } from '../../gamefiles/versions/version-resolver.ts';
 import { isInstanceId } from './instance-ids.ts';
 import { readRecordFields } from './record-fields.ts';
 
@@ -22,6 +23,9 @@ export interface InstancesFile {
   /** In the library's order. */
   instances: InstanceRecord[];
 }
+
+/** Earlier files have none. */
+const FORMAT = 2;
 
 export interface FilledInstance<T, R> {
   fill: (folder: string) => Promise<T>;
@@ -59,13 +63,14 @@ export class InstanceStorage {
     const instances = uniqueBy(read.data.instances.filter(isUsable), ({ id }) => id);
     this.#holdsUnread = instances.length < read.data.instances.length;
     if (this.#holdsUnread) log.error('instances.json holds records without an id of their own');
-    return { instances: instances.map(readRecordFields) };
+    const records = instances.map(readRecordFields);
+    return { instances: 'format' in read.data ? records : records.map(withoutOldJava) };
   }
 
   save(file: InstancesFile): void {
     getDataDirStartup().assertNotLost();
     if (this.#holdsUnread) this.#keepAside();
-    writeJsonWithBackup(this.#file, file);
+    writeJsonWithBackup(this.#file, { format: FORMAT, ...file });
   }
 
   getInstancesDirectory(): string {
@@ -135,6 +140,13 @@ function isInstancesFile(value: unknown): value is InstancesFile {
 /** Without a valid id nobody could tell which folder belongs to the record. */
 function isUsable(record: unknown): record is InstanceRecord {
   return isJsonObject(record) && isInstanceId(record.id);
+}
+
+/** In earlier files Babric has the game's own Java, which nobody chose and its mods don't run in. */
+function withoutOldJava(record: InstanceRecord): InstanceRecord {
+  const { javaComponent, ...rest } = record;
+  const isOld = record.gameType === 'babric' && javaComponent === DEFAULT_JAVA_VERSION.component;
+  return isOld ? rest : record;
 }
 
 function checked(id: string): string {

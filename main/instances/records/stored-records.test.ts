@@ -102,6 +102,21 @@ it('finds the loader versions that records lack', async () => {
   expect(records.three).not.toHaveProperty('loaderVersion');
 });
 
+it('gives Babric the Java that its mods want, unless the player has chosen one', async () => {
+  const babric = { gameType: 'babric', loaderVersion: '0.15.3' } as const;
+  const records = await load(
+    { id: 'old', ...babric, javaComponent: 'jre-legacy' },
+    { id: 'chosen', ...babric, javaComponent: 'java-runtime-delta' },
+  );
+  expect(records.old).not.toHaveProperty('javaComponent');
+  expect(records.chosen?.javaComponent).toBe('java-runtime-delta');
+
+  getInstanceManager().updateInstance('old', { javaComponent: 'jre-legacy' });
+  registerInstanceManager(createInstanceManager);
+  await getInstanceManager().initialize();
+  expect(getInstanceManager().getInstance('old')?.javaComponent).toBe('jre-legacy');
+});
+
 it('tells the game’s own versions from the player’s clients', async () => {
   await getVersionCache().getVanillaManifest({ refresh: true });
   storeVersion('1.20.4');
