@@ -152,10 +152,12 @@ test('what is removed at once is reported at once, and a late listing changes no
   });
   const answers = [summaryOf('a', 'b', 'linked-from-b'), summaryOf('a')];
   const removed: string[] = [];
+  const asked: string[] = [];
   fakeApi.answer({
     storage: { getSummary: () => answers.shift() ?? summaryOf('a'), computeSizes: () => {} },
     instances: {
       delete(id) {
+        asked.push(id);
         if (id === 'a') return { success: false, code: 'GAME_RUNNING', error: 'runs' };
         if (id === 'linked-from-b' && !removed.includes('b')) {
           return { success: false, code: 'FILES_LINKED', error: 'linked', linkedFrom: 'World b' };
@@ -175,6 +177,7 @@ test('what is removed at once is reported at once, and a late listing changes no
 
   await storage.uninstall(storage.selected.toReversed());
   expect(removed).toEqual(['b', 'linked-from-b']);
+  expect(asked.toSorted()).toEqual(['a', 'b', 'linked-from-b', 'linked-from-b']);
   expect(alertDialogStore.message).toBe('World a: runs');
   expect(storage.items.map(({ name }) => name)).toEqual(['World a']);
   expect(storage.selected).toEqual([]);

@@ -147,16 +147,16 @@ export class StorageOverview {
     if (this.#isUninstalling || items.length === 0) return;
     this.#isUninstalling = true;
     const first = await Promise.all(items.map(removeItem));
-    // Once more: an instance that had files of another one by a link may be gone by now.
-    const reasons = await Promise.all(
-      items.map((item, index) => (first[index] === undefined ? undefined : removeItem(item))),
+    // An instance that had files of another one by a link may be gone by now.
+    const second = await Promise.all(
+      items.map((item, index) => (first[index]?.isForLink ? removeItem(item) : first[index])),
     );
     this.#selection = new Set();
     await this.load();
     this.#isUninstalling = false;
     const failures = items.flatMap(({ name }, index) => {
-      const reason = reasons[index];
-      return reason === undefined ? [] : [reason ? `${name}: ${reason}` : name];
+      const failure = second[index];
+      return failure ? [failure.reason ? `${name}: ${failure.reason}` : name] : [];
     });
     if (failures.length === 0) return;
     showAlert({
@@ -205,17 +205,24 @@ function itemsOf({ instances, sharedFolders }: StorageSummary): StorageItem[] {
   ];
 }
 
-/** Answers the reason for a failure, which may be empty. */
-async function removeItem({ kind, id }: StorageItem): Promise<string | undefined> {
+interface RemovalFailure {
+  /** May be empty. */
+  reason: string;
+  isForLink?: boolean;
+}
+
+async function removeItem({ kind, id }: StorageItem): Promise<RemovalFailure | undefined> {
   try {
     const answer: SuccessResult<unknown, InstanceFailure> = await (kind === 'shared'
       ? api.storage.clearShared(id)
       : removeInstance(id));
     if (answer.success) return undefined;
     const { error, linkedFrom } = answer;
-    return linkedFrom ? m.delete_failed_linked({ name: linkedFrom }) : (error ?? '');
+    return linkedFrom
+      ? { reason: m.delete_failed_linked({ name: linkedFrom }), isForLink: true }
+      : { reason: error ?? '' };
   } catch (error) {
-    return errorMessage(error);
+    return { reason: errorMessage(error) };
   }
 }
 
