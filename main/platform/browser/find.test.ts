@@ -26,6 +26,8 @@ test.each([
   ['NAME="Debian"\nID=debian', 'apt-get'],
   ['ID=nobara\nID_LIKE="rhel centos fedora"', 'dnf'],
   ['ID="opensuse-tumbleweed"\nID_LIKE="opensuse suse"', 'zypper'],
+  ['ID=steamos\nID_LIKE=arch', 'flatpak install org.chromium.Chromium'],
+  ["ID=fedora\nVARIANT_ID=silverblue\nOSTREE_VERSION='43.1'", 'flatpak install'],
   ['', 'apt-get'],
 ])('on %j the advice is to use %s', (release, program) => {
   expect(installAdvice(release)).toContain(program);

@@ -37,6 +37,9 @@ const ADVICE: Record<string, string> = {
   alpine: 'sudo apk add chromium',
 };
 
+/** Systems whose own files can't be changed get their programs as Flatpaks. */
+const SEALED_SYSTEM = /^(?:ID="?steamos\b|OSTREE_VERSION=)/m;
+
 /** The files of browsers that can draw the windows, the best first. Fails when there is none. */
 export function findBrowsers(): string[] {
   const found = browserCandidates(platformInfo.platform, process.env).filter(isExecutable);
@@ -89,6 +92,7 @@ export function profileFolderFor(browser: string, wanted: string): string {
 
 /** For the text of the file "os-release". */
 export function installAdvice(release: string): string {
+  if (SEALED_SYSTEM.test(release)) return `flatpak install ${FLATPAK_APPS[0]}`;
   const ids = [...release.matchAll(/^ID(?:_LIKE)?="?([^"\n]+)"?$/gm)].flatMap(([, names]) =>
     names!.split(/[ -]/),
   );
