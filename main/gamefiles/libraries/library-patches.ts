@@ -55,12 +55,15 @@ export interface AdditionalLibrary {
   library: LibraryEntry;
 }
 
+/** What a game runs with. */
+export type GameRuntime = Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>;
+
 /** Answers a new list with all patches that apply to a game. */
 export function patchLibraryList(
   libraries: readonly LibraryEntry[],
   { patches }: LibraryPatchSet,
   host: Platform,
-  { gameArch, javaVersion }: Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>,
+  { gameArch, javaVersion }: GameRuntime,
 ): LibraryEntry[] {
   const platform = { ...host, arch: gameArch };
   let patched = [...libraries];

@@ -1,4 +1,4 @@
-import { detectGameTypeFromLibraries, type GameType } from '../../../bridge/game-types.ts';
+import { detectGameTypeFromLibraries } from '../../../bridge/game-types.ts';
 import type {
   JarModFile,
   JarMods,
@@ -9,7 +9,11 @@ import type {
 } from '../../../bridge/records/version-json.ts';
 import { service } from '../../base/service.ts';
 import { appSettings } from '../../core/settings.ts';
-import { patchLibraryList, type LibraryPatchSet } from '../libraries/library-patches.ts';
+import {
+  patchLibraryList,
+  type GameRuntime,
+  type LibraryPatchSet,
+} from '../libraries/library-patches.ts';
 import { getLibraryPatchStore } from '../libraries/patch-store.ts';
 import { hostPlatform, runsIntelPrograms, type Platform } from '../libraries/platform.ts';
 import { lacksNatives } from '../libraries/resolve-libraries.ts';
@@ -55,20 +59,16 @@ export class VersionResolver {
     const merged = await mergeWithParents(version, cache, new Set());
     const listed = merged.libraries ?? [];
     const { host } = this.#options;
-    const gameArch = options.gameArch ?? host.arch;
-    const javaVersion = merged.javaVersion ?? DEFAULT_JAVA_VERSION;
-    const libraries = await this.#patch(listed, { gameArch, javaVersion });
+    const game = { gameArch: options.gameArch ?? host.arch, javaVersion: javaVersionOf(merged) };
+    const libraries = await this.#patch(listed, game);
     if (!options.gameArch && runsIntelPrograms(host) && lacksNatives(libraries, host)) {
-      return { ...toResolved({ ...merged, libraries: listed }), gameArch: 'x64' };
+      return { ...toResolved({ ...merged, libraries: listed }), ...game, gameArch: 'x64' };
     }
-    return { ...toResolved({ ...merged, libraries }), gameArch };
+    return { ...toResolved({ ...merged, libraries }), ...game };
   }
 
   /** Old versions have no libraries for the processors of newer Macs. */
-  async #patch(
-    libraries: LibraryEntry[],
-    game: Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>,
-  ): Promise<LibraryEntry[]> {
+  async #patch(libraries: LibraryEntry[], game: GameRuntime): Promise<LibraryEntry[]> {
     const { host, getPatches, arePatchesDisabled } = this.#options;
     const isNeeded = host.os === 'osx' && game.gameArch === 'arm64' && libraries.length > 0;
     if (!isNeeded || arePatchesDisabled()) return libraries;
@@ -121,27 +121,32 @@ async function findParent(
   return cache.getVersionJson(source);
 }
 
-function toResolved(version: VersionJson): Omit<ResolvedVersion, 'gameArch'> {
+function javaVersionOf({ javaVersion, libraries = [] }: VersionJson): JavaVersionReference {
+  const asked = javaVersion ?? DEFAULT_JAVA_VERSION;
+  const isBabric = detectGameTypeFromLibraries(libraries.map(({ name }) => name)) === 'babric';
+  const isTooOld = isBabric && asked.majorVersion < BABRIC_JAVA_VERSION.majorVersion;
+  return isTooOld ? BABRIC_JAVA_VERSION : asked;
+}
+
+function toResolved(version: VersionJson): Omit<ResolvedVersion, keyof GameRuntime> {
   const { id, assetIndex, mainClass, downloads = {}, libraries = [], jarMods } = version;
   if (!assetIndex) throw invalid(`Version ${id} has no asset index`);
   if (typeof mainClass !== 'string' || mainClass.trim() === '') {
     throw invalid(`Version ${id} has no main class (raw: ${JSON.stringify(mainClass)})`);
   }
   const { game = [], jvm = [], 'default-user-jvm': defaultUserJvm = [] } = argumentLists(version);
-  const gameType =
-    detectGameTypeFromLibraries(libraries.map((library) => library.name)) ??
-    (jarMods ? 'custom' : 'vanilla');
   return {
     id,
     type: version.type ?? 'release',
-    gameType,
+    gameType:
+      detectGameTypeFromLibraries(libraries.map((library) => library.name)) ??
+      (jarMods ? 'custom' : 'vanilla'),
     mainClass,
     arguments: { game, jvm, defaultUserJvm },
     libraries,
     jar: version.jar ?? id,
     assets: version.assets ?? assetIndex.id,
     assetIndex,
-    javaVersion: javaVersionOf(version, gameType),
     ...(downloads.client && { clientDownload: downloads.client }),
     ...(downloads.client_mappings && { clientMappingsDownload: downloads.client_mappings }),
     ...(version.logging && { logging: version.logging }),
@@ -149,12 +154,6 @@ function toResolved(version: VersionJson): Omit<ResolvedVersion, 'gameArch'> {
     ...(version.processors && { processors: version.processors }),
     ...(jarMods && { jarMods }),
   };
-}
-
-function javaVersionOf({ javaVersion }: VersionJson, gameType: GameType): JavaVersionReference {
-  const asked = javaVersion ?? DEFAULT_JAVA_VERSION;
-  const isTooOld = gameType === 'babric' && asked.majorVersion < BABRIC_JAVA_VERSION.majorVersion;
-  return isTooOld ? BABRIC_JAVA_VERSION : asked;
 }
 
 function invalid(message: string): VersionManagerError {
