@@ -103,6 +103,7 @@ export function newestVersion(
 
 /** A Mac runs the game as what the player's own Java was built for. */
 async function gameArchOf(record: InstanceRecord): Promise<string | undefined> {
-  const executable = customJavaPath(record);
-  return platformInfo.isMacOS && executable ? javaArchitecture(executable) : undefined;
+  // Elsewhere a path on a drive that is gone could keep every page waiting.
+  const executable = platformInfo.isMacOS && customJavaPath(record);
+  return executable ? javaArchitecture(executable) : undefined;
 }
