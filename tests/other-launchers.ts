@@ -172,7 +172,7 @@ export async function writeCurseforgeApp(root: string): Promise<void> {
               id: curseforgeId('railwright', '4.7.1'),
               fileName: file.filename,
               fileNameOnDisk: file.filename.toUpperCase(),
-              hashes: [{ algo: 1, value: file.sha1 }],
+              hashes: [{ type: 1, value: file.sha1 }],
               fileFingerprint: file.fingerprint,
               fileLength: file.bytes.length,
               releaseType: 2,

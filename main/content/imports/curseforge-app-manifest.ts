@@ -19,8 +19,8 @@ interface InstalledFile {
   id?: number | null;
   fileName?: string | null;
   fileNameOnDisk?: string | null;
-  /** Algorithm 1 is SHA-1, 2 is MD5. */
-  hashes?: { algo?: number; value?: string }[] | null;
+  /** Kind 1 is SHA-1, 2 is MD5. The app calls it "type", the platform "algo"; old files have none. */
+  hashes?: { type?: number; algo?: number; value?: string }[] | null;
   fileFingerprint?: number | null;
   fileLength?: number | null;
   gameVersions?: string[] | null;
@@ -80,7 +80,8 @@ function itemOf(
 ): ContentItem {
   const { gameType, minecraftVersion } = instance;
   const filename = path.posix.basename(filePath);
-  const hashOf = (algorithm: number) => file.hashes?.find(({ algo }) => algo === algorithm)?.value;
+  const hashOf = (kind: number) =>
+    file.hashes?.find(({ type, algo }) => (type ?? algo) === kind)?.value;
   const [sha1, md5] = [hashOf(1), hashOf(2)];
   return {
     filePath,

@@ -273,6 +273,7 @@ it('brings instances of the CurseForge app, with what that knew of their content
       enabled: false,
       origin: 'modpack',
       releaseType: 'beta',
+      fileHash: { sha1: expect.any(String) },
       gameVersions: ['1.20.1'],
       loaders: ['forge'],
       dependencies: [{ projectId: '7', type: 'required', installed: false }],

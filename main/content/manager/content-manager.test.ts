@@ -142,6 +142,13 @@ function entriesOf(id: string): string[] {
   return loadContentManifest(id).content.map(({ filePath }) => filePath);
 }
 
+/** As other launchers may list what they have installed. */
+function forgetHashes(id: string): void {
+  const manifest = loadContentManifest(id);
+  for (const item of manifest.content) item.fileHash = {};
+  saveContentManifest(id, manifest);
+}
+
 function put(id: string, file: string, bytes: string | Buffer = file): string {
   const target = path.join(root, id, file);
   mkdirSync(path.dirname(target), { recursive: true });
@@ -188,6 +195,7 @@ describe('installing', () => {
     async (platform) => {
       const other = platform === 'modrinth' ? 'curseforge' : 'modrinth';
       await install('fabric', ['flint-api', '0.92.0', other]);
+      forgetHashes('fabric');
       await install('fabric', ['long-night', '1.3.0', other]);
       const { project, version } = await find('lanterns-everywhere', '2.1.0', platform);
       const preview = await content.mods.resolveDependencies('fabric', version, project);
@@ -336,11 +344,14 @@ describe('installing', () => {
 
   test('the same file from the other platform is refused', async () => {
     await given('fabric', 'flint-api', '0.96.4');
-    expect(await install('fabric', ['flint-api', '0.96.4', 'curseforge'])).toEqual({
+    const refusal = {
       success: false,
       error: 'This mod is already installed from another source',
       errorCode: 'duplicate_source',
-    });
+    };
+    expect(await install('fabric', ['flint-api', '0.96.4', 'curseforge'])).toEqual(refusal);
+    forgetHashes('fabric');
+    expect(await install('fabric', ['flint-api', '0.96.4', 'curseforge'])).toEqual(refusal);
   });
 
   test('what only the pages of CurseForge may hand out is refused', async () => {

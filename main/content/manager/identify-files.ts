@@ -1,5 +1,10 @@
 import path from 'node:path';
-import type { ContentPlatform, Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type {
+  ContentItem,
+  ContentPlatform,
+  Project,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
 import type { FileIdentity } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import {
@@ -54,6 +59,22 @@ export async function hashFiles(
     sha512,
     fingerprint,
   }));
+}
+
+/**
+ * The SHA-1 of items by their path. Where the manifest lacks it, as other launchers don't always tell
+ * it, the file is read.
+ */
+export async function sha1OfItems(
+  instance: InstanceRecord,
+  items: readonly ContentItem[],
+): Promise<Map<string, string>> {
+  const unread = items.filter(({ fileHash }) => !fileHash.sha1).map(({ filePath }) => filePath);
+  const read = unread.length > 0 ? await hashFiles(instance, unread) : [];
+  const noted = items.flatMap(({ filePath, fileHash: { sha1 } }) =>
+    sha1 ? { filePath, sha1 } : [],
+  );
+  return new Map([...noted, ...read].map(({ filePath, sha1 }) => [filePath, sha1.toLowerCase()]));
 }
 
 interface Match {

@@ -47,6 +47,7 @@ import {
 } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
+import { sha1OfItems } from './identify-files.ts';
 import { loadWithRenamedFiles } from './renamed-files.ts';
 
 export const DISTRIBUTION_RESTRICTED = 'Download URL not available (distribution restricted)';
@@ -88,7 +89,7 @@ export async function installFile(
   if (!url) return failed(DISTRIBUTION_RESTRICTED);
 
   const manifest = loadContentManifest(instance.id);
-  if (isInstalledFromElsewhere(instance, manifest, wanted, file)) {
+  if (await isInstalledFromElsewhere(instance, manifest, wanted, file)) {
     return {
       success: false,
       error: 'This mod is already installed from another source',
@@ -147,19 +148,21 @@ async function askForUrl(
 }
 
 /** The same file, known under another project or platform. */
-function isInstalledFromElsewhere(
+async function isInstalledFromElsewhere(
   instance: InstanceRecord,
   { content }: ContentManifest,
   { project, origin, contentType }: FileInstall,
   { hashes: { sha1 } }: ProjectFile,
-): boolean {
+): Promise<boolean> {
   if (origin !== 'user' || contentType === 'world' || !sha1) return false;
-  return content.some(
+  const others = content.filter(
     (item) =>
-      item.fileHash.sha1 === sha1.toLowerCase() &&
+      item.contentType !== 'world' &&
       !isFromProject(item, { projectId: project.id, source: project.source }) &&
       isPresent(instance, item),
   );
+  const hashes = await sha1OfItems(instance, others);
+  return [...hashes.values()].includes(sha1.toLowerCase());
 }
 
 function findInstalled(

@@ -7,7 +7,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
 import type { ProjectRef } from '../platforms/project-lookup.ts';
 import { log } from './content-tools.ts';
-import { hashFiles } from './identify-files.ts';
+import { hashFiles, sha1OfItems } from './identify-files.ts';
 
 /**
  * The projects that a platform has for what came from elsewhere, by the items' paths. The game
@@ -26,7 +26,7 @@ export async function findProjectsOn(
   try {
     const versions =
       platform === 'modrinth'
-        ? await askModrinth(foreign, platforms)
+        ? await askModrinth(instance, foreign, platforms)
         : await askCurseforge(instance, foreign, platforms);
     return new Map(
       versions.flatMap(([filePath, version]) =>
@@ -43,16 +43,14 @@ export async function findProjectsOn(
 type FoundVersions = [filePath: string, version: ProjectVersion | undefined][];
 
 async function askModrinth(
+  instance: InstanceRecord,
   items: readonly ContentItem[],
   { modrinth }: ContentPlatforms,
 ): Promise<FoundVersions> {
-  const hashes = items.flatMap(({ fileHash }) => fileHash.sha1?.toLowerCase() ?? []);
-  if (hashes.length === 0) return [];
-  const versions = await modrinth.batchGetVersionsFromHashes(hashes, 'sha1');
-  return items.map(({ filePath, fileHash }) => [
-    filePath,
-    versions.get(fileHash.sha1?.toLowerCase() ?? ''),
-  ]);
+  const hashes = await sha1OfItems(instance, items);
+  if (hashes.size === 0) return [];
+  const versions = await modrinth.batchGetVersionsFromHashes([...hashes.values()], 'sha1');
+  return Array.from(hashes, ([filePath, sha1]) => [filePath, versions.get(sha1)]);
 }
 
 async function askCurseforge(
