@@ -30,6 +30,7 @@ import {
   isPointerItem,
   offeredFolders,
   offeredIn,
+  signInsOf,
 } from './export-tree.ts';
 import { log } from './modpack.ts';
 
@@ -178,7 +179,9 @@ async function listFiles(directory: string, selected: ReadonlySet<string>): Prom
     const place = path.join(directory, folder);
     const real = await realpath(place);
     if (passed.includes(real)) return;
+    const isSecret = await signInsOf(directory, folder);
     for (const entry of await readdir(place, { withFileTypes: true })) {
+      if (isSecret(entry.name)) continue;
       const file = `${folder}/${entry.name}`;
       const kind = entry.isSymbolicLink() ? await statusOf(path.join(directory, file)) : entry;
       if (kind?.isDirectory()) await addFolder(file, [...passed, real]);

@@ -13,7 +13,7 @@ import type {
 } from '../../../bridge/records/pack-export.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { realPlace } from '../../base/files/real-place.ts';
-import { isInsidePath, pathKey } from '../../base/files/safe-paths.ts';
+import { isInsidePath, pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
 import { isCopiedInstanceEntry } from '../../content/imports/game-folder-copy.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
@@ -29,6 +29,19 @@ const NEVER_OFFERED = new Set([
   '.mixin.out',
   '.modpack',
 ]);
+/**
+ * Where mods keep how the player signs in, and the game the keys by which he is known. Whoever has
+ * them plays in his name.
+ */
+const SIGN_INS = [
+  '_ias_accounts_do_not_send_to_anyone',
+  'profilekeys',
+  'config/ias.json',
+  'config/oauth/profiles.json',
+  'essential/microsoft_accounts.json',
+  'meteor-client/accounts.nbt',
+  'liquidbounce/accounts.json',
+];
 /** They are the player's own, and large. */
 const NOT_CHOSEN_AT_FIRST = new Set(['saves', 'screenshots']);
 const JUNK = new Set(['session.lock', '.ds_store', 'thumbs.db']);
@@ -85,7 +98,7 @@ export async function offeredFolders(directory: string): Promise<OfferedFolder[]
   const instance = await realPlace(directory);
   const entries = await readdir(directory, { withFileTypes: true });
   const folders = entries
-    .filter(({ name }) => !NEVER_OFFERED.has(name))
+    .filter(({ name }) => !NEVER_OFFERED.has(name) && !isSignIn(name))
     .map(async (entry): Promise<OfferedFolder[]> => {
       const { name } = entry;
       const folder = path.join(directory, name);
@@ -108,7 +121,9 @@ interface OfferedEntry {
 /** Folders first. What can't be read is left out. */
 export async function offeredIn(directory: string, folder: string): Promise<OfferedEntry[]> {
   const names = await readdir(path.join(directory, folder));
+  const isSecret = await signInsOf(directory, folder);
   const entries = names
+    .filter((name) => !isSecret(name))
     .sort((a, b) => a.localeCompare(b))
     .map(async (name): Promise<OfferedEntry[]> => {
       const entry = `${folder}/${name}`;
@@ -127,6 +142,22 @@ export async function offeredIn(directory: string, folder: string): Promise<Offe
 
 export function isJunk(name: string): boolean {
   return JUNK.has(name.toLowerCase()) || name.toLowerCase().endsWith('.log');
+}
+
+/** Tells of what is in a folder whether it is a sign-in, also where the folder is a link to another. */
+export async function signInsOf(
+  directory: string,
+  folder: string,
+): Promise<(name: string) => boolean> {
+  const instance = await realPlace(directory);
+  const place = path.relative(instance, await realPlace(path.join(directory, folder)));
+  return (name) => isSignIn(`${folder}/${name}`) || isSignIn(`${place}/${name}`);
+}
+
+/** Whatever lies above it: a link may lead to a whole game folder. */
+function isSignIn(place: string): boolean {
+  const names = `/${toForwardSlashes(place).toLowerCase()}/`;
+  return SIGN_INS.some((signIn) => names.includes(`/${signIn}/`));
 }
 
 /** Whether a platform has the file, so that a pack need not hold it. */

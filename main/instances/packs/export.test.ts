@@ -13,7 +13,7 @@ import type { ContentItem, ContentType } from '../../../bridge/records/content.t
 import { Installations } from '../../../tests/installations.ts';
 import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
-import { readZipEntry } from '../../base/files/zip-read.ts';
+import { readAllZipEntries, readZipEntry } from '../../base/files/zip-read.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import type { TarnpackManifest } from '../../content/packs/tarnpack-manifest.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
@@ -166,6 +166,41 @@ it('what lies elsewhere is in the pack too, but unasked only what belongs to the
   expect(await exportChosen()).toMatchObject({ success: true });
   expect(await readZipEntry(PACK, 'overrides/mods/file')).toEqual(Buffer.from('mods'));
   expect(await readZipEntry(PACK, 'overrides/config/file')).toBeDefined();
+});
+
+it('no pack holds how the player signs in', async () => {
+  await create('fabric');
+  const secrets = [
+    '_IAS_ACCOUNTS_DO_NOT_SEND_TO_ANYONE/accounts_v1.do_not_send_to_anyone',
+    'profilekeys/0123.json',
+    'config/IAS.json',
+    'config/oauth/profiles.json',
+    'essential/microsoft_accounts.json',
+    'meteor-client/accounts.nbt',
+    'LiquidBounce/accounts.json',
+  ];
+  for (const file of secrets) write(file, 'secret');
+  for (const file of ['config/a.toml', 'essential/config.toml', 'logs/game/config/ias.json']) {
+    write(file, 'open');
+  }
+  symlinkSync(inInstance('config'), inInstance('settings'), 'junction');
+  symlinkSync(inInstance('profilekeys'), inInstance('config/keys'), 'junction');
+  symlinkSync(inInstance('logs/game'), inInstance('shared'), 'junction');
+
+  const { candidates } = await api.instances.exportTarnpackPreview(id);
+  const entries = candidates.flatMap(({ children = [] }) => children);
+  const files = entries.filter(({ kind }) => kind === 'file').map((entry) => entry.path);
+  expect(files).toEqual(['config/a.toml', 'essential/config.toml', 'settings/a.toml']);
+
+  const whole = [...secrets, 'settings/', 'shared/'].map((file) => file.split('/')[0]!);
+  const single = [...entries.map((entry) => entry.path), ...secrets];
+  for (const selected of [whole, single]) {
+    expect(await exportChosen(selected)).toMatchObject({ success: true });
+    const packed = [...(await readAllZipEntries(PACK)).keys()].sort();
+    expect(packed.filter((name) => name.startsWith('overrides/'))).toEqual(
+      files.map((file) => `overrides/${file}`),
+    );
+  }
 });
 
 it('files can be changed while Modrinth is asked where its own are', async () => {
