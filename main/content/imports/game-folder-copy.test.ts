@@ -43,7 +43,8 @@ it('copies a world without its lock, and over nothing that is there', async () =
   write('from/World/session.lock', '');
   write('from/World/region/r.0.0.mca', 'theirs');
   write('to/World/level.dat', 'mine');
-  await copyGameData(path.join(folder, 'from'), path.join(folder, 'to'));
+  const [source, destination] = [path.join(folder, 'from'), path.join(folder, 'to')];
+  await copyGameData([{ source, destination }]);
   expect(readdirSync(path.join(folder, 'to', 'World')).sort()).toEqual(['level.dat', 'region']);
   expect(readFileSync(path.join(folder, 'to', 'World', 'level.dat'), 'utf8')).toBe('mine');
   rmSync(folder, { recursive: true });

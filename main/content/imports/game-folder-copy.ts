@@ -83,12 +83,12 @@ export const keepForOfficialImport = allBut([
 const LOCK_OR_DOWNLOAD = /^session\.lock$|\.download(?:\.tmp)?$/i;
 
 /**
- * Copies a file or a folder of an instance, without the locks of open worlds. What stands at
+ * Copies files and folders of an instance, without the locks of open worlds. What stands at
  * the destination already stays as it is. Links are followed: a world that two instances share would
  * change in both.
  */
-export function copyGameData(source: string, destination: string): Promise<void> {
-  return copyTrees([{ source, destination }], { ...COPY_OPTIONS, leaveOut: LOCK_OR_DOWNLOAD });
+export function copyGameData(trees: readonly CopiedTree[]): Promise<void> {
+  return copyTrees(trees, { ...COPY_OPTIONS, leaveOut: LOCK_OR_DOWNLOAD });
 }
 
 export interface GameFolderCopy {

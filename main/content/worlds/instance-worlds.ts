@@ -213,7 +213,7 @@ async function copyWorldFolder(places: Places): Promise<WorldOperationResult> {
     const target = await addWhenComplete(
       targetSavesDir,
       () => freeNameFor(places),
-      (place) => copyGameData(worldDir, place),
+      (destination) => copyGameData([{ source: worldDir, destination }]),
     );
     return { success: true, newFolderName: path.basename(target) };
   } catch (error) {

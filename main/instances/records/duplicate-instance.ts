@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { ContentManifest, ContentType } from '../../../bridge/records/content.ts';
@@ -7,8 +8,10 @@ import type {
   DuplicateOptions,
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
+import { isInsidePath, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { copyGameData } from '../../content/imports/game-folder-copy.ts';
+import { isPresent, itemPath } from '../../content/manager/content-folders.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -22,7 +25,7 @@ const log = createLogger('Instances');
 
 /** Folders and files that go together. */
 const DUPLICATE_GROUPS: Record<DuplicateGroup, readonly string[]> = {
-  mods: ['mods', 'config'],
+  mods: ['mods', 'config', 'kubejs', 'scripts', 'defaultconfigs', 'datapacks'],
   resourcepacks: ['resourcepacks', 'shaderpacks'],
   worlds: ['saves'],
   screenshots: ['screenshots'],
@@ -32,6 +35,7 @@ const DUPLICATE_GROUPS: Record<DuplicateGroup, readonly string[]> = {
 
 const GROUP_OF_CONTENT: Partial<Record<ContentType, DuplicateGroup>> = {
   mod: 'mods',
+  datapack: 'mods',
   resourcepack: 'resourcepacks',
   shader: 'resourcepacks',
   world: 'worlds',
@@ -74,8 +78,33 @@ async function copyFiles(
   );
   for (const entry of entries) {
     const original = path.join(source.directory, entry);
-    if (existsSync(original)) await copyGameData(original, path.join(folder, entry));
+    const destination = path.join(folder, entry);
+    if (existsSync(original)) await copyGameData([{ source: original, destination }]);
   }
+  if (include.mods) await copyPackFiles(source, folder);
+}
+
+/**
+ * Copies what the modpack has put anywhere else. Only that: beside it mods keep the maps of worlds, and
+ * much that they can make again.
+ */
+async function copyPackFiles(source: InstanceRecord, folder: string): Promise<void> {
+  const { content, modpackLink } = loadContentManifest(source.id);
+  const overrides = modpackLink?.overrideFiles?.map(toForwardSlashes) ?? [];
+  const groups = Object.values(DUPLICATE_GROUPS).flat();
+  const isInGroup = (file: string): boolean =>
+    groups.some((entry) => isInsidePath(file, path.join(source.directory, entry)));
+  const copies = [...overrides, ...content.map(({ filePath }) => filePath)]
+    .filter((filePath) => isPresent(source, { filePath }))
+    .map((filePath) => ({
+      source: itemPath(source, { filePath }),
+      destination: path.join(folder, filePath),
+    }))
+    .filter((copy) => !isInGroup(copy.source));
+  for (const parent of new Set(copies.map(({ destination }) => path.dirname(destination)))) {
+    await mkdir(parent, { recursive: true });
+  }
+  await copyGameData(copies);
 }
 
 function addCopy(

@@ -264,14 +264,23 @@ describe('a copy', () => {
   const item = (contentType: string, filePath: string) =>
     ({ contentType, filePath, fileHash: {} }) as never;
   const modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' } as const;
+  const filesOfMods = [
+    'config/a/b.toml',
+    'datapacks/d.zip',
+    'global_packs/required_data/p.zip',
+    'icon.txt',
+    'journeymap/config/a.json',
+    'kubejs/startup_scripts/blocks.js',
+    'mods/a.jar',
+  ];
 
   beforeEach(async () => {
     await create('Source');
     await api.instances.update('source', { modpackInfo, dns: true });
     fill(
       'source',
-      'mods/a.jar',
-      'config/a/b.toml',
+      ...filesOfMods,
+      'journeymap/data/sp/World/0,0.png',
       'saves/World/level.dat',
       'saves/World/session.lock',
       'saves/World/SESSION.LOCK',
@@ -288,15 +297,30 @@ describe('a copy', () => {
         item('shader', 'shaderpacks/s.zip'),
         item('world', 'saves/World'),
         item('datapack', 'datapacks/d.zip'),
+        item('mod', 'global_packs/required_data/p.zip'),
       ],
-      modpackLink: { name: 'Pack' } as never,
+      modpackLink: {
+        overrideFiles: [
+          'config/a/b.toml',
+          'journeymap\\config\\a.json',
+          'icon.txt',
+          'gone.txt',
+          '../latest-release/outside.txt',
+          'shaderpacks/s.zip',
+          'options.txt',
+        ],
+      } as never,
     });
   });
 
   it.each([
     [{ options: true }, ['options.txt'], []],
     [{ worlds: true, mods: false }, ['saves/World/level.dat'], ['saves/World']],
-    [{ mods: true }, ['config/a/b.toml', 'mods/a.jar'], ['mods/a.jar']],
+    [
+      { mods: true },
+      filesOfMods,
+      ['mods/a.jar', 'datapacks/d.zip', 'global_packs/required_data/p.zip'],
+    ],
     [
       { resourcepacks: true, screenshots: true, servers: true },
       ['screenshots/1.png', 'servers.dat', 'shaderpacks/s.zip'],
@@ -322,7 +346,7 @@ describe('a copy', () => {
     const copying = api.instances.duplicate('source', { name: 'Copy', include });
     expect(await api.instances.delete('source')).toMatchObject({ success: true });
     await copying;
-    expect(filesOf('copy')).toHaveLength(5);
+    expect(filesOf('copy')).toHaveLength(filesOfMods.length + 3);
   });
 
   it('waits for no download, and takes nothing of it', async () => {
@@ -330,7 +354,7 @@ describe('a copy', () => {
     await withArrivalsLock('source', () =>
       api.instances.duplicate('source', { name: 'Copy', include: { mods: true } }),
     );
-    expect(filesOf('copy')).toEqual(['config/a/b.toml', 'mods/a.jar']);
+    expect(filesOf('copy')).toEqual(filesOfMods);
   });
 
   it('that fails leaves nothing, and the source as it was', async () => {
