@@ -47,8 +47,14 @@ const importIt = (instanceName = '') =>
   installations.api.installation.importMmcPack({ filePath: ARCHIVE, instanceName });
 
 it('an exported instance is shown, and becomes one', async () => {
-  const icon = { 'lantern.png': TINY_PICTURE };
-  await write(inFolder('Lanterns', { ...(await mmcInstance('Lanterns')), ...icon }));
+  const files = await mmcInstance('Lanterns');
+  const command =
+    '\nOverrideCommands=true\nPreLaunchCommand="\\"$INST_JAVA\\" -jar fetch-mods.jar"';
+  const changes = {
+    'lantern.png': TINY_PICTURE,
+    'instance.cfg': `${files['instance.cfg'] as string}${command}`,
+  };
+  await write(inFolder('Lanterns', { ...files, ...changes }));
   expect(await preview()).toMatchObject({
     format: 'mmc',
     name: 'Lanterns',
@@ -56,6 +62,7 @@ it('an exported instance is shown, and becomes one', async () => {
     loader: { name: 'fabric', version: '0.15.3' },
     modCount: 1,
     fallbackIconUrl: TINY_PICTURE_URL,
+    hasLaunchCommand: true,
     importable: true,
     filename: 'My Export.zip',
   });

@@ -59,6 +59,7 @@ export async function previewMmcZip(
     ...(loader && { loader }),
     modCount: entries.filter(({ fileName }) => isModIn(prefix, fileName)).length,
     ...(iconUrl && { fallbackIconUrl: iconUrl }),
+    ...(settings.hasLaunchCommand && { hasLaunchCommand: true }),
     importable: reason === undefined,
     ...(reason && { reason }),
   };

@@ -12,13 +12,15 @@ export const MMC_PACK_FILE = 'mmc-pack.json';
 /** Where the game of an instance lies; the first one that is there counts. */
 export const MMC_GAME_FOLDERS = ['.minecraft', 'minecraft'];
 
-/** What is taken of an instance's settings. */
+/** What counts of an instance's settings. */
 export interface MmcInstanceSettings extends Pick<
   InstanceRecord,
   'memoryMax' | 'jvmArgs' | 'modLoaders'
 > {
   name?: string;
   iconKey?: string;
+  /** A command runs before each start. It isn't taken over: it could do anything. */
+  hasLaunchCommand?: boolean;
 }
 
 export interface MmcInstance {
@@ -56,6 +58,7 @@ export function parseInstanceCfg(text: string): MmcInstanceSettings {
     ...(iconKey && { iconKey }),
     ...(isOn('OverrideJavaArgs') && parseJvmArgs(values.get('JvmArgs'))),
     ...(modLoaders.length > 0 && { modLoaders }),
+    ...(isOn('OverrideCommands') && { hasLaunchCommand: Boolean(values.get('PreLaunchCommand')) }),
   };
 }
 

@@ -92,6 +92,16 @@ test('a pack that is dropped during an import is read after it', async () => {
   expect(importModpackDialogStore.isOpen).toBe(false);
 });
 
+test('a pack that may fetch its mods by a command says that they will be missing', async () => {
+  const previewModpackFile = () => ({ ...packOf('Export'), hasLaunchCommand: true });
+  fakeApi.answer({ installation: { previewModpackFile } });
+  show(ImportModpackDialogHost, {});
+  importModpackDialogStore.open('/export.zip');
+  await settled();
+  expect(dialogText()).toContain('they will be missing');
+  expect(findButton('Import')?.disabled).toBe(false);
+});
+
 test('a pack without anything to import, and one that vanished, say why', async () => {
   fakeApi.answer({
     installation: {
