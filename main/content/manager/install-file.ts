@@ -152,12 +152,13 @@ async function isInstalledFromElsewhere(
   instance: InstanceRecord,
   { content }: ContentManifest,
   { project, origin, contentType }: FileInstall,
-  { hashes: { sha1 } }: ProjectFile,
+  { size, hashes: { sha1 } }: ProjectFile,
 ): Promise<boolean> {
   if (origin !== 'user' || contentType === 'world' || !sha1) return false;
   const others = content.filter(
     (item) =>
-      item.contentType !== 'world' &&
+      // An instance may have hundreds without a hash, and a slow disk.
+      (item.fileHash.sha1 || item.size === size) &&
       !isFromProject(item, { projectId: project.id, source: project.source }) &&
       isPresent(instance, item),
   );
