@@ -21,7 +21,7 @@ import { withFilesLock, withWorldsLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
-import { readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';
+import { readDataVersion, readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';
 import { LEVEL_FILE } from './world-archive.ts';
 import { deleteWorldFolder, isWorldLocked, lastOpening } from './world-folders.ts';
 import { readWorldIcon } from './world-icon.ts';
@@ -103,6 +103,25 @@ export async function moveWorld(
   if (isInvalidWorldFolderName(folderName)) return INVALID_NAME;
   if (fromId === toId) return { success: true, newFolderName: folderName };
   return transfer(fromId, folderName, toId, moveWorldFolder);
+}
+
+/**
+ * Whether the world may have been saved by a newer version of the game than the one with that number.
+ * One that can't be read may be from any.
+ */
+export async function mayBeFromNewerGame(
+  instance: InstanceRecord,
+  folderName: string,
+  dataVersion: number,
+): Promise<boolean> {
+  if (isInvalidWorldFolderName(folderName)) return true;
+  const worldDir = path.join(savesDirOf(instance), folderName);
+  // The game takes the second where the first is missing or damaged.
+  for (const name of [LEVEL_FILE, `${LEVEL_FILE}_old`]) {
+    const saved = await readDataVersion(path.join(worldDir, name));
+    if (saved !== null) return saved > dataVersion;
+  }
+  return existsSync(worldDir);
 }
 
 function savesDirOf({ directory }: InstanceRecord): string {

@@ -14,7 +14,7 @@ import type { Api } from '../../../bridge/api.ts';
 import type { GameStateChanged, LaunchAfterInstall } from '../../../bridge/records/game.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
-import { writeNbt } from '../../../tests/nbt.ts';
+import { writeLevelDat, writeNbt } from '../../../tests/nbt.ts';
 import { openPage } from '../../../tests/page.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
 import { until } from '../../../tests/until.ts';
@@ -56,7 +56,14 @@ const version: VersionJson = {
   type: 'release',
   mainClass: 'net.minecraft.client.main.Main',
   arguments: {
-    game: ['--username', '${auth_player_name}', '--note', '${quickPlayPath}'],
+    game: [
+      '--username',
+      '${auth_player_name}',
+      '--world',
+      '${quickPlaySingleplayer}',
+      '--note',
+      '${quickPlayPath}',
+    ],
     jvm: ['-cp', '${classpath}'],
   },
   libraries: [],
@@ -176,6 +183,36 @@ test.each([
   const runs = path.join(DATA_DIR, 'quickplay/java');
   const [marker] = readdirSync(runs);
   expect(JSON.parse(readFileSync(path.join(runs, marker!), 'utf8')).server).toEqual(server);
+});
+
+describe('a launch into a world', () => {
+  const level = (DataVersion: number) => writeLevelDat({ DataVersion });
+  const newer = { 'level.dat': level(3466) };
+
+  test.each<[string, string, Record<string, string | Buffer>, string]>([
+    ['of a newer version begins with the menu, where the game warns', '1.20.1', newer, ''],
+    ['of the same version goes there', '1.20.1', { 'level.dat': level(3465) }, 'World'],
+    ['goes there where the game warns by itself', '1.20.4', newer, 'World'],
+    [
+      'that is damaged is told by the file from which the game restores it',
+      '1.20.1',
+      { 'level.dat': 'damaged', 'level.dat_old': level(3466) },
+      '',
+    ],
+    ['that nobody can read begins with the menu', '1.20.1', { 'level.dat': 'damaged' }, ''],
+    ['that is gone leaves it to the game to say so', '1.20.1', {}, 'World'],
+  ])('%s', async (_, minecraftVersion, files, world) => {
+    for (const [name, content] of Object.entries(files)) {
+      write(path.join(gameDir, 'saves/World', name), content);
+    }
+    update({ minecraftVersion });
+    const target = { type: 'singleplayer', identifier: 'World', name: 'World' } as const;
+    expect(await api.game.launchQuickplay('one', target)).toEqual({ success: true });
+    const args = await until(startedWith);
+    expect(args[args.indexOf('--world') + 1]).toBe(world);
+    // What the player enters from the menu is noted all the same.
+    expect(path.dirname(args.at(-1)!)).toBe(path.join(DATA_DIR, 'quickplay/java'));
+  });
 });
 
 test.each(['crash-reports/crash-1.txt', undefined])(

@@ -7,16 +7,12 @@ import { endedOrAborted, unlessAborted } from '../../base/abort.ts';
 import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { listInstanceServers } from '../../content/servers/saved-servers.ts';
 import { appSettings } from '../../core/settings.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { buildClientMappingsTask } from '../../gamefiles/downloads/version-tasks.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { commandForSystem } from '../../gamefiles/java/java-command.ts';
-import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
-import type { UnlistedServer } from '../quickplay/quickplay-runs.ts';
-import type { LaunchQuickplay } from './arguments.ts';
 import { LaunchCommandBuilder, type LaunchCommand } from './command.ts';
 import { dedicatedGpuEnv } from './dedicated-gpu.ts';
 import type { FilesReadyCheck } from './files-ready.ts';
@@ -24,6 +20,7 @@ import { prepareGpuWrapper } from './gpu-wrapper.ts';
 import type { LaunchAccount } from './launch-account.ts';
 import { prepareJava } from './launch-java.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
+import { prepareQuickplay } from './launch-quickplay.ts';
 import { resolveAndVerifyVersion } from './launch-version.ts';
 import { prepareLegacyAssets } from './legacy-assets.ts';
 import { extractNativesForLaunch } from './run-natives.ts';
@@ -89,7 +86,7 @@ export async function prepareLaunch(
     javaPath,
     gameDirectory: instance.directory,
     nativesDirectory,
-    quickplay: await quickplayOf(request),
+    quickplay: await prepareQuickplay(instance, request.quickplay, version),
     extraEnv,
   }).build();
   if (gpuWrapper) command.executable = gpuWrapper;
@@ -126,25 +123,4 @@ async function backfillClientMappings(version: ResolvedVersion, stop: AbortSigna
 async function waitForSkinAgent(stop: AbortSignal): Promise<void> {
   const patience = AbortSignal.any([stop, AbortSignal.timeout(EXTRAS_PATIENCE_MS)]);
   await endedOrAborted(getSkinAgent().ensure(), patience);
-}
-
-async function quickplayOf({
-  instance,
-  quickplay,
-}: LaunchRequest): Promise<LaunchQuickplay | undefined> {
-  if (appSettings.disableQuickplay) return undefined;
-  const server = await unlistedServerOf(instance.id, quickplay);
-  const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id, server);
-  return { ...quickplay, ...files };
-}
-
-/** A name that the player has given to a server in the game is better than the launcher's. */
-async function unlistedServerOf(
-  instanceId: string,
-  quickplay: QuickplayTarget | undefined,
-): Promise<UnlistedServer | undefined> {
-  if (quickplay?.type !== 'multiplayer') return undefined;
-  const { identifier: address, name } = quickplay;
-  const listed = await listInstanceServers(instanceId);
-  return listed.some((server) => server.address === address) ? undefined : { address, name };
 }

@@ -1,0 +1,60 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { createLogger } from '../../base/log.ts';
+import { listInstanceServers } from '../../content/servers/saved-servers.ts';
+import { mayBeFromNewerGame } from '../../content/worlds/instance-worlds.ts';
+import { appSettings } from '../../core/settings.ts';
+import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
+import type { UnlistedServer } from '../quickplay/quickplay-runs.ts';
+import type { LaunchQuickplay } from './arguments.ts';
+
+const log = createLogger('Game/Launch');
+
+/**
+ * Versions that begin in a world of a newer one without a question, which damages it, and the number
+ * with which each saves worlds. From their menu they ask first, as all others do.
+ */
+const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
+  ['1.20', 3463],
+  ['1.20.1', 3465],
+  ['1.20.2', 3578],
+]);
+
+/** Where the game is to begin, and the file in which it notes what is played. */
+export async function prepareQuickplay(
+  instance: InstanceRecord,
+  wanted: QuickplayTarget | undefined,
+  version: ResolvedVersion,
+): Promise<LaunchQuickplay | undefined> {
+  if (appSettings.disableQuickplay) return undefined;
+  const server = await unlistedServerOf(instance.id, wanted);
+  const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id, server);
+  const target = (await wouldDamageWorld(instance, wanted, version)) ? undefined : wanted;
+  return { ...target, ...files };
+}
+
+/** A name that the player has given to a server in the game is better than the launcher's. */
+async function unlistedServerOf(
+  instanceId: string,
+  quickplay: QuickplayTarget | undefined,
+): Promise<UnlistedServer | undefined> {
+  if (quickplay?.type !== 'multiplayer') return undefined;
+  const { identifier: address, name } = quickplay;
+  const listed = await listInstanceServers(instanceId);
+  return listed.some((server) => server.address === address) ? undefined : { address, name };
+}
+
+async function wouldDamageWorld(
+  instance: InstanceRecord,
+  quickplay: QuickplayTarget | undefined,
+  { jar }: ResolvedVersion,
+): Promise<boolean> {
+  if (quickplay?.type !== 'singleplayer') return false;
+  // A version that the player has brought along is only known by its own name.
+  const number = UNWARY_VERSIONS.get(instance.minecraftVersion) ?? UNWARY_VERSIONS.get(jar);
+  if (number === undefined) return false;
+  if (!(await mayBeFromNewerGame(instance, quickplay.identifier, number))) return false;
+  log.info(`${quickplay.identifier} may be from a newer version: the game begins with its menu`);
+  return true;
+}
