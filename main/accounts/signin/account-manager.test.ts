@@ -231,6 +231,19 @@ describe('refreshing tokens', () => {
     expect(services.tokens('minecraft')).toContain(accounts.getAccessToken(id));
   });
 
+  it('is not needed to play under a new name, which windows and later runs know too', async () => {
+    const window = platform.windows.create({} as never);
+    alex.name = 'Alexa';
+    for (let launch = 0; launch < 2; launch++) await accounts.ensureValidToken(id);
+    expect(refreshCount()).toBe(0);
+    expect(accounts.getActiveAccount()).toMatchObject({
+      username: 'Alexa',
+      profile: { username: 'Alexa' },
+    });
+    expect(window.received).toHaveLength(1);
+    expect(names(start())).toEqual(['Alexa']);
+  });
+
   it('is not needed to play while the services or the network are down', async () => {
     accounts.loginOffline('Steve');
     const token = accounts.getAccessToken(id);

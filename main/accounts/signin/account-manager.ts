@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { AccountSummary, AuthFailureReason } from '../../../bridge/records/accounts.ts';
+import type {
+  AccountSummary,
+  AuthFailureReason,
+  MinecraftProfile,
+} from '../../../bridge/records/accounts.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -178,7 +182,9 @@ export class AccountManager {
     if (account?.type !== 'microsoft') return;
     const { accessToken, username } = account;
     if (accessToken && !this.isTokenExpired(accountId)) {
-      if ((await this.#auth.validateToken(accessToken)) !== 'invalid') return;
+      const owner = await this.#auth.validateToken(accessToken);
+      if (typeof owner === 'object') this.#takeName(accountId, owner);
+      if (owner !== 'invalid') return;
       log.warn(
         `Mojang rejected the session token for ${username} before it expired, re-authenticating`,
       );
@@ -285,6 +291,21 @@ export class AccountManager {
     }
     this.#tellChange();
     return summaryOf(account);
+  }
+
+  /** The player may have got another one since the last refresh. */
+  #takeName(accountId: string, profile: MinecraftProfile): void {
+    const account = this.#find(accountId);
+    const { username } = profile;
+    if (!account || account.username === username) return;
+    Object.assign(account, { username, profile });
+    try {
+      this.#save();
+    } catch (error) {
+      // The next launch learns it again.
+      log.warn(`Failed to save the new name of ${username}:`, errorMessage(error));
+    }
+    this.#tellChange();
   }
 
   /** The record may have been read again since the refresh began: its successor gets the token. */

@@ -252,10 +252,11 @@ it('refreshes with a refresh token, which serves once, and asks for no entitleme
   await expect(auth.refresh(first.tokens.refreshToken)).rejects.toMatchObject({ status: 400 });
 });
 
-it('tells whether the game would accept a token', async () => {
+it('tells whether the game would accept a token, and from whom', async () => {
   const auth = createAuth({ profileCheckTimeoutMs: 100 });
-  const { accessToken } = (await auth.login()).tokens;
-  expect(await auth.validateToken(accessToken)).toBe('valid');
+  const { tokens, profile } = await auth.login();
+  const { accessToken } = tokens;
+  expect(await auth.validateToken(accessToken)).toEqual(profile);
   expect(await auth.validateToken('made up')).toBe('invalid');
   const filter = { status: 403, body: '<h1>Blocked</h1>' };
   for (const trouble of [{ status: 500 }, filter, 'hang'] as const) {

@@ -6,8 +6,14 @@ import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { AuthError } from './auth-error.ts';
 import { signInThroughBrowser, type AuthorizationCode } from './browser-sign-in.ts';
-import { toMinecraftProfile } from './minecraft-profile.ts';
-import { isForeign, isSuccess, REQUEST_TIMEOUT_MS, requestService } from './service-request.ts';
+import { isProfileAnswer, toMinecraftProfile } from './minecraft-profile.ts';
+import {
+  isForeign,
+  isSuccess,
+  parseJson,
+  REQUEST_TIMEOUT_MS,
+  requestService,
+} from './service-request.ts';
 import { bearer, TokenChain, type MicrosoftToken, type MinecraftToken } from './token-chain.ts';
 
 const log = createLogger('Accounts/Microsoft');
@@ -118,8 +124,8 @@ export class MicrosoftAuth {
     return this.#signedIn(microsoft, await this.#chain.minecraftToken(microsoft.access_token));
   }
 
-  /** Whether the game's services accept a token; "unknown" when they don't say. */
-  async validateToken(accessToken: string): Promise<'valid' | 'invalid' | 'unknown'> {
+  /** Whose a token is for the game's services; "unknown" when they don't say. */
+  async validateToken(accessToken: string): Promise<MinecraftProfile | 'invalid' | 'unknown'> {
     try {
       const answer = await requestService(
         endpointTable.MINECRAFT_PROFILE_URL,
@@ -128,7 +134,8 @@ export class MicrosoftAuth {
       );
       if (isForeign(answer)) return 'unknown';
       if (answer.status === 401 || answer.status === 403) return 'invalid';
-      return isSuccess(answer) ? 'valid' : 'unknown';
+      const profile = isSuccess(answer) && parseJson(answer.body);
+      return isProfileAnswer(profile) ? toMinecraftProfile(profile) : 'unknown';
     } catch (error) {
       log.debug('Could not check the session token:', errorMessage(error));
       return 'unknown';
