@@ -8,7 +8,7 @@ import { VERSION } from '../../core/version.ts';
 import { shortCommand } from '../../gamefiles/java/java-command.ts';
 import type { Platform } from '../../gamefiles/libraries/platform.ts';
 import { LaunchCommandBuilder, type LaunchCommandOptions } from './command.ts';
-import { effectiveLaunchOptions, parseEnvVars } from './launch-options.ts';
+import { effectiveLaunchOptions, keepLastCollector, parseEnvVars } from './launch-options.ts';
 
 const LINUX: Platform = { os: 'linux', arch: 'x64', version: '6.1' };
 const WINDOWS: Platform = { os: 'windows', arch: 'x64', version: '10.0' };
@@ -163,9 +163,29 @@ describe('options of the JVM', () => {
       { instance: { jvmArgs: ['  '] } },
       ['-Xmx4096M', '-Xms512M', '-XX:+UnlockExperimentalVMOptions', '-XX:+UseG1GC'],
     ],
+    [
+      'the version’s own collector in place of the usual one',
+      { version: { arguments: { game: [], jvm: ['-XX:+UseZGC'], defaultUserJvm: [] } } },
+      ['-Xmx4096M', '-Xms512M', '-XX:+UnlockExperimentalVMOptions', '-XX:G1NewSizePercent=20'],
+    ],
   ])('take %s', (_, setup, expected) => {
     expect(build(setup).args.slice(0, expected.length)).toEqual(expected);
   });
+});
+
+test.each([
+  ['-XX:+UseG1GC -XX:G1HeapRegionSize=16M -XX:+UseZGC', '-XX:G1HeapRegionSize=16M -XX:+UseZGC'],
+  // Two options can belong to one collector.
+  [
+    '-XX:+UseParNewGC -XX:+UseG1GC -XX:+UseConcMarkSweepGC',
+    '-XX:+UseParNewGC -XX:+UseConcMarkSweepGC',
+  ],
+  ['-XX:+UseParallelGC -XX:+UseParallelOldGC', '-XX:+UseParallelGC -XX:+UseParallelOldGC'],
+  ['-XX:+UseZGC -XX:+UseG1GC -XX:-UseG1GC', '-XX:+UseZGC -XX:-UseG1GC'],
+  ['-XX:-UseG1GC -XX:+UseParallelGC', '-XX:-UseG1GC -XX:+UseParallelGC'],
+  ['-XX:+UseG1GC -XX:-UseG1GC', '-XX:+UseG1GC -XX:-UseG1GC'],
+])('of the collectors in %j the last one counts', (args, expected) => {
+  expect(keepLastCollector(args.split(' ')).join(' ')).toBe(expected);
 });
 
 describe('placeholders', () => {

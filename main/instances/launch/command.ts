@@ -23,6 +23,7 @@ import type { LaunchAccount } from './launch-account.ts';
 import {
   DEFAULT_G1_JVM_ARGS,
   effectiveLaunchOptions,
+  keepLastCollector,
   parseEnvVars,
   stripHeapArgs,
 } from './launch-options.ts';
@@ -108,13 +109,15 @@ export class LaunchCommandBuilder {
     return {
       executable: javaPath,
       args: [
-        ...this.#heapSize(),
-        ...this.#jvmOptions(),
-        ...this.#skinAgent(),
-        ...HARDENING_JVM_ARGS,
-        ...this.#systemProperties(),
-        ...this.#arguments.buildJvmArguments(),
-        ...this.#logging(),
+        ...keepLastCollector([
+          ...this.#heapSize(),
+          ...this.#jvmOptions(),
+          ...this.#skinAgent(),
+          ...HARDENING_JVM_ARGS,
+          ...this.#systemProperties(),
+          ...this.#arguments.buildJvmArguments(),
+          ...this.#logging(),
+        ]),
         version.mainClass,
         ...this.#arguments.buildGameArguments(),
         ...this.#windowSize(),

@@ -46,6 +46,28 @@ export function stripHeapArgs(args: readonly string[]): string[] {
   return args.filter((arg) => !HEAP_OPTION.test(arg));
 }
 
+/** What switches a garbage collector on, and which one: some have two parts. */
+const COLLECTORS: ReadonlyMap<string, string> = new Map([
+  ['-XX:+UseSerialGC', 'serial'],
+  ['-XX:+UseParallelGC', 'parallel'],
+  ['-XX:+UseParallelOldGC', 'parallel'],
+  ['-XX:+UseConcMarkSweepGC', 'mark-sweep'],
+  ['-XX:+UseParNewGC', 'mark-sweep'],
+  ['-XX:+UseG1GC', 'g1'],
+  ['-XX:+UseZGC', 'z'],
+  ['-XX:+UseShenandoahGC', 'shenandoah'],
+  ['-XX:+UseEpsilonGC', 'epsilon'],
+]);
+
+/** Java doesn't start with two collectors. As with all options, the last one counts. */
+export function keepLastCollector(args: readonly string[]): string[] {
+  const isOn = (arg: string, at: number): boolean =>
+    COLLECTORS.has(arg) && !args.includes(arg.replace('+', '-'), at);
+  const last = args.findLast(isOn);
+  if (last === undefined) return [...args];
+  return args.filter((arg) => !COLLECTORS.has(arg) || COLLECTORS.get(arg) === COLLECTORS.get(last));
+}
+
 /** Variables from lines of the form "KEY=value"; lines that begin with "#" are notes. */
 export function parseEnvVars(text: string): Record<string, string> {
   const variables: [string, string][] = [];
