@@ -7,6 +7,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { Resolver } from 'node:dns/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
@@ -183,6 +184,20 @@ test.each([
   const runs = path.join(DATA_DIR, 'quickplay/java');
   const [marker] = readdirSync(runs);
   expect(JSON.parse(readFileSync(path.join(runs, marker!), 'utf8')).server).toEqual(server);
+});
+
+test.each([
+  ['1.16.5', ['--server', 'play.example', '--port', '7']],
+  // From here on the game looks it up.
+  ['1.17', ['--server', 'mc.example']],
+])('%s joins a server at the place to which its name leads', async (minecraftVersion, expected) => {
+  const record = { name: 'play.example', port: 7, priority: 0, weight: 0 };
+  vi.spyOn(Resolver.prototype, 'resolveSrv').mockResolvedValue([record]);
+  update({ minecraftVersion });
+  const target = { type: 'multiplayer', identifier: 'mc.example', name: 'Example' } as const;
+  expect(await api.game.launchQuickplay('one', target)).toEqual({ success: true });
+  const args = await until(startedWith);
+  expect(args.slice(args.indexOf('--server'))).toEqual(expected);
 });
 
 describe('a launch into a world', () => {

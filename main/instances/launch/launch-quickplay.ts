@@ -1,8 +1,10 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 import { createLogger } from '../../base/log.ts';
 import { listInstanceServers } from '../../content/servers/saved-servers.ts';
+import { parseServerAddress, resolveServerSrv } from '../../content/servers/server-address.ts';
 import { mayBeFromNewerGame } from '../../content/worlds/instance-worlds.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
@@ -21,6 +23,9 @@ const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
   ['1.20.2', 3578],
 ]);
 
+/** The first that looks up where a server's name leads, also when it begins there. */
+const FIRST_TO_LOOK_UP = '1.17';
+
 /** Where the game is to begin, and the file in which it notes what is played. */
 export async function prepareQuickplay(
   instance: InstanceRecord,
@@ -30,8 +35,7 @@ export async function prepareQuickplay(
   if (appSettings.disableQuickplay) return undefined;
   const server = await unlistedServerOf(instance.id, wanted);
   const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id, server);
-  const target = (await wouldDamageWorld(instance, wanted, version)) ? undefined : wanted;
-  return { ...target, ...files };
+  return { ...(await targetFor(instance, wanted, version)), ...files };
 }
 
 /** A name that the player has given to a server in the game is better than the launcher's. */
@@ -45,16 +49,39 @@ async function unlistedServerOf(
   return listed.some((server) => server.address === address) ? undefined : { address, name };
 }
 
-async function wouldDamageWorld(
+/** What the player wants, as this version of the game can do it without harm. */
+async function targetFor(
   instance: InstanceRecord,
-  quickplay: QuickplayTarget | undefined,
+  wanted: QuickplayTarget | undefined,
+  version: ResolvedVersion,
+): Promise<QuickplayTarget | undefined> {
+  const looksUp = compareVersionStrings(instance.minecraftVersion, FIRST_TO_LOOK_UP) >= 0;
+  if (wanted?.type === 'multiplayer' && !looksUp) {
+    return { ...wanted, identifier: await lookUpServer(wanted.identifier) };
+  }
+  const isWorld = wanted?.type === 'singleplayer';
+  if (!isWorld || !(await wouldDamage(wanted.identifier, instance, version))) return wanted;
+  log.info(`${wanted.identifier} may be from a newer version: the game begins with its menu`);
+  return undefined;
+}
+
+async function wouldDamage(
+  world: string,
+  instance: InstanceRecord,
   { jar }: ResolvedVersion,
 ): Promise<boolean> {
-  if (quickplay?.type !== 'singleplayer') return false;
   // A version that the player has brought along is only known by its own name.
   const number = UNWARY_VERSIONS.get(instance.minecraftVersion) ?? UNWARY_VERSIONS.get(jar);
-  if (number === undefined) return false;
-  if (!(await mayBeFromNewerGame(instance, quickplay.identifier, number))) return false;
-  log.info(`${quickplay.identifier} may be from a newer version: the game begins with its menu`);
-  return true;
+  return number !== undefined && mayBeFromNewerGame(instance, world, number);
+}
+
+async function lookUpServer(address: string): Promise<string> {
+  try {
+    const asked = parseServerAddress(address);
+    const found = await resolveServerSrv(asked);
+    return found === asked ? address : `${found.host}:${found.port}`;
+  } catch {
+    // The game tells what is wrong with the address.
+    return address;
+  }
 }

@@ -62,7 +62,7 @@ export async function prepareLaunch(
   request: LaunchRequest,
   tools: LaunchTools,
 ): Promise<PreparedLaunch> {
-  const { instance, account } = request;
+  const { instance, account, quickplay: target } = request;
   const { signal } = tools;
 
   const version = await unlessAborted(resolveAndVerifyVersion(instance, tools), signal);
@@ -77,6 +77,7 @@ export async function prepareLaunch(
   signal.throwIfAborted();
   await prepareLegacyAssets(version, instance);
   signal.throwIfAborted();
+  const quickplay = await unlessAborted(prepareQuickplay(instance, target, version), signal);
 
   await mkdir(path.join(instance.directory, 'server-resource-packs'), { recursive: true });
   const command = new LaunchCommandBuilder({
@@ -86,7 +87,7 @@ export async function prepareLaunch(
     javaPath,
     gameDirectory: instance.directory,
     nativesDirectory,
-    quickplay: await prepareQuickplay(instance, request.quickplay, version),
+    quickplay,
     extraEnv,
   }).build();
   if (gpuWrapper) command.executable = gpuWrapper;
