@@ -104,7 +104,7 @@ function connectNetwork(): void {
   openNetwork({
     headersFor: requestHeadersFor,
     mayAskInClear: isServiceAddress,
-    proxy: findProxySettings(),
+    findProxy: findProxySettings,
     certificates: trustSystemCertificates,
     ...(appSettings.secureDns && { secureDnsResolvers }),
   });

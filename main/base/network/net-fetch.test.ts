@@ -1,10 +1,12 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect, type AddressInfo, type Socket } from 'node:net';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
+import { until } from '../../../tests/until.ts';
 import { fetchJson } from './fetch-with-retry.ts';
 import { netFetch, openNetwork, plainFetch } from './net-fetch.ts';
+import type { ProxySettings } from './proxy-settings.ts';
 
 let service: StandIn;
 let other: StandIn;
@@ -33,7 +35,8 @@ test('what tells who calls does not follow a redirect to another host', async ()
   expect(sent(other)).toEqual([undefined, undefined, undefined, 'd']);
 });
 
-test('requests go through the proxy, but not those to this machine', async () => {
+/** It leads to the first service, whatever it is asked for. */
+async function startProxy(): Promise<{ address: string; asked: string[]; stop(): Promise<void> }> {
   const asked: string[] = [];
   const sockets: Socket[] = [];
   const proxy = createServer().listen(0, '127.0.0.1');
@@ -46,23 +49,57 @@ test('requests go through the proxy, but not those to this machine', async () =>
     sockets.push(socket, target);
   });
   await once(proxy, 'listening');
-  const httpProxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
-  openNetwork({ proxy: Promise.resolve({ httpProxy, noProxy: '127.0.0.1' }) });
+  const stop = async (): Promise<void> => {
+    for (const socket of sockets) socket.destroy();
+    proxy.close();
+    await once(proxy, 'close');
+  };
+  return { address: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`, asked, stop };
+}
+
+test('requests go through the proxy, but not those to this machine', async () => {
+  const proxy = await startProxy();
+  openNetwork({ findProxy: async () => ({ httpProxy: proxy.address, noProxy: '127.0.0.1' }) });
 
   expect(await fetchJson('http://mods.example/document')).toEqual({ title: 'one' });
   expect(await fetchJson(`${other.url}/document`)).toEqual({ title: 'other' });
-  expect(asked).toEqual(['mods.example:80']);
+  expect(proxy.asked).toEqual(['mods.example:80']);
 
-  for (const socket of sockets) socket.destroy();
-  proxy.close();
-  await once(proxy, 'close');
+  await proxy.stop();
   await expect(fetchJson('http://mods.example/document', { maxAttempts: 1 })).rejects.toMatchObject(
     { kind: 'offline' },
   );
 });
 
+test('the player may switch a proxy on and off, which many requests notice together', async () => {
+  const proxy = await startProxy();
+  const findProxy = vi.fn<() => Promise<ProxySettings | undefined>>(async () => undefined);
+  openNetwork({ findProxy });
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  const answer = Promise.withResolvers<void>();
+  service.trouble('/document', { until: answer.promise }, 1);
+  const underWay = fetchJson(`${service.url}/document`);
+  await until(() => expect(service.requests).toHaveLength(1));
+
+  findProxy.mockResolvedValue({ httpProxy: proxy.address, noProxy: '' });
+  const nowhere = 'http://127.0.0.1:9/document';
+  await Promise.all(Array.from({ length: 20 }, () => fetchJson(nowhere, { maxAttempts: 2 })));
+  expect(findProxy).toHaveBeenCalledTimes(2);
+  answer.resolve();
+  expect(await underWay).toEqual({ title: 'one' });
+
+  await proxy.stop();
+  findProxy.mockResolvedValue(undefined);
+  // Systems aren't asked again and again.
+  await expect(fetchJson(`${other.url}/document`)).rejects.toMatchObject({ kind: 'offline' });
+  clock.mockReturnValue(5000);
+  expect(await fetchJson(`${other.url}/document`)).toEqual({ title: 'other' });
+  expect(findProxy).toHaveBeenCalledTimes(3);
+  clock.mockRestore();
+});
+
 test('a proxy that makes no sense is left out', async () => {
-  openNetwork({ proxy: Promise.resolve({ httpProxy: 'ftp://[', noProxy: '' }) });
+  openNetwork({ findProxy: async () => ({ httpProxy: 'ftp://[', noProxy: '' }) });
   expect((await netFetch(`${service.url}/document`)).status).toBe(200);
 });
 

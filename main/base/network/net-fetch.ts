@@ -1,15 +1,11 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip } from 'node:zlib';
-import type { Agent as HttpAgent, Dispatcher } from 'undici';
-import { errorMessage } from '../errors.ts';
-import { createLogger } from '../log.ts';
-import { service } from '../service.ts';
+import type { Dispatcher } from 'undici';
+import { endedOrAborted } from '../abort.ts';
+import { replaceableService } from '../service.ts';
 import { tooLong } from './fetch-error.ts';
-import { Agent, EnvHttpProxyAgent, request } from './http-client.ts';
-import type { ProxySettings } from './proxy-settings.ts';
-import { SecureDns } from './secure-dns.ts';
-
-const log = createLogger('Net');
+import { request } from './http-client.ts';
+import { WayOut, type WayOutOptions } from './way-out.ts';
 
 export interface RequestOptions {
   method?: string | undefined;
@@ -23,12 +19,7 @@ export interface RequestOptions {
   idleTimeoutMs?: number | undefined;
 }
 
-export interface NetworkOptions {
-  /**
-   * DNS-over-HTTPS addresses, the first choice first: host names are looked up there where that
-   * works, and by the system where it doesn't. Without them the system is always asked.
-   */
-  secureDnsResolvers?: () => string[];
+export interface NetworkOptions extends WayOutOptions {
   /** What each request to that address sends unless its caller says otherwise. */
   headersFor?: (address: URL) => Record<string, string>;
   /**
@@ -36,13 +27,6 @@ export interface NetworkOptions {
    * a redirect says: so nobody's files can call devices in the player's own network.
    */
   mayAskInClear?: (address: URL) => boolean;
-  /** Requests wait for the answer: which way they leave the machine. */
-  proxy?: Promise<ProxySettings | undefined>;
-  /**
-   * Settles whose certificates count, which requests wait for. The first one begins it: it would hold
-   * up the first window.
-   */
-  certificates?: () => Promise<void>;
 }
 
 /**
@@ -60,37 +44,18 @@ const UNPACKING = { chunkSize: 256 * 1024 } as const;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
-let getDispatcher: () => Dispatcher | Promise<Dispatcher> = service(() => new Agent());
+const [getWayOut, setWayOut] = replaceableService(() => new WayOut());
 let headersFor: NonNullable<NetworkOptions['headersFor']> = () => ({});
 let mayAskInClear: NonNullable<NetworkOptions['mayAskInClear']> = () => true;
 let isOpen = false;
 
 /** Lets requests through from now on. */
 export function openNetwork(options: NetworkOptions = {}): void {
-  const { secureDnsResolvers: resolvers, proxy, certificates } = options;
-  const connections = resolvers ? { connect: { lookup: new SecureDns({ resolvers }).lookup } } : {};
-  getDispatcher = service(async () => {
-    const [found] = await Promise.all([proxy, certificates?.()]);
-    return createDispatcher(connections, found);
-  });
+  const wayOut = new WayOut(options);
+  setWayOut(() => wayOut);
   if (options.headersFor) headersFor = options.headersFor;
   if (options.mayAskInClear) mayAskInClear = options.mayAskInClear;
   isOpen = true;
-}
-
-function createDispatcher(
-  connections: HttpAgent.Options,
-  proxy: ProxySettings | undefined,
-): Dispatcher {
-  if (!proxy) return new Agent(connections);
-  try {
-    const agent = new EnvHttpProxyAgent({ ...connections, ...proxy });
-    log.info('Requests go through the proxy that is set on this machine');
-    return agent;
-  } catch (error) {
-    log.warn('The proxy that is set on this machine can not be used:', errorMessage(error));
-    return new Agent(connections);
-  }
 }
 
 /** One request, as it is: no time-out, no second attempt. Failures are the HTTP client's own. */
@@ -108,6 +73,7 @@ export async function plainFetch(
   options: RequestOptions = {},
 ): Promise<NetResponse> {
   const { signal } = options;
+  const wayOut = getWayOut();
   const packed = await packForm(options.body);
   let url = encrypted(new URL(address));
   let method = options.method ?? 'GET';
@@ -115,13 +81,17 @@ export async function plainFetch(
   let ownHeaders = requestHeaders(options, packed.type);
   for (let redirects = 0; ; redirects++) {
     const answer = await request(url, {
-      dispatcher: await getDispatcher(),
+      dispatcher: await wayOut.getDispatcher(),
       method: method as Dispatcher.HttpMethod,
       headers: { ...headersFor(url), ...ownHeaders },
       ...(body !== undefined && { body }),
       ...(signal && { signal }),
       headersTimeout: options.headersTimeoutMs,
       bodyTimeout: options.idleTimeoutMs,
+    }).catch(async (error: unknown) => {
+      // Who tries once more then goes the right way.
+      await endedOrAborted(wayOut.lookAgain(), signal);
+      throw error;
     });
     const next = redirects < MAX_REDIRECTS && redirectTarget(answer, url);
     if (!next) return new NetResponse(answer);

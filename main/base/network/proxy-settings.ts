@@ -23,8 +23,11 @@ export interface ProxySettings {
 const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
 const COMMAND_TIMEOUT_MS = 3000;
 
-/** The environment's proxy, else the one that is set for the whole system. */
-export async function findProxySettings(): Promise<ProxySettings | undefined> {
+/**
+ * The environment's proxy, else the one that is set for the whole system; the one that is known when
+ * that can't be read.
+ */
+export async function findProxySettings(known?: ProxySettings): Promise<ProxySettings | undefined> {
   const found = proxyOfEnvironment(process.env);
   if (found) return found;
   try {
@@ -32,7 +35,7 @@ export async function findProxySettings(): Promise<ProxySettings | undefined> {
   } catch (error) {
     // Also where a system knows no such settings.
     log.debug('No proxy settings of the system:', errorMessage(error));
-    return undefined;
+    return known;
   }
 }
 

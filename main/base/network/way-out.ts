@@ -1,0 +1,88 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { Agent as HttpAgent, Dispatcher } from 'undici';
+import { errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+import { service } from '../service.ts';
+import { singleFlight } from '../single-flight.ts';
+import { Agent, EnvHttpProxyAgent } from './http-client.ts';
+import type { ProxySettings } from './proxy-settings.ts';
+import { SecureDns } from './secure-dns.ts';
+
+const log = createLogger('Net');
+
+/** Many requests can fail in a row, and some systems start a program to tell of their proxy. */
+const LEAST_PAUSE_MS = 5000;
+
+export interface WayOutOptions {
+  /**
+   * DNS-over-HTTPS addresses, the first choice first: host names are looked up there where that
+   * works, and by the system where it doesn't. Without them the system is always asked.
+   */
+  secureDnsResolvers?: () => string[];
+  /**
+   * Which way requests leave the machine. It never fails: what can't be told now is as it was known.
+   * The first requests wait for the answer.
+   */
+  findProxy?: (known?: ProxySettings) => Promise<ProxySettings | undefined>;
+  /**
+   * Settles whose certificates count, which requests wait for. The first one begins it: it would hold
+   * up the first window.
+   */
+  certificates?: () => Promise<void>;
+}
+
+/** The connections to the world: straight ones, or through the proxy that is set on this machine. */
+export class WayOut {
+  readonly #connections: HttpAgent.Options;
+  readonly #findProxy: NonNullable<WayOutOptions['findProxy']>;
+  readonly #lookOnce = singleFlight<void>();
+  #proxy: ProxySettings | undefined;
+  #getDispatcher: () => Dispatcher | Promise<Dispatcher>;
+  #lookedAt = -Infinity;
+
+  constructor(options: WayOutOptions = {}) {
+    const { secureDnsResolvers: resolvers, certificates } = options;
+    this.#connections = resolvers
+      ? { connect: { lookup: new SecureDns({ resolvers }).lookup } }
+      : {};
+    this.#findProxy = options.findProxy ?? (async () => undefined);
+    const first = this.#findProxy();
+    this.#getDispatcher = service(async () => {
+      [this.#proxy] = await Promise.all([first, certificates?.()]);
+      return this.#createDispatcher();
+    });
+  }
+
+  /** For one request, which is to be sent at once. */
+  getDispatcher(): Dispatcher | Promise<Dispatcher> {
+    return this.#getDispatcher();
+  }
+
+  /**
+   * After a request without an answer: the player may have switched a proxy on or off. What is under
+   * way keeps its connection.
+   */
+  lookAgain(): Promise<void> {
+    return this.#lookOnce(async () => {
+      if (performance.now() - this.#lookedAt < LEAST_PAUSE_MS) return;
+      const found = await this.#findProxy(this.#proxy);
+      this.#lookedAt = performance.now();
+      if (isDeepStrictEqual(found, this.#proxy)) return;
+      log.info('The proxy of this machine has changed');
+      this.#proxy = found;
+      this.#getDispatcher = service(() => this.#createDispatcher());
+    });
+  }
+
+  #createDispatcher(): Dispatcher {
+    if (!this.#proxy) return new Agent(this.#connections);
+    try {
+      const agent = new EnvHttpProxyAgent({ ...this.#connections, ...this.#proxy });
+      log.info('Requests go through the proxy that is set on this machine');
+      return agent;
+    } catch (error) {
+      log.warn('The proxy that is set on this machine can not be used:', errorMessage(error));
+      return new Agent(this.#connections);
+    }
+  }
+}
