@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect, type AddressInfo, type Socket } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
 import { until } from '../../../tests/until.ts';
@@ -96,6 +97,17 @@ test('the player may switch a proxy on and off, which many requests notice toget
   expect(await fetchJson(`${other.url}/document`)).toEqual({ title: 'other' });
   expect(findProxy).toHaveBeenCalledTimes(3);
   clock.mockRestore();
+});
+
+test('a request that waited in vain is sent again through the proxy that is set by now', async () => {
+  const proxy = await startProxy();
+  const found = { httpProxy: proxy.address, noProxy: '' };
+  const findProxy = vi.fn<() => Promise<ProxySettings | undefined>>(() => sleep(200, found));
+  openNetwork({ findProxy: findProxy.mockResolvedValueOnce(undefined) });
+  other.trouble('/document', 'hang');
+  const options = { timeoutMs: 100, maxAttempts: 2, baseDelayMs: 1 };
+  expect(await fetchJson(`${other.url}/document`, options)).toEqual({ title: 'one' });
+  await proxy.stop();
 });
 
 test('a proxy that makes no sense is left out', async () => {

@@ -1,8 +1,6 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip } from 'node:zlib';
 import type { Dispatcher } from 'undici';
-import { endedOrAborted } from '../abort.ts';
-import { replaceableService } from '../service.ts';
 import { tooLong } from './fetch-error.ts';
 import { request } from './http-client.ts';
 import { WayOut, type WayOutOptions } from './way-out.ts';
@@ -44,15 +42,14 @@ const UNPACKING = { chunkSize: 256 * 1024 } as const;
 /** What tells who calls stays between the two who know each other. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
-const [getWayOut, setWayOut] = replaceableService(() => new WayOut());
+let wayOut = new WayOut();
 let headersFor: NonNullable<NetworkOptions['headersFor']> = () => ({});
 let mayAskInClear: NonNullable<NetworkOptions['mayAskInClear']> = () => true;
 let isOpen = false;
 
 /** Lets requests through from now on. */
 export function openNetwork(options: NetworkOptions = {}): void {
-  const wayOut = new WayOut(options);
-  setWayOut(() => wayOut);
+  wayOut = new WayOut(options);
   if (options.headersFor) headersFor = options.headersFor;
   if (options.mayAskInClear) mayAskInClear = options.mayAskInClear;
   isOpen = true;
@@ -73,7 +70,6 @@ export async function plainFetch(
   options: RequestOptions = {},
 ): Promise<NetResponse> {
   const { signal } = options;
-  const wayOut = getWayOut();
   const packed = await packForm(options.body);
   let url = encrypted(new URL(address));
   let method = options.method ?? 'GET';
@@ -89,8 +85,8 @@ export async function plainFetch(
       headersTimeout: options.headersTimeoutMs,
       bodyTimeout: options.idleTimeoutMs,
     }).catch(async (error: unknown) => {
-      // Who tries once more then goes the right way.
-      await endedOrAborted(wayOut.lookAgain(), signal);
+      // Who tries once more then goes the right way, also after a time-out, which is a signal too.
+      await wayOut.lookAgain();
       throw error;
     });
     const next = redirects < MAX_REDIRECTS && redirectTarget(answer, url);
