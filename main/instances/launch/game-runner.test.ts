@@ -187,10 +187,13 @@ test.each([
 });
 
 test.each([
-  ['1.16.5', ['--server', 'play.example', '--port', '7']],
+  ['1.16.5', 'tiny', ['--server', 'play.example', '--port', '7']],
+  ['My own', '1.16.5', ['--server', 'play.example', '--port', '7']],
   // From here on the game looks it up.
-  ['1.17', ['--server', 'mc.example']],
-])('%s joins a server at the place to which its name leads', async (minecraftVersion, expected) => {
+  ['1.17', 'tiny', ['--server', 'mc.example']],
+])('%s joins a server where its name leads', async (minecraftVersion, jar, expected) => {
+  write(path.join(VERSIONS_DIR, 'tiny/tiny.json'), JSON.stringify({ ...version, jar }));
+  write(path.join(VERSIONS_DIR, jar, `${jar}.jar`), 'jar');
   const record = { name: 'play.example', port: 7, priority: 0, weight: 0 };
   vi.spyOn(Resolver.prototype, 'resolveSrv').mockResolvedValue([record]);
   update({ minecraftVersion });

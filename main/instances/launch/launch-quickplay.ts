@@ -53,14 +53,16 @@ async function unlistedServerOf(
 async function targetFor(
   instance: InstanceRecord,
   wanted: QuickplayTarget | undefined,
-  version: ResolvedVersion,
+  { jar }: ResolvedVersion,
 ): Promise<QuickplayTarget | undefined> {
-  const looksUp = compareVersionStrings(instance.minecraftVersion, FIRST_TO_LOOK_UP) >= 0;
+  // What the player has brought along goes by a name of its own, but often runs the game's jar.
+  const games = [instance.minecraftVersion, jar];
+  const looksUp = games.every((game) => compareVersionStrings(game, FIRST_TO_LOOK_UP) >= 0);
   if (wanted?.type === 'multiplayer' && !looksUp) {
     return { ...wanted, identifier: await lookUpServer(wanted.identifier) };
   }
   const isWorld = wanted?.type === 'singleplayer';
-  if (!isWorld || !(await wouldDamage(wanted.identifier, instance, version))) return wanted;
+  if (!isWorld || !(await wouldDamage(wanted.identifier, instance, games))) return wanted;
   log.info(`${wanted.identifier} may be from a newer version: the game begins with its menu`);
   return undefined;
 }
@@ -68,10 +70,9 @@ async function targetFor(
 async function wouldDamage(
   world: string,
   instance: InstanceRecord,
-  { jar }: ResolvedVersion,
+  games: string[],
 ): Promise<boolean> {
-  // A version that the player has brought along is only known by its own name.
-  const number = UNWARY_VERSIONS.get(instance.minecraftVersion) ?? UNWARY_VERSIONS.get(jar);
+  const number = games.map((game) => UNWARY_VERSIONS.get(game)).find(Boolean);
   return number !== undefined && mayBeFromNewerGame(instance, world, number);
 }
 
