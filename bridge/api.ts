@@ -34,6 +34,7 @@ import type {
   FileEntry,
   IconBytes,
   ImportFilesResult,
+  ImportFolder,
   ModFileEntry,
   SaveScreenshotResult,
   ScreenshotEntry,
@@ -386,6 +387,8 @@ export const API = {
       request<(id: string, targetPath: string, sources: string[]) => ImportFilesResult>(
         'instances:import-files',
       ),
+    /** By the names in a ZIP archive. Null for one that the game loads from none of these folders. */
+    folderForZip: request<(file: string) => ImportFolder | null>('instances:folder-for-zip'),
     listScreenshots: request<(id: string) => ScreenshotEntry[]>('instances:list-screenshots'),
     copyScreenshot: request<(id: string, filename: string) => SuccessResult>(
       'instances:copy-screenshot',

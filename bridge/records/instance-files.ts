@@ -32,6 +32,9 @@ export interface ModFileEntry {
   size: number;
 }
 
+/** Where an instance keeps what the game loads. */
+export type ImportFolder = 'mods' | 'resourcepacks' | 'shaderpacks';
+
 export interface ImportFilesResult {
   imported: number;
   errors: string[];

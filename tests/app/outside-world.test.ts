@@ -60,14 +60,18 @@ test('a pack, mods and a resource pack are dropped on the window', async () => {
   await player.seeNoDialog();
   expect(await ended).toMatchObject({ instanceId: 'rope-bridges' });
 
-  await player.drop(...files);
+  const shaders = await fileWith('dusk.zip', zip({ 'Dusk/shaders/final.fsh': 'dusk' }));
+  const world = await fileWith('gorge.zip', zip({ 'Gorge/level.dat': 'gorge' }));
+  await player.drop(...files, shaders, world);
   await player.see('Pick an instance to add the dropped files to');
+  await player.see('Not added: gorge.zip');
   await player.take('where-to');
   await player.page.locator('::-p-text(Rope Bridges)').click();
-  await player.see('3 of 3 item(s) added to this folder');
+  await player.see('4 of 4 item(s) added to this folder');
   await player.take('added');
   expect(filesOf('rope-bridges', 'mods')).toEqual(['knots.jar', 'ropes.jar']);
   expect(filesOf('rope-bridges', 'resourcepacks')).toEqual(['hemp.zip']);
+  expect(filesOf('rope-bridges', 'shaderpacks')).toEqual(['dusk.zip']);
 });
 
 async function pressLink(text: string, button: 'left' | 'middle' = 'left'): Promise<void> {

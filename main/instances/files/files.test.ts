@@ -16,6 +16,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { openPage } from '../../../tests/page.ts';
+import { zip } from '../../../tests/services/archives.ts';
 import { StandIn } from '../../../tests/services/server.ts';
 import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
@@ -46,6 +47,17 @@ const inside = (...names: string[]): string => path.join(root, 'one', ...names);
 function write(file: string, content: string | Buffer = 'x'): void {
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, content);
+}
+
+/** Some writers put other characters between folders. */
+async function zipOf(paths: string[]): Promise<Buffer> {
+  const slashed = paths.map((each) => each.replaceAll('\\', '/'));
+  const archive = await zip(Object.fromEntries(slashed.map((each) => [each, ''])));
+  const text = paths.reduce(
+    (bytes, each, index) => bytes.replaceAll(slashed[index]!, each),
+    archive.toString('latin1'),
+  );
+  return Buffer.from(text, 'latin1');
 }
 
 const names = (entries: { name: string }[]): string[] => entries.map(({ name }) => name);
@@ -121,6 +133,35 @@ describe('files', () => {
     const imported = ['.minecraft', '.minecraft (1)', 'world (1).zip', 'world.zip'];
     expect(readdirSync(inside('in')).sort()).toEqual(imported);
     expect(readdirSync(inside('in/.minecraft (1)'))).toEqual(['a', 'empty']);
+  });
+});
+
+describe('a ZIP archive', () => {
+  const texture = 'assets/minecraft/textures/a.png';
+
+  test.each([
+    ['mods', ['mod_Old.class', 'pack.mcmeta', texture]],
+    ['mods', ['aux.class']],
+    ['resourcepacks', ['pack.mcmeta', texture, 'data/a/tags.json', 'shaders/a.fsh']],
+    ['resourcepacks', [texture]],
+    ['resourcepacks', ['pack.mcmeta', 'font/a.json']],
+    ['shaderpacks', ['shaders/final.fsh']],
+    ['shaderpacks', [String.raw`Sunny v2\Shaders\final.fsh`]],
+    ['shaderpacks', ['shaders/final.fsh', texture]],
+    [null, ['pack.mcmeta', 'data/a/tags.json']],
+    [null, ['Island/level.dat', 'Island/datapacks/a/shaders/a.fsh']],
+    [null, ['level.dat', 'data/map_0.dat']],
+    [null, ['mods/a.jar', 'mods/b.jar']],
+    [null, [`Soft Textures/${texture}`, 'Soft Textures/pack.mcmeta']],
+  ])('belongs in %s with %j', async (folder, names) => {
+    const file = path.join(root, 'a.zip');
+    write(file, await zipOf(names));
+    expect(await api.folderForZip(file)).toBe(folder);
+  });
+
+  test('that is none has no names to go by', async () => {
+    write(path.join(root, 'a.zip'), 'half an archive');
+    await expect(api.folderForZip(path.join(root, 'a.zip'))).rejects.toThrow('not a ZIP');
   });
 });
 

@@ -12,9 +12,11 @@ import {
   revealInstanceFile,
 } from './browse-files.ts';
 import { createDesktopShortcut } from './desktop-shortcut.ts';
+import { folderForZip } from './folder-for-zip.ts';
 import { importIntoInstance } from './import-files.ts';
 import { resolveInInstance } from './instance-path.ts';
 import { deleteModFile, listModFiles, toggleModFile } from './mod-files.ts';
+import { assertPickedFile } from './picked-file.ts';
 import { copyScreenshot, listScreenshots, saveScreenshotAs } from './screenshot-files.ts';
 
 const INVALID_PATH = { success: false, error: 'invalid_path' } as const;
@@ -40,6 +42,10 @@ export function registerFileRequests(): void {
       return inInstance(id, { imported: 0, errors: ['instance_not_found'] }, (one) =>
         withFilesLock(id, () => importIntoInstance(one, subPath, sources)),
       );
+    },
+    folderForZip(file) {
+      assertPickedFile(file, 'Invalid file path');
+      return folderForZip(file);
     },
     listScreenshots: (id) => inInstance(id, [], listScreenshots),
     copyScreenshot: (id, name) => inInstance(id, INVALID_PATH, (one) => copyScreenshot(one, name)),

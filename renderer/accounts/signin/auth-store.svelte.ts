@@ -5,13 +5,10 @@ import type {
   LoginResult,
 } from '../../../bridge/records/accounts.ts';
 import { api } from '../../base/api.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { trackEvent } from '../../base/track-event.ts';
 import { m } from '../../messages/messages.ts';
 import { normalizeLoginResult } from './login-error-texts.ts';
-
-/** It is long, and comes while the window has only just opened. */
-const KEYRING_TOAST_DURATION_MS = 20_000;
 
 /**
  * The accounts, as the back end last reported them: what a request changes arrives with an event
@@ -186,7 +183,7 @@ export class AuthStore {
     const text = m.login_error_keyring({ names });
     // With another account in use, nobody sees the login screen.
     if (this.activeAccount) {
-      const durationMs = KEYRING_TOAST_DURATION_MS;
+      const durationMs = LONG_TOAST_DURATION_MS;
       toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, durationMs });
     } else {
       this.#error = text;

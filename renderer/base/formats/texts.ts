@@ -11,5 +11,14 @@ export function capitalizeWords(text: string): string {
   return text.replace(/(^|\s)\S/g, (start) => start.toUpperCase());
 }
 
+const NAMES_IN_NOTICE = 3;
+
+/** The first names, and how many there are besides: a notice must not outgrow the window. */
+export function namesForNotice(names: readonly string[]): string {
+  const hidden = names.length - NAMES_IN_NOTICE;
+  const shown = names.slice(0, NAMES_IN_NOTICE).join(', ');
+  return hidden > 0 ? `${shown}, +${hidden}` : shown;
+}
+
 /** Orders names as the language of the system does. */
 export const compareNames = new Intl.Collator().compare;

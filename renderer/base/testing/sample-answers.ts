@@ -214,6 +214,7 @@ export const sampleAnswers: EveryAnswer = {
     deleteFile: success,
     renameFile: success,
     importFiles: (_id, _path, sources) => ({ imported: sources.length, errors: [] }),
+    folderForZip: () => 'resourcepacks',
     listScreenshots: () => [],
     copyScreenshot: success,
     saveScreenshotAs: success,

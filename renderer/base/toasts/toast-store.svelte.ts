@@ -1,4 +1,6 @@
 const DEFAULT_TOAST_DURATION_MS = 6000;
+/** For one with more to read, which says what to do. */
+export const LONG_TOAST_DURATION_MS = 20_000;
 
 export type ToastIcon = 'check' | 'alert-triangle' | 'user-plus' | 'user-round' | 'gamepad-2';
 

@@ -21,7 +21,7 @@ export async function addFilesToInstance(
   if (!instanceId) return;
   let imported = 0;
   let hasFailures = false;
-  for (const subdir of ['mods', 'resourcepacks'] as const) {
+  for (const subdir of ['mods', 'resourcepacks', 'shaderpacks'] as const) {
     const paths = files.filter((file) => file.subdir === subdir).map(({ path }) => path);
     if (paths.length === 0) continue;
     try {

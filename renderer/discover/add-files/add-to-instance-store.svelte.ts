@@ -1,10 +1,11 @@
+import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
 import { QuestionStore } from '../question-store.svelte.ts';
 
 /** A file on the user's disk that an instance gets a copy of. */
 export interface ImportFileRef {
   path: string;
   /** Of the instance's folder. */
-  subdir: 'mods' | 'resourcepacks';
+  subdir: ImportFolder;
 }
 
 interface FilesToAdd {

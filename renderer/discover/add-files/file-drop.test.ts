@@ -99,6 +99,26 @@ describe('a drop of', () => {
     expect(addToInstanceStore.payload).toEqual({ files, forgeOnly: false });
   });
 
+  test('ZIP archives adds those that the game loads, and names the others', async () => {
+    fakeApi.answer({
+      instances: {
+        folderForZip(path) {
+          if (path.includes('damaged')) throw new Error('Damaged');
+          if (path.includes('sun')) return 'shaderpacks';
+          return path.includes('old') ? 'mods' : null;
+        },
+      },
+    });
+    await drop('a.zip', 'sun.zip', 'damaged.zip', 'b.zip', 'old.zip');
+    expect(addToInstanceStore.payload?.files).toMatchObject([
+      { subdir: 'shaderpacks' },
+      { subdir: 'resourcepacks' },
+      { subdir: 'mods' },
+    ]);
+    await drop('1.zip', '2.zip', 'notes.txt', '3.zip', '4.zip', '5.zip');
+    expect(toasts()).toEqual(['Not added: a.zip, b.zip', 'Not added: 1.zip, 2.zip, 3.zip, +2']);
+  });
+
   test('nothing of use says so', async () => {
     await drop('notes.txt', 'a.png');
     expect(toasts()).toEqual(['That file type cannot be added here']);

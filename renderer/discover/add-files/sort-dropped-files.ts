@@ -1,3 +1,4 @@
+import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
 import { api } from '../../base/api.ts';
 import { fileNameOf } from '../imports/file-import.svelte.ts';
 import type { ImportFileRef } from './add-to-instance-store.svelte.ts';
@@ -8,11 +9,13 @@ export interface DroppedFiles {
   optifine?: string;
   /** What an instance can be given. */
   additions: ImportFileRef[];
+  /** The names of ZIP archives that the game would not load as they are. */
+  refused: string[];
 }
 
 /** Files that are nothing of all this, or lie nowhere, are left out. */
 export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedFiles> {
-  const sorted: DroppedFiles = { additions: [] };
+  const sorted: DroppedFiles = { additions: [], refused: [] };
   for (const file of files) {
     const path = await api.utils.getPathForFile(file);
     switch (/\.([^.]+)$/.exec(path.toLowerCase())?.[1]) {
@@ -27,7 +30,11 @@ export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedF
         break;
       case 'zip':
         if (await isModpack(path)) sorted.modpack ??= path;
-        else sorted.additions.push({ path, subdir: 'resourcepacks' });
+        else {
+          const subdir = await folderForZip(path);
+          if (subdir) sorted.additions.push({ path, subdir });
+          else sorted.refused.push(fileNameOf(path));
+        }
         break;
     }
   }
@@ -48,7 +55,16 @@ async function isModpack(path: string): Promise<boolean> {
   try {
     return (await api.installation.previewModpackFile(path)) !== null;
   } catch (error) {
-    console.warn('A dropped file is taken for a resource pack:', error);
+    console.warn('A dropped file is taken for no modpack:', error);
     return false;
+  }
+}
+
+async function folderForZip(path: string): Promise<ImportFolder | null> {
+  try {
+    return await api.instances.folderForZip(path);
+  } catch (error) {
+    console.warn('A dropped file is taken for a resource pack:', error);
+    return 'resourcepacks';
   }
 }

@@ -1,0 +1,16 @@
+import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
+import { ZipArchive } from '../../base/files/zip-archive.ts';
+
+/** Null for an archive that the game loads from none of these folders, such as a world. */
+export async function folderForZip(file: string): Promise<ImportFolder | null> {
+  await using archive = await ZipArchive.open(file);
+  const names = archive.entries.map(({ name }) => name.toLowerCase());
+  const has = (pattern: RegExp): boolean => names.some((name) => pattern.test(name));
+  // Mods of old games may bring textures of their own.
+  if (has(/\.class$/)) return 'mods';
+  const isPack = names.includes('pack.mcmeta');
+  const hasAssets = has(/^assets\//);
+  if (isPack && hasAssets) return 'resourcepacks';
+  if (has(/^(?:[^/]+\/)?shaders\//)) return 'shaderpacks';
+  return hasAssets || (isPack && !has(/^data\//)) ? 'resourcepacks' : null;
+}
