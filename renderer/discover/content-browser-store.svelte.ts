@@ -6,7 +6,7 @@ import { gameVersionOf, instancesStore } from '../library/instances/instances-st
 import { gameVersionsStore, type ContentVersionOption } from './game-versions-store.svelte.ts';
 
 /** From a folder of an instance to what lies in it. */
-const CONTENT_FOLDER_TYPES = {
+export const CONTENT_FOLDER_TYPES = {
   mods: 'mod',
   resourcepacks: 'resourcepack',
   shaderpacks: 'shader',

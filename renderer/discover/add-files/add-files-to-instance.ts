@@ -1,10 +1,14 @@
 import { api } from '../../base/api.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 import { contentStore } from '../content-store.svelte.ts';
-import { addToInstanceStore, type ImportFileRef } from './add-to-instance-store.svelte.ts';
+import {
+  addToInstanceStore,
+  needsLoader,
+  type ImportFileRef,
+} from './add-to-instance-store.svelte.ts';
 
 interface Options {
   forgeOnly?: boolean;
@@ -14,11 +18,13 @@ interface Options {
 
 /** Copies files into an instance, which the user picks if need be, and tells what came of it. */
 export async function addFilesToInstance(
-  files: readonly ImportFileRef[],
+  dropped: readonly ImportFileRef[],
   options: Options = {},
 ): Promise<void> {
-  const instanceId = await chooseImportTarget(files, options);
+  const instanceId = await chooseImportTarget(dropped, options);
   if (!instanceId) return;
+  const files = leaveOutUnsupported(instanceId, dropped);
+  if (files.length === 0) return;
   let imported = 0;
   let hasFailures = false;
   for (const subdir of ['mods', 'resourcepacks', 'shaderpacks'] as const) {
@@ -54,6 +60,24 @@ async function chooseImportTarget(
   if (instancesStore.instances.length > 0) return addToInstanceStore.pick(files, { forgeOnly });
   toastStore.push({ icon: 'alert-triangle', title: m.drop_no_instances() });
   return null;
+}
+
+/** Tells the user of what the instance can't load. */
+function leaveOutUnsupported(
+  instanceId: string,
+  files: readonly ImportFileRef[],
+): readonly ImportFileRef[] {
+  const isPlain = instancesStore.getById(instanceId)?.gameType === 'vanilla';
+  const unsupported = isPlain ? files.filter(needsLoader) : [];
+  if (unsupported.length === 0) return files;
+  const areShaders = unsupported.every(({ subdir }) => subdir === 'shaderpacks');
+  toastStore.push({
+    icon: 'alert-triangle',
+    title: areShaders ? m.shaders_not_supported() : m.mods_not_supported(),
+    body: areShaders ? m.shaders_not_supported_desc() : m.mods_not_supported_desc(),
+    durationMs: LONG_TOAST_DURATION_MS,
+  });
+  return files.filter((file) => !unsupported.includes(file));
 }
 
 function report(imported: number, total: number, hasFailures: boolean): void {

@@ -1,4 +1,6 @@
+import { takesContent } from '../../../bridge/game-types.ts';
 import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
+import { CONTENT_FOLDER_TYPES } from '../content-browser-store.svelte.ts';
 import { QuestionStore } from '../question-store.svelte.ts';
 
 /** A file on the user's disk that an instance gets a copy of. */
@@ -6,6 +8,10 @@ export interface ImportFileRef {
   path: string;
   /** Of the instance's folder. */
   subdir: ImportFolder;
+}
+
+export function needsLoader({ subdir }: ImportFileRef): boolean {
+  return !takesContent({ gameType: 'vanilla' }, CONTENT_FOLDER_TYPES[subdir]);
 }
 
 interface FilesToAdd {
@@ -16,9 +22,7 @@ interface FilesToAdd {
 
 /** Asks which instance files are added to; answers its id. */
 class AddToInstanceStore extends QuestionStore<FilesToAdd, string | null> {
-  readonly requiresLoader = $derived(
-    this.payload?.files.some(({ subdir }) => subdir === 'mods') ?? false,
-  );
+  readonly requiresLoader = $derived(this.payload?.files.some(needsLoader) ?? false);
 
   pick(
     files: readonly ImportFileRef[],

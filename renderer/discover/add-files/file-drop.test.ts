@@ -162,6 +162,26 @@ test('files go to the instance on screen, and one word tells what came of it', a
   expect(fakeApi.calls('content.manifest.refresh')).toEqual([['meadow']]);
 });
 
+test.each([
+  [['a.jar', 'sun.zip'], 'Mods Not Supported'],
+  [['sun.zip'], 'Shaders Not Supported'],
+])('the plain game takes resource packs, and not %j', async (files, word) => {
+  await haveInstances(sampleInstance({ id: 'plain' }));
+  navigationStore.navigateToDetail('instance', 'plain');
+  fakeApi.answer({
+    instances: {
+      folderForZip: (path) => (path.includes('sun') ? 'shaderpacks' : 'resourcepacks'),
+    },
+  });
+  await drop(...files);
+  expect(toasts()).toEqual([word]);
+  await drop(...files, 'textures.zip');
+  expect(fakeApi.calls('instances.importFiles')).toEqual([
+    ['plain', 'resourcepacks', [expect.stringContaining('textures.zip')]],
+  ]);
+  expect(toasts()).toEqual([word, word, 'Files imported']);
+});
+
 test('over a dialog, which instance gets the files is asked', async () => {
   navigationStore.navigateToDetail('instance', 'meadow');
   const element = document.createElement('div');
@@ -181,6 +201,7 @@ test('without an instance there is nothing to ask', async () => {
 test.each([
   ['mods', false, ['Plain'], 'No mod loader'],
   ['mods', true, ['Plain', 'Fabric'], 'Needs Forge'],
+  ['shaderpacks', false, ['Plain'], 'No mod loader'],
   ['resourcepacks', false, [], ''],
 ] as const)(
   'for %s (only Forge: %s), %j can not be picked',
