@@ -38,6 +38,8 @@ export type ImportFolder = 'mods' | 'resourcepacks' | 'shaderpacks';
 export interface ImportFilesResult {
   imported: number;
   errors: string[];
+  /** What those are called now whose names were taken. */
+  renamed?: string[];
 }
 
 export interface IconBytes {

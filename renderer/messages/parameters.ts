@@ -66,6 +66,7 @@ export const PARAMETERS = {
   files_delete_file_warning: ['name'],
   files_delete_folder_warning: ['name'],
   files_footer_summary: ['count', 'size'],
+  files_import_renamed: ['names'],
   files_imported_message: ['count', 'total'],
   friends_remove_confirm_body: ['name'],
   friends_status_playing_server: ['address'],

@@ -129,6 +129,7 @@ describe('files', () => {
         'empty source path',
         `${root}: source contains the instance`,
       ],
+      renamed: ['world (1).zip', '.minecraft (1)'],
     });
     const imported = ['.minecraft', '.minecraft (1)', 'world (1).zip', 'world.zip'];
     expect(readdirSync(inside('in')).sort()).toEqual(imported);

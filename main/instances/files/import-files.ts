@@ -24,11 +24,26 @@ export async function importIntoInstance(
     log.warn('Failed to ensure import target dir:', errorMessage(error)),
   );
   const errors: string[] = [];
+  const renamed: string[] = [];
   for (const source of sources) {
-    const problem = problemOf(source, folder, instance) ?? (await copyInto(folder, source));
-    if (problem) errors.push(problem);
+    const problem = problemOf(source, folder, instance);
+    if (problem) {
+      errors.push(problem);
+      continue;
+    }
+    try {
+      const name = await copyInto(folder, source);
+      if (name !== path.basename(source)) renamed.push(name);
+    } catch (error) {
+      log.error(`Failed to import ${source}:`, error);
+      errors.push(`${source}: ${errorMessage(error)}`);
+    }
   }
-  return { imported: sources.length - errors.length, errors };
+  return {
+    imported: sources.length - errors.length,
+    errors,
+    ...(renamed.length > 0 && { renamed }),
+  };
 }
 
 function problemOf(
@@ -46,22 +61,17 @@ function problemOf(
   return undefined;
 }
 
-/** Answers what went wrong. */
-async function copyInto(folder: string, source: string): Promise<string | undefined> {
-  try {
-    await addWhenComplete(
-      folder,
-      () => freeImportName(folder, path.basename(source) || 'imported'),
-      async (place) => {
-        const tree = { source: await realpath(source), destination: place };
-        await copyTrees([tree], { followLinks: true });
-      },
-    );
-    return undefined;
-  } catch (error) {
-    log.error(`Failed to import ${source}:`, error);
-    return `${source}: ${errorMessage(error)}`;
-  }
+/** Answers the name that it got. */
+async function copyInto(folder: string, source: string): Promise<string> {
+  const place = await addWhenComplete(
+    folder,
+    () => freeImportName(folder, path.basename(source) || 'imported'),
+    async (destination) => {
+      const tree = { source: await realpath(source), destination };
+      await copyTrees([tree], { followLinks: true });
+    },
+  );
+  return path.basename(place);
 }
 
 function freeImportName(folder: string, name: string): string {

@@ -1,4 +1,5 @@
 import { api } from '../../base/api.ts';
+import { namesForNotice } from '../../base/formats/texts.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -9,6 +10,7 @@ import {
   needsLoader,
   type ImportFileRef,
 } from './add-to-instance-store.svelte.ts';
+import { importedText } from './imported-text.ts';
 
 interface Options {
   forgeOnly?: boolean;
@@ -27,12 +29,14 @@ export async function addFilesToInstance(
   if (files.length === 0) return;
   let imported = 0;
   let hasFailures = false;
+  const renamed: string[] = [];
   for (const subdir of ['mods', 'resourcepacks', 'shaderpacks'] as const) {
     const paths = files.filter((file) => file.subdir === subdir).map(({ path }) => path);
     if (paths.length === 0) continue;
     try {
       const answer = await api.instances.importFiles(instanceId, subdir, paths);
       imported += answer.imported;
+      renamed.push(...(answer.renamed ?? []));
       hasFailures ||= answer.errors.length > 0;
       if (answer.errors.length > 0) console.warn('Files were not added:', answer.errors);
     } catch (error) {
@@ -41,7 +45,7 @@ export async function addFilesToInstance(
     }
   }
   await contentStore.refreshInstance(instanceId, { force: true });
-  report(imported, files.length, hasFailures);
+  report({ imported, total: files.length, hasFailures, renamed });
 }
 
 /** Of a page of an instance, or of a project that was opened from one. */
@@ -80,8 +84,15 @@ function leaveOutUnsupported(
   return files.filter((file) => !unsupported.includes(file));
 }
 
-function report(imported: number, total: number, hasFailures: boolean): void {
-  const body = m.files_imported_message({ count: imported, total });
+interface Outcome {
+  imported: number;
+  total: number;
+  hasFailures: boolean;
+  renamed: readonly string[];
+}
+
+function report({ imported, total, hasFailures, renamed }: Outcome): void {
+  const body = importedText({ count: imported, total, renamed: namesForNotice(renamed) });
   if (imported === 0) {
     toastStore.push({
       icon: 'alert-triangle',
@@ -91,6 +102,8 @@ function report(imported: number, total: number, hasFailures: boolean): void {
     });
   } else if (hasFailures) {
     toastStore.push({ icon: 'alert-triangle', title: m.files_import_partial_title(), body });
+  } else if (renamed.length > 0) {
+    toastStore.push({ icon: 'alert-triangle', title: m.files_imported_title(), body });
   } else {
     toastStore.push({ icon: 'check', tone: 'success', title: m.files_imported_title(), body });
   }

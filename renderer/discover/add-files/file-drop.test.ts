@@ -148,7 +148,9 @@ test('files go to the instance on screen, and one word tells what came of it', a
   fakeApi.answer({
     instances: {
       importFiles: (_id, folder) =>
-        folder === 'mods' ? { imported: 1, errors: ['b.jar: full'] } : { imported: 1, errors: [] },
+        folder === 'mods'
+          ? { imported: 1, errors: ['b.jar: full'], renamed: ['a (1).jar'] }
+          : { imported: 1, errors: [] },
     },
   });
   await drop('a.jar', 'b.jar', 'textures.zip');
@@ -157,7 +159,10 @@ test('files go to the instance on screen, and one word tells what came of it', a
     ['meadow', 'resourcepacks', [expect.stringContaining('textures.zip')]],
   ]);
   expect(toastStore.items).toMatchObject([
-    { title: 'Some files could not be imported', body: '2 of 3 item(s) added to this folder' },
+    {
+      title: 'Some files could not be imported',
+      body: expect.stringMatching(/^2 of 3 item\(s\) added to this folder\n.*: a \(1\)\.jar$/),
+    },
   ]);
   expect(fakeApi.calls('content.manifest.refresh')).toEqual([['meadow']]);
 });

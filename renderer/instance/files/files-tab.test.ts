@@ -1,9 +1,12 @@
+import { createRawSnippet } from 'svelte';
 import { expect, test, vi } from 'vitest';
 import type { FileEntry } from '../../../bridge/records/instance-files.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { fileIconFor } from './file-icons.ts';
 import { FileListing } from './file-listing.svelte.ts';
+import FileDropArea from './FileDropArea.svelte';
 import RenameFileDialog from './RenameFileDialog.svelte';
 
 function entry(name: string, fields: Partial<FileEntry> = {}): FileEntry {
@@ -68,6 +71,24 @@ test('only the folder on show is listed, however late the others answer', async 
     'config/deep/in config/deep',
   ]);
   expect(listing.parent).toBe('config');
+});
+
+test('whoever drops files whose names are taken reads that nothing was replaced', async () => {
+  fakeApi.answer({
+    instances: { importFiles: () => ({ imported: 2, errors: [], renamed: ['mods (1)'] }) },
+  });
+  const children = createRawSnippet(() => ({ render: () => '<p>The list</p>' }));
+  const props = { instanceId: 'meadow', folder: '', isImporting: false, onImported: () => {} };
+  show(FileDropArea, { ...props, children });
+  const dataTransfer = { types: ['Files'], files: [new File([], 'mods'), new File([], 'a.txt')] };
+  const event = new Event('drop', { bubbles: true, cancelable: true });
+  document.querySelector('p')!.dispatchEvent(Object.assign(event, { dataTransfer }));
+  await fakeApi.settled();
+  expect(alertDialogStore.type).toBe('warning');
+  expect(alertDialogStore.message).toBe(
+    '2 of 2 item(s) added to this folder\n' +
+      'Some names were taken, so nothing was replaced. New names: mods (1)',
+  );
 });
 
 test('a new name is refused before it is sent, and a refusal is shown', async () => {
