@@ -194,6 +194,24 @@ test('files that change during a refresh are seen by another one after it', asyn
   expect(count()).toBe(2);
 });
 
+test('what came while a game ran is seen once it has ended', async () => {
+  await store.loadManifest('played');
+  await store.refreshInstance('played');
+  await store.refreshInstance('left');
+  const refreshed = () => fakeApi.calls('content.manifest.refresh').slice(2).flat();
+  for (const instanceId of ['played', 'left']) {
+    fakeApi.fire('game:state-changed', { instanceId, state: 'running' });
+  }
+  await fakeApi.settled();
+  expect(refreshed()).toEqual([]);
+  fakeApi.fire('game:state-changed', { instanceId: 'played', state: 'stopped' });
+  fakeApi.fire('game:state-changed', { instanceId: 'left', state: 'crashed' });
+  await fakeApi.settled();
+  expect(refreshed()).toEqual(['played']);
+  await store.refreshInstance('left');
+  expect(refreshed()).toEqual(['played', 'left']);
+});
+
 test('items that are switched off together keep their updates, at their new paths', async () => {
   const item = sampleContentItem();
   const disabled = { ...item, filePath: `${item.filePath}.disabled`, enabled: false };

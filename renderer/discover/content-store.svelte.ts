@@ -18,6 +18,7 @@ import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { tellUnmetNeeds } from '../library/downloads/unmet-needs.ts';
+import { isActiveState } from '../library/games/game-states.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
 import { m } from '../messages/messages.ts';
 import { bulkFailure, toContentSelector } from './content-items.ts';
@@ -78,6 +79,14 @@ export class ContentStore {
     api.instances.onStateChange(({ instances }) => {
       // A new instance may get the id of a deleted one, but not its content.
       if (!instances.some(({ id }) => id === this.#currentInstanceId)) this.#empty();
+    });
+    api.game.onStateChange(({ instanceId, state }) => {
+      if (isActiveState(state)) return;
+      // The back end compares nothing while the game has the files open.
+      this.#refreshedAt.delete(instanceId);
+      if (instanceId === this.#currentInstanceId) {
+        void this.refreshInstance(instanceId, { force: true });
+      }
     });
   }
 
