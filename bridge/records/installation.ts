@@ -110,6 +110,8 @@ export interface InstallationProgress extends InstallJobName, InstallJobProgress
 export interface InstallationCompleted extends InstallJobName {
   /** Without which the game may not start. */
   unmetNeeds?: UnmetNeed[];
+  /** The instance had none before, and the game looks for them in its worlds. */
+  isFirstDataPack?: true;
 }
 
 export interface InstallationFailed extends InstallJobName {

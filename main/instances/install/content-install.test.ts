@@ -92,6 +92,21 @@ it('leaves out what the player did not want besides', async () => {
   expect(names()).toEqual(['Lanterns Everywhere']);
 });
 
+it('tells of the first data pack of an instance, whatever version of it comes later', async () => {
+  await installations.ended(id);
+  const told: (true | undefined)[] = [];
+  api.installation.onComplete(({ isFirstDataPack }) => void told.push(isFirstDataPack));
+  await start('chainwork');
+  const request = await requestFor('fair weather', 'datapack');
+  await api.installation.start(request);
+  const versions = await getModrinthClient().getVersions(request.projectId);
+  const newer = versions.find(({ id }) => id !== request.versionId)!;
+  expect(await api.installation.start({ ...request, versionId: newer.id })).toMatchObject({
+    success: true,
+  });
+  expect(told).toEqual([undefined, true, undefined]);
+});
+
 it('says why a file can not be installed', async () => {
   await installations.ended(id);
   expect(await start('chainwork')).toMatchObject({ success: true });

@@ -1,6 +1,6 @@
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
-import type { ContentType, ModUpdate } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentType, ModUpdate } from '../../../bridge/records/content.ts';
 import type {
   InstallJob,
   InstallResult,
@@ -56,6 +56,7 @@ export async function installContentFile(
     ]);
     if (!project) throw new Error(`Project not found: ${projectId}`);
     if (!version) throw new Error(`Version not found: ${versionId}`);
+    const hadDataPack = hasDataPack(content.getManifest(instanceId).content);
     const result = await content.installContent(instanceId, version, project, {
       contentType: CONTENT_TYPES.find((type) => type === contentType) ?? 'mod',
       origin: 'user',
@@ -65,7 +66,9 @@ export async function installContentFile(
     if (!result.success) {
       throw installErrorOf(result, project);
     }
-    sendComplete(job, result.unmetNeeds);
+    const { item, dependenciesInstalled = [], unmetNeeds } = result;
+    const isFirstDataPack = !hadDataPack && hasDataPack([item, ...dependenciesInstalled]);
+    sendComplete(job, { unmetNeeds, isFirstDataPack });
     const { directory: instanceDir } = instance;
     return { success: true, instanceId, instanceDir, modpackName: projectName };
   } catch (cause) {
@@ -73,6 +76,10 @@ export async function installContentFile(
     const error = failJob(job, cause, { label, isCancelled: signal.aborted });
     return { success: false, instanceId, error, surfaced: true };
   }
+}
+
+function hasDataPack(items: readonly ContentItem[]): boolean {
+  return items.some(({ contentType }) => contentType === 'datapack');
 }
 
 /** One after the other. One that fails doesn't keep the others from being installed. */
@@ -103,10 +110,7 @@ export async function applyContentUpdates(
   if (signal.aborted || applied === 0) {
     failJob(job, failures[0], { label: 'Content update', isCancelled: signal.aborted });
   } else {
-    sendComplete(
-      job,
-      uniqueBy(unmetNeeds, ({ name }) => name),
-    );
+    sendComplete(job, { unmetNeeds: uniqueBy(unmetNeeds, ({ name }) => name) });
   }
   return { applied, failed: failures.length };
 }

@@ -5,6 +5,11 @@ import { setTaskbarProgress } from '../../core/windows/main-window.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 
+interface CompletionNews {
+  unmetNeeds?: UnmetNeed[] | undefined;
+  isFirstDataPack?: boolean;
+}
+
 /** What the windows hear of installations. The last two end what they hear of a job. */
 
 export function sendProgress(job: InstallJob): void {
@@ -14,12 +19,16 @@ export function sendProgress(job: InstallJob): void {
   if (progress.queuePosition === undefined) setTaskbarProgress(progress.overallPercentage / 100);
 }
 
-export function sendComplete(job: InstallJob, unmetNeeds: UnmetNeed[] = []): void {
+export function sendComplete(
+  job: InstallJob,
+  { unmetNeeds = [], isFirstDataPack = false }: CompletionNews = {},
+): void {
   job.phase = 'complete';
   setTaskbarProgress(-1);
   broadcastToWindows('installation:complete', {
     ...nameOf(job),
     ...(unmetNeeds.length > 0 && { unmetNeeds }),
+    ...(isFirstDataPack && { isFirstDataPack }),
   });
 }
 

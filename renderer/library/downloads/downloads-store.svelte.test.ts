@@ -6,6 +6,7 @@ import type {
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleProgress } from '../../base/testing/sample-records.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { DownloadsStore } from './downloads-store.svelte.ts';
 import { installNotifier } from './install-notifier.ts';
 
@@ -145,6 +146,13 @@ test('content that still lacks something says what, and why', () => {
   expect(alertDialogStore.message).toContain('Lanterns is installed, but');
   expect(alertDialogStore.message).toContain('Flint API: Installed, but disabled.');
   expect(alertDialogStore.message).toContain('Add them manually from CurseForge: Chainwork');
+});
+
+test('who installs the first data pack reads where the game looks for it', () => {
+  const job = { instanceId: 'meadow', instanceName: 'Rain', kind: 'content' } as const;
+  fakeApi.fire('installation:complete', { ...job, isFirstDataPack: true });
+  fakeApi.fire('installation:complete', job);
+  expect(toastStore.items).toMatchObject([{ title: 'Data packs belong in a world' }]);
 });
 
 test('work that a repair would not finish is begun again', () => {

@@ -17,6 +17,7 @@ import type {
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { clampPercent } from '../../base/formats/numbers.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 import {
   describeInstallFailure,
@@ -252,6 +253,7 @@ export class DownloadsStore {
   #followCompletion(completed: InstallationCompleted): void {
     const row = this.#rowOf(completed);
     tellUnmetNeeds(row.instanceName, completed.unmetNeeds);
+    if (completed.isFirstDataPack) tellWhereDataPacksGo();
     if (row.status === 'completed') return;
     this.#put({ ...row, ...COMPLETED });
     this.#notify(this.#completionListeners, completed.instanceId);
@@ -392,6 +394,16 @@ function failure(error: string): Partial<InstanceDownloadRow> {
     cancelling: undefined,
     queuePosition: undefined,
   };
+}
+
+/** Said only once, so it stays until it was read. */
+function tellWhereDataPacksGo(): void {
+  toastStore.push({
+    icon: 'alert-triangle',
+    title: m.data_pack_notice_title(),
+    body: m.data_pack_notice_message(),
+    durationMs: Number.POSITIVE_INFINITY,
+  });
 }
 
 /** What the user has cancelled hasn't failed. */
