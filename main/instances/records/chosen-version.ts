@@ -13,8 +13,6 @@ export interface ChosenVersion {
     InstanceRecord,
     'versionId' | 'gameType' | 'minecraftVersion' | 'loaderVersion' | 'javaComponent'
   >;
-  /** It lies on this machine only. */
-  isLocal: boolean;
   /** It is made by running its loader's installer. */
   isInstallerBased: boolean;
   install: (target: InstallTarget) => Promise<InstallResult>;
@@ -41,14 +39,15 @@ async function chooseDescribed(
   const loader = isModded(entry)
     ? { minecraftVersion: gameVersionOf(entry) || id, loaderVersion: entry.loader }
     : { minecraftVersion: id, loaderVersion: undefined };
+  // A client of the player's own need not differ from the game in what its description says.
+  const isCustom = url.startsWith(LOCAL_VERSION_SCHEME) && version.gameType === 'vanilla';
   return {
     fields: {
       versionId: id,
-      gameType: version.gameType,
+      gameType: isCustom ? 'custom' : version.gameType,
       ...loader,
       javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
     },
-    isLocal: url.startsWith(LOCAL_VERSION_SCHEME),
     isInstallerBased: false,
     install: (target) => getInstaller().installVanilla(target, version),
   };
@@ -70,7 +69,6 @@ async function chooseInstaller(
       loaderVersion: entry.loader,
       javaComponent: undefined,
     },
-    isLocal: false,
     isInstallerBased: true,
     install: (target) => getInstaller().installModded(target, installer),
   };

@@ -23,13 +23,9 @@ export async function createInstance(
   try {
     const version = await chooseVersion(wanted.versionEntry, tools);
     const directory = storage.getInstanceDirectory(id);
-    const { fields } = version;
-    // A client of the player's own need not differ from the game in what its description says.
-    const isCustom = version.isLocal && fields.gameType === 'vanilla';
     const record = list.add({
       ...newRecord({ id, name, type: 'custom', installComplete: false, icon, directory }, now()),
-      ...fields,
-      gameType: isCustom ? 'custom' : fields.gameType,
+      ...version.fields,
       memoryMax,
       jvmArgs,
       modLoaders,

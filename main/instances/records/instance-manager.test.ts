@@ -191,6 +191,9 @@ describe('creating', () => {
     const fields = { gameType: 'custom', minecraftVersion: 'mine' };
     const result = await api.instances.create({ name: 'Mine', versionEntry });
     expect(result).toMatchObject({ instance: fields });
+    const { id } = await create('Test');
+    const changed = await api.instances.changeVersion(id, { versionEntry });
+    expect(changed).toMatchObject({ instance: fields });
     await start().initialize();
     expect(await api.instances.get('mine')).toMatchObject(fields);
   });
