@@ -38,6 +38,8 @@ test('what a player sets for an instance holds when it is played', async () => {
   await player.press('4 GB');
   await player.press('Java Runtime: Java 17');
   await player.press('Java 21 (Delta)');
+  await player.press('Add argument');
+  await player.paste('-Xmx6G -Dfrom.a=guide "-Dname=two words"');
   await player.take('java');
   await player.press('Window');
   await player.press('1366×768');
@@ -71,6 +73,7 @@ test('what a player sets for an instance holds when it is played', async () => {
   await waitFor('the game', async () => existsSync(fileOf('tiny-game-run.json')) || undefined);
   const { args, env } = JSON.parse(readFileSync(fileOf('tiny-game-run.json'), 'utf8'));
   expect(args).toEqual(expect.arrayContaining(['-Xmx4096M', '--width', '1366', '--height', '768']));
+  expect(args).toEqual(expect.arrayContaining(['-Dfrom.a=guide', '-Dname=two words']));
   expect(args[args.indexOf('--version') + 1]).toContain('1.20.1');
   expect(env.MINECRAFT_JRE_LOCATION).toContain('java-runtime-delta');
   expect(readFileSync(fileOf('hook.txt'), 'utf8').trim()).toBe('ready');

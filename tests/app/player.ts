@@ -115,6 +115,15 @@ export class Player {
     return this.page.locator(`::-p-aria([name="${field}"][role="textbox"])`).fill(text);
   }
 
+  /** Into the focused field, which is empty: from there the text gets into the clipboard. */
+  async paste(text: string): Promise<void> {
+    const { keyboard } = this.page;
+    await keyboard.type(text);
+    for (const command of ['SelectAll', 'Cut', 'Paste']) {
+      await keyboard.press('Control', { commands: [command] });
+    }
+  }
+
   /** Files from the player's own folders, let go in the middle of the window. */
   async drop(...files: string[]): Promise<void> {
     const session = await this.page.createCDPSession();

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { formatJvmArgs, tokenizeJvmArgs } from '../../../../bridge/jvm-args.ts';
 import { javaMajorVersion, javaRuntimeDisplayName } from './java-names.ts';
+import { JvmArgList } from './jvm-arg-list.svelte.ts';
 import { formatMemoryAmount, memoryTicks } from './memory.ts';
 
 test.each([
@@ -37,6 +38,41 @@ describe('arguments typed as one text', () => {
     const args = ['-XX:+UseG1GC', '-Dname=two words'];
     expect(formatJvmArgs(args)).toBe('-XX:+UseG1GC\n"-Dname=two words"');
     expect(tokenizeJvmArgs(formatJvmArgs(args))).toEqual(args);
+  });
+});
+
+describe('a text pasted into a row', () => {
+  const paste = (text: string) => {
+    const changes: string[][] = [];
+    const list = new JvmArgList((args) => changes.push(args));
+    list.show(['-Dfirst', '-Dold', '-Dlast']);
+    const last = list.pasteRow(list.rows[1]!.id, text);
+    return { list, last, changes };
+  };
+
+  test.each([
+    ['-Xmx4G -XX:+UseG1GC  -Da=b ', ['-Xmx4G', '-XX:+UseG1GC', '-Da=b']],
+    ['-Da=b --add-opens x=y', ['-Da=b', '--add-opens', 'x=y']],
+    [
+      '--add-opens java.base/java.util=ALL-UNNAMED',
+      ['--add-opens', 'java.base/java.util=ALL-UNNAMED'],
+    ],
+    ['-Dname="two words"', ['-Dname=two words']],
+    ['-Dfolder=C:/My pack - Copy', ['-Dfolder=C:/My pack - Copy']],
+    ["-javaagent:O'Brien's mods/a.jar", ["-javaagent:O'Brien's mods/a.jar"]],
+  ])('%s', (text, args) => {
+    const { list, last, changes } = paste(text);
+    expect(changes).toEqual([['-Dfirst', ...args, '-Dlast']]);
+    expect(list.rows.at(-2)!.id).toBe(last);
+  });
+
+  test('can be taken back until something else changes', () => {
+    const { list, changes } = paste('-Da -Db');
+    expect(list.undoPaste()).toBe(list.rows[1]!.id);
+    expect(changes.at(-1)).toEqual(['-Dfirst', '-Dold', '-Dlast']);
+
+    list.setRow(list.pasteRow(list.rows[1]!.id, '-Da -Db'), '-Dc');
+    expect(list.undoPaste()).toBeUndefined();
   });
 });
 

@@ -9,12 +9,21 @@ interface JvmArgRow {
 let lastId = 0;
 
 /**
+ * One line with several arguments, as guides give them: a blank and the next option, an option such
+ * as "--add-opens" before its value, or quotation marks. Otherwise a blank is part of the argument,
+ * as in "-Dfolder=C:/My pack - Copy", and so is an apostrophe within a word.
+ */
+const SEVERAL = /\s--?[a-z]|^\s*--\S+\s+\S|\B(["']).+\1/i;
+
+/**
  * Arguments for Java while they are edited, as a list or as one text. Which of the two is the same
  * wherever arguments are edited.
  */
 export class JvmArgList {
   readonly #onChange: (args: string[]) => void;
   #rows = $state.raw<readonly JvmArgRow[]>([]);
+  /** The last one that has made rows, with the row that it went into. */
+  #paste?: { id: number; before: readonly JvmArgRow[]; after: readonly JvmArgRow[] };
   #isText = $state(false);
   /** As the user typed it; undefined until then. */
   #typedText = $state<string>();
@@ -53,6 +62,32 @@ export class JvmArgList {
 
   setRow(id: number, value: string): void {
     this.#change(this.#rows.map((row) => (row.id === id ? { id, value } : row)));
+  }
+
+  /**
+   * As `setRow`, after something was pasted into the row: several arguments get a row each. Answers
+   * the last of them.
+   */
+  pasteRow(id: number, value: string): number {
+    if (!SEVERAL.test(value)) {
+      this.setRow(id, value);
+      return id;
+    }
+    const before = this.#rows;
+    const pasted = tokenizeJvmArgs(value).map(newRow);
+    this.#change(before.flatMap((row) => (row.id === id ? pasted : row)));
+    this.#paste = { id, before, after: this.#rows };
+    return pasted.at(-1)?.id ?? id;
+  }
+
+  /**
+   * Answers the row that had the text, or nothing unless the last change was a paste that has made
+   * rows. The browser can't undo that: the field is gone.
+   */
+  undoPaste(): number | undefined {
+    if (this.#paste?.after !== this.#rows) return undefined;
+    this.#change(this.#paste.before);
+    return this.#paste.id;
   }
 
   addRow(): void {
