@@ -19,6 +19,7 @@ export interface Keybind {
   id: string;
   category: string;
   defaultKey: string;
+  /** Forge also notes what is held with the key, as in "key.keyboard.o:CONTROL". */
   currentKey: string;
 }
 

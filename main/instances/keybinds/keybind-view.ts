@@ -91,10 +91,14 @@ function readBindings(
   for (const line of lines) {
     const [name = '', value = ''] = parseOption(line) ?? [];
     if (!name.startsWith(BINDING_PREFIX)) continue;
-    const key = namedKeys ? value : (KEYS_BY_LEGACY_CODE.get(Number(value)) ?? value);
-    bindings.set(name.slice(BINDING_PREFIX.length), key);
+    bindings.set(name.slice(BINDING_PREFIX.length), namedKeys ? value : withNamedKey(value));
   }
   return bindings;
+}
+
+/** In place of its number, which Forge's note may follow. */
+function withNamedKey(value: string): string {
+  return value.replace(/^-?\d*(?=:|$)/, (code) => KEYS_BY_LEGACY_CODE.get(Number(code)) ?? code);
 }
 
 function choosableKeys({ namedKeys }: { namedKeys: boolean }): KeybindView['keys'] {

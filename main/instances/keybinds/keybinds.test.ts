@@ -86,12 +86,15 @@ describe('an instance', () => {
 
   test('of an old version keeps its keys as numbers, and every byte of the rest', async () => {
     version = '1.12.2';
-    const rest = Buffer.from('lang:\xe4\r\nkey_\xcf\xf0:45\r\n', 'latin1');
+    const rest = Buffer.from('lang:\xe4\r\nkey_\xcf\xf0:45\r\nkey_map:24:CONTROL\r\n', 'latin1');
     writeFileSync(options(), Buffer.concat([Buffer.from('key_key.forward:17\r\n'), rest]));
     const view = await api.getKeybinds('one');
     expect(view).toMatchObject({ supported: true, basedOn: '1.12.2' });
     expect(view.keys).toHaveLength(119);
-    expect(view.foreign).toEqual([{ id: '\xcf\xf0', currentKey: 'key.keyboard.x' }]);
+    expect(view.foreign).toEqual([
+      { id: '\xcf\xf0', currentKey: 'key.keyboard.x' },
+      { id: 'map', currentKey: 'key.keyboard.o:CONTROL' },
+    ]);
     expect(keyOf(view, 'key.forward')).toBe('key.keyboard.w');
 
     const refused = { 'key.forward': 'key.keyboard.up', 'key.back': 'key.keyboard.f20' };

@@ -80,7 +80,12 @@ export function mouseKeyName(button: number): string | undefined {
   return MOUSE_BUTTON_KEYS[button];
 }
 
-export function keybindLabel(key: string, labels: Readonly<Record<string, string>>): string {
+export function keybindLabel(currentKey: string, labels: Readonly<Record<string, string>>): string {
+  const [key = '', held] = currentKey.split(':');
+  return held ? `${held} + ${keyLabel(key, labels)}` : keyLabel(key, labels);
+}
+
+function keyLabel(key: string, labels: Readonly<Record<string, string>>): string {
   const label = labels[key];
   if (label) return label;
   const button = /^key\.mouse\.(\d+)$/.exec(key)?.[1];

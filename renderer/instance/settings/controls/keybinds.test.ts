@@ -44,6 +44,7 @@ test.each([
   ['key.keyboard.unknown', 'Not Bound'],
   ['key.mouse.4', 'Button 4'],
   ['key.keyboard.left.shift', 'LEFT SHIFT'],
+  ['key.keyboard.o:CONTROL', 'CONTROL + O'],
   ['scancode.12', 'scancode.12'],
 ])('the key %s reads %s', (key, label) => {
   expect(keybindLabel(key, VIEW.labels)).toBe(label);
