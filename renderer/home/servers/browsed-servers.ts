@@ -14,7 +14,7 @@ export function browsedServers(
   servers: readonly ListedServer[],
   filters: ServerFiltersStore,
 ): ListedServer[] {
-  const wanted = filters.searchQuery.toLowerCase();
+  const wanted = hostOf(filters.searchQuery.trim().toLowerCase());
   return servers
     .filter(
       (server) =>
@@ -38,6 +38,11 @@ export function commonTags(
     .map(([tag, count]) => ({ tag, count }))
     .sort((a, b) => b.count - a.count || a.tag.localeCompare(b.tag, localeStore.current))
     .slice(0, limit);
+}
+
+/** Of a copied address, such as "https://play.example.org:25565/", only the host. */
+function hostOf(query: string): string {
+  return query.replace(/^https?:\/\//, '').replace(/(?<=\.\w+)[:/]\S*$/, '');
 }
 
 function byPosition(a: ListedServer, b: ListedServer): number {

@@ -4,6 +4,7 @@ import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAccount, sampleServer } from '../../base/testing/sample-records.ts';
+import { browsedServers } from './browsed-servers.ts';
 import { ServerFiltersStore } from './server-filters-store.svelte.ts';
 import { ServersStore } from './servers-store.svelte.ts';
 
@@ -70,6 +71,18 @@ test.each<[string, Partial<ServerFiltersStore>, boolean]>([
 ])('a server is there for who looks for %s', (_, choice, isFound) => {
   const filters = Object.assign(new ServerFiltersStore(), choice);
   expect(filters.matches({ ...sampleServer(), isFavorite: false })).toBe(isFound);
+});
+
+test.each([
+  ['hollow ', 1],
+  ['Play.Hollow-Pines.example', 1],
+  [' https://play.hollow-pines.example/', 1],
+  ['play.hollow-pines.example:25565', 1],
+  ['play.example:25565', 0],
+])('the search for %j finds %i of one server', (searchQuery, count) => {
+  const filters = Object.assign(new ServerFiltersStore(), { searchQuery });
+  const servers = [{ ...sampleServer(), isFavorite: false }];
+  expect(browsedServers(servers, filters)).toHaveLength(count);
 });
 
 test('an offline account looks for servers that take it, until the player decides', () => {
