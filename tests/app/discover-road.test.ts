@@ -30,7 +30,7 @@ test('a player finds a mod, looks at it and installs it with what it needs', asy
   await player.press('Fabric');
   await player.press('Decoration');
   await player.fill('Search mod...', 'lantern');
-  await player.button('Lanterns Everywhere').wait();
+  await player.page.locator('::-p-aria([name="Mod (1 results)"][role="heading"])').wait();
   await player.take('found');
   await player.press('Lanterns Everywhere');
   await player.see('What you can do');

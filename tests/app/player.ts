@@ -25,10 +25,14 @@ const HEARS_DRAG = `new Promise((resolve) => {
 
 const NEXT_PICTURE = `new Promise((resolve) => requestAnimationFrame(() => resolve()))`;
 
-/** Whether a press would reach it: a dialog that is just closing may still lie above. */
+/**
+ * Whether a press would reach it: a dialog that is just closing may still lie above. One that the
+ * page has replaced meanwhile passes: pressing it fails at once, and it is looked for anew.
+ */
 const IS_REACHABLE = new Function(
   'element',
-  `element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+  `if (!element.isConnected) return true;
+  element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
   const { x, y, width, height } = element.getBoundingClientRect();
   const hit = document.elementFromPoint(x + width / 2, y + height / 2);
   return !element.closest('[inert]') && (!hit || element.contains(hit) || hit.contains(element));`,
