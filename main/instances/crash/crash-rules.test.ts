@@ -75,6 +75,16 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
     output: 'output-out-of-memory',
     findings: [{ id: 'out_of_memory', actions: [] }],
   },
+  ...['failed-allocation', 'failed-resize', 'lwjgl-allocation', 'java-allocation'].map((name) => ({
+    name: `a computer without memory by its ${name}`,
+    output: `output-${name}`,
+    findings: [{ id: 'insufficient_memory', actions: [] }],
+  })),
+  {
+    name: 'nothing in faults of mods that Java calls by the same name',
+    output: 'output-memory-of-mods',
+    findings: [],
+  },
   {
     name: 'the driver of AMD',
     hsErr: 'hs-err-amd',
@@ -131,6 +141,16 @@ it.each([
 ])('gives one advice for a computer without memory: %s', async (line) => {
   expect(await analyse([line])).toEqual([{ id: 'insufficient_memory', actions: [] }]);
 });
+
+it.each(['Java heap space', 'GC overhead limit exceeded', 'Metaspace'])(
+  'advises more memory also after errors that only share the name: %s',
+  async (reason) => {
+    const before = readFileSync(fixture('output-memory-of-mods'), 'utf8').split('\n');
+    expect(await analyse([...before, `java.lang.OutOfMemoryError: ${reason}`])).toEqual([
+      { id: 'out_of_memory', actions: [] },
+    ]);
+  },
+);
 
 it('looks only at the newest file of this run', async () => {
   leaveHsErr('hs-err-memory', -1);

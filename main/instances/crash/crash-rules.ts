@@ -46,9 +46,16 @@ const DRIVER_RULES: CrashRule[] = [
   },
 ];
 
-/** What Java prints when the computer, and not the game's share of it, is short of memory. */
-const MACHINE_IS_FULL =
-  /unable to create (?:new )?native thread|Could not reserve enough space for/;
+/** What is printed when the computer, and not the game's share of it, is short of memory. */
+const MACHINE_IS_FULL = [
+  /unable to create (?:new )?native thread|Could not reserve enough space for/,
+  /OutOfMemoryError: Failed to (?:allocate|resize buffer from \d+ bytes to \d)/,
+  /(?:MemoryUtil\.nmem\w*Checked|Unsafe\.allocateMemory)\(/,
+];
+
+/** Not the mistakes of mods that have the same name: no memory is enough for them. */
+const SHARE_IS_FULL =
+  /java\.lang\.OutOfMemoryError(?!: (?:Out of stack space|Failed to resize buffer from \d+ bytes to -))/;
 
 const CRASH_RULES: CrashRule[] = [
   {
@@ -61,7 +68,8 @@ const CRASH_RULES: CrashRule[] = [
     id: 'insufficient_memory',
     priority: 60,
     matches: ({ hsErr, logLines }) =>
-      hsErr?.insufficientMemory || logLines.some((line) => MACHINE_IS_FULL.test(line)),
+      hsErr?.insufficientMemory ||
+      logLines.some((line) => MACHINE_IS_FULL.some((sign) => sign.test(line))),
   },
   {
     id: 'page_file_disabled',
@@ -85,7 +93,7 @@ const CRASH_RULES: CrashRule[] = [
     priority: 40,
     // The advice is the opposite: more memory for the game.
     conflictsWith: ['insufficient_memory'],
-    matches: ({ logLines }) => logLines.some((line) => line.includes('java.lang.OutOfMemoryError')),
+    matches: ({ logLines }) => logLines.some((line) => SHARE_IS_FULL.test(line)),
   },
 ];
 
