@@ -192,6 +192,7 @@ it.each([
 
 it.each([
   ['output-help-link', true],
+  ['output-help-link-neoforge', true],
   ['output-intel', false],
 ])('knows the early window by its help link: %s', (name, isFound) => {
   expect(hasEarlyDisplayFailure([readFileSync(fixture(name), 'utf8')])).toBe(isFound);

@@ -1,7 +1,4 @@
-const HELP_LINKS = [
-  /links\.minecraftforge\.net\/\S*display-?errors/i,
-  /neoforged\.net\/meta\/displayerrors/i,
-];
+const HELP_LINK = /\b(?:minecraftforge|neoforged)\.net\/\S*display-?errors/i;
 
 /** Seen close together, they tell the same as the link does. */
 const TRACES = [
@@ -15,7 +12,7 @@ const TRACES_WITHIN_LINES = 50;
 export function hasEarlyDisplayFailure(lines: string[]): boolean {
   const lastSeen = TRACES.map(() => -Infinity);
   return lines.some((line, at) => {
-    if (HELP_LINKS.some((link) => link.test(line))) return true;
+    if (HELP_LINK.test(line)) return true;
     TRACES.forEach((trace, i) => {
       if (trace.test(line)) lastSeen[i] = at;
     });
