@@ -1,5 +1,8 @@
-/** "java.lang.Exception" alone, or with a colon and a message. */
-const THROWABLE = /^([A-Za-z_][\w.$]*(?:Exception|Error|Throwable))(?::(.+))?$/;
+/**
+ * "java.lang.Exception" alone, or with a colon and a message. Old versions of Forge name the mod in
+ * a "LoaderExceptionModCrash".
+ */
+const THROWABLE = /^([A-Za-z_][\w.$]*(?:Exception|Error|Throwable|ExceptionModCrash))(?::(.+))?$/;
 
 /** What the game was doing, and the exception that ended it. */
 export function parseCrashReport(text: string): { description?: string; error?: string } {
