@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { HostsRepairResult } from '../../../bridge/records/security.ts';
+import { signedExitCode } from '../../base/exit-code.ts';
 import { createLogger } from '../../base/log.ts';
 import { windowsFolder } from '../../base/windows-program.ts';
 import { scanHostsFile } from './hosts-file.ts';
@@ -120,7 +121,8 @@ function runPowerShell(args: string[]): Promise<number> {
   return new Promise((resolve) => {
     execFile(file, args, { windowsHide: true, timeout: PATIENCE_MS }, (error) => {
       const code = error?.code ?? 0;
-      resolve(typeof code === 'number' && !error?.killed ? code : -1);
+      const isKnown = typeof code === 'number' && !error?.killed;
+      resolve(signedExitCode(isKnown ? code : null) ?? -1);
     });
   });
 }

@@ -9,6 +9,7 @@ import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
+import { signedExitCode } from '../../base/exit-code.ts';
 import { createLogger } from '../../base/log.ts';
 import { replaceableService } from '../../base/service.ts';
 import { takeBrokenOffCopy } from '../../content/imports/broken-off-copy.ts';
@@ -245,7 +246,7 @@ export class GameRunner {
       endProcess(process, instance.name, this.#clock);
     } else {
       log.info(`${instance.name} had already exited; clearing stale state`);
-      this.#gameEnded(game, process.exitCode ?? 0);
+      this.#gameEnded(game, signedExitCode(process.exitCode) ?? 0);
     }
   }
 

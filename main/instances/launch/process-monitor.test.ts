@@ -115,6 +115,18 @@ test('the end waits a second for pipes that somebody else holds open', async () 
   expect(lines).toEqual(['late', 'too late']);
 });
 
+test.each([
+  [3221225477, -1073741819],
+  [4294967295, -1],
+  [255, 255],
+])('the exit code %d is told as %d', async (code, told) => {
+  const { process, exits, ended } = followManually();
+  process.emit('exit', code, null);
+  process.emit('close', code, null);
+  await ended;
+  expect(exits).toEqual([told]);
+});
+
 test('a signal that fails does not end the game', async () => {
   const { process, exits } = followManually();
   process.emit('error', new Error('kill EPERM'));

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { systemClock, type CancelTimer, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { signedExitCode } from '../../base/exit-code.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { isAnyWindowVisible } from '../../core/windows/any-window.ts';
@@ -54,7 +55,7 @@ export class ProcessMonitor {
       this.#parsers.push(parser);
       readLines(stream, (line) => this.#handleLines(parser.parseLine(line)));
     }
-    process.once('exit', (code) => this.#finishAfterOutput(code ?? -1));
+    process.once('exit', (code) => this.#finishAfterOutput(signedExitCode(code) ?? -1));
     process.on('error', (error) => this.#handleError(error));
   }
 

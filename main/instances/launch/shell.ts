@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { endedOrAborted } from '../../base/abort.ts';
 import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { signedExitCode } from '../../base/exit-code.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 import { endProcess } from './end-process.ts';
@@ -72,7 +73,7 @@ export async function runHook(
       return;
     }
     const [code, signal] = await exit;
-    if (code !== 0) throw new Error(`It ended with ${code ?? signal}`);
+    if (code !== 0) throw new Error(`It ended with ${signedExitCode(code) ?? signal}`);
   } catch (error) {
     log.error(`${name} failed:`, errorMessage(error));
   }

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
+import { signedExitCode } from '../../base/exit-code.ts';
 import { commandForSystem, withoutJavaOptions } from '../../gamefiles/java/java-command.ts';
 import { throwIfCancelled } from '../install/install-job.ts';
 
@@ -55,7 +56,7 @@ export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> 
     // Not "exit", after which more of its output may come.
     const [code] = (await once(child, 'close')) as [number | null];
     throwIfCancelled(signal);
-    return { code, stdout: stdout.value(), stderr: stderr.value() };
+    return { code: signedExitCode(code), stdout: stdout.value(), stderr: stderr.value() };
   } finally {
     signal.removeEventListener('abort', kill);
     process.off('exit', kill);
