@@ -10,11 +10,7 @@ const account: RedactionAccount = {
 };
 
 it.each<[string, string, string]>([
-  [
-    'the name of the player',
-    'ALE joined, alert',
-    '<REDACTED_USERNAME> joined, <REDACTED_USERNAME>rt',
-  ],
+  ['the name of the player', 'ALE joined, alert', '<REDACTED_USERNAME> joined, alert'],
   ['the user of the system', 'C:\\Users\\marie\\x', 'C:\\Users\\<REDACTED_OS_USER>\\x'],
   ['the home folder', '/home/games/mods', '<REDACTED_HOME>/mods'],
   ['the id without dashes', `id ${uuid.toUpperCase()}`, 'id <REDACTED_UUID>'],
@@ -31,6 +27,27 @@ it.each<[string, string, string]>([
   ['a token in quotes', '"--accessToken" "old"', '"--accessToken" "<REDACTED_TOKEN>"'],
 ])('takes out %s', (_name, text, expected) => {
   expect(redactSensitive(text, account, machine)).toBe(expected);
+});
+
+it.each([
+  ['java.lang.RuntimeException: sentiment, Timé', 'java.lang.RuntimeException: sentiment, Timé'],
+  ['C:\\Users\\TIM\\mods /home/tim/mods', 'C:\\Users\\?\\mods /home/?/mods'],
+  ['C%3A%5CUsers%5CTim%5Cmods', 'C%3A%5CUsers%5C?%5Cmods'],
+  ['Tim加入了游戏 §eTim§r_tim2', '?加入了游戏 §e?§r_?2'],
+  // The game writes a message of several lines in one.
+  ['[CHAT] Welcome!\\nTim joined', '[CHAT] Welcome!\\n? joined'],
+])('leaves a short name within a word: %s', (text, expected) => {
+  const asShown = expected.replaceAll('?', '<REDACTED_OS_USER>');
+  expect(redactSensitive(text, undefined, { userName: 'Tim' })).toBe(asShown);
+  const player = { username: 'Tim', tokens: [] };
+  expect(redactSensitive(text, player, {})).toBe(expected.replaceAll('?', '<REDACTED_USERNAME>'));
+});
+
+it('takes other names out wherever they are', () => {
+  expect(redactSensitive('aTimothyb', undefined, { userName: 'Timothy' })).toBe(
+    'a<REDACTED_OS_USER>b',
+  );
+  expect(redactSensitive('aИванb', undefined, { userName: 'Иван' })).toBe('a<REDACTED_OS_USER>b');
 });
 
 it('leaves short names, and what it put in itself', () => {

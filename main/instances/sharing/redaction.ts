@@ -52,18 +52,23 @@ export function redactSensitive(
   let redacted = text
     .replace(/\(Session ID is [^)\r\n]*\)/gi, `(Session ID is ${token})`)
     .replace(/(--accessToken["']?[\s,=]+["']?)[^\s"',\]]+/gi, `$1${token}`);
-  const replace = (values: readonly (string | undefined)[], by: string, flags = 'g'): void => {
-    const patterns = values.filter((value) => value && value.length >= MIN_LENGTH) as string[];
-    if (patterns.length === 0) return;
+  const replace = (
+    values: readonly (string | undefined)[],
+    by: string,
+    flags = 'g',
+    patternOf = literally,
+  ): void => {
+    const known = values.filter((value) => value && value.length >= MIN_LENGTH) as string[];
+    if (known.length === 0) return;
     // What was put in before stays whole, even when the player is called "Token".
-    const pattern = new RegExp(`(<REDACTED_\\w+>)|${patterns.map(literally).join('|')}`, flags);
+    const pattern = new RegExp(`(<REDACTED_\\w+>)|${known.map(patternOf).join('|')}`, flags);
     redacted = redacted.replace(pattern, (_found, earlier?: string) => earlier ?? by);
   };
   replace(account?.tokens ?? [], token);
-  replace([machine.userName], osUser, 'gi');
+  replace([machine.userName], osUser, 'giu', asName);
   replace([machine.homeFolder], home);
   replace([account?.uuid, account?.profile?.uuid].flatMap(spellingsOfUuid), uuid, 'gi');
-  replace([account?.username, account?.profile?.username], username, 'gi');
+  replace([account?.username, account?.profile?.username], username, 'giu', asName);
   return redacted;
 }
 
@@ -75,6 +80,16 @@ export function withoutToken(text: string, token: string | undefined): string {
 /** As a pattern that finds only the text itself. */
 function literally(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+}
+
+const SHORT_NAME = /^\p{Script=Latin}{1,5}$/u;
+/** Also behind a colour code such as "§e", a line end written as "\\n", or "%5C" in an address. */
+const WORD_START = String.raw`(?:(?<=§.|\\[nr]|%[\da-f]{2})|(?<!\p{Script=Latin}))`;
+const WORD_END = String.raw`(?!\p{Script=Latin})`;
+
+/** The same, but a short name must stand alone: there is a "Runtime" in the logs of every Tim. */
+function asName(name: string): string {
+  return SHORT_NAME.test(name) ? WORD_START + name + WORD_END : literally(name);
 }
 
 /** With dashes and without: logs have both. */
