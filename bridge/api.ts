@@ -447,7 +447,7 @@ export const API = {
     getState: request<(instanceId: string) => GameSessionState>('game:get-state'),
     /** Ids of instances whose game runs or is about to. */
     getRunning: request<() => string[]>('game:get-running'),
-    /** The last 5000 lines of output. */
+    /** The output; of a long one the beginning and the end. */
     getLog: request<(instanceId: string) => string[]>('game:get-log'),
     getSession: request<(instanceId: string) => GameSession>('game:get-session'),
     /**

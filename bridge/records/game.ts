@@ -33,7 +33,7 @@ export type LaunchResult = SuccessResult<
 /** An instance's current or last run. */
 export interface GameSession {
   state: GameSessionState;
-  /** The last 5000 lines of output. */
+  /** The output; of a long one the beginning and the end. */
   lines: string[];
   exitCode?: number;
   crashHint?: string;

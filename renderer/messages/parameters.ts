@@ -10,6 +10,7 @@ export const PARAMETERS = {
   console_count_info: ['count'],
   console_count_warn: ['count'],
   console_lines: ['count'],
+  console_lines_left_out: ['count'],
   content_bulk_copied_toast: ['count', 'instance'],
   content_bulk_copy_subtitle_n: ['count'],
   content_bulk_delete_confirm_title_n: ['count'],

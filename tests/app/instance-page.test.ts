@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { LOG_PASTE_HOST } from '../../bridge/public-hosts.ts';
 import { writeLevelDat } from '../nbt.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
@@ -54,7 +55,14 @@ async function tapBottomOf(card: string): Promise<void> {
   await player.page.touchscreen.tap(x + 60, y + height - 30);
 }
 
-const CRASH = { errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 };
+const CRASH = {
+  lines: [
+    'Loading Minecraft',
+    ...Array.from({ length: 20_000 }, (_, line) => `Line ${line}`),
+    'java.lang.OutOfMemoryError: Java heap space',
+  ],
+  exitCode: 1,
+};
 
 test('files, worlds, screenshots and the log of an instance are in its page', async () => {
   player.explainFailure(program);
@@ -126,6 +134,15 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   write(inInstance('harbour', 'tiny-game.json'), JSON.stringify(CRASH));
   await player.press('Play');
   await player.see('Game crashed');
+  await player.press(`Share to ${LOG_PASTE_HOST}`);
+  await player.see('Share URL');
+  const shared = [...services.paste.pastes.values()].join().split('\n');
+  expect([shared[0], shared[999], shared.at(-1)]).toEqual([
+    'Loading Minecraft',
+    'Line 998',
+    'java.lang.OutOfMemoryError: Java heap space',
+  ]);
+  expect(shared[1000]).toMatch(/^\[tarnwick: 1\d{4} lines left out\]$/);
   await player.take('crashed');
   await player.page.keyboard.press('Escape');
   await player.seeNoDialog();

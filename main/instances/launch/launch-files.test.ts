@@ -80,13 +80,14 @@ test('a Java runtime that passed its check is not looked at again for five minut
   expect(checks).toBe(3);
 });
 
-test('a session answers its last 5000 lines', () => {
+test('a session answers its first 1000 lines and its last 5000', () => {
   const sessions = new GameSessionLog();
   sessions.append('one', 'before any run');
   sessions.start('one');
-  for (let i = 1; i <= 6000; i++) sessions.append('one', String(i));
+  for (let i = 1; i <= 6251; i++) sessions.append('one', String(i));
   const lines = sessions.getLines('one');
-  expect([lines.length, lines[0], lines.at(-1)]).toEqual([5000, '1001', '6000']);
+  expect([lines.length, lines[0], lines.at(-1)]).toEqual([6001, '1', '6251']);
+  expect(lines.slice(999, 1002)).toEqual(['1000', '[tarnwick: 251 lines left out]', '1252']);
   sessions.finish('one', { state: 'stopped', exitCode: 0 });
   expect(sessions.getSession('one')).toEqual({ state: 'stopped', exitCode: 0, lines });
   sessions.clear('one');

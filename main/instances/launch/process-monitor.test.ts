@@ -148,14 +148,17 @@ test('windows get the lines in batches, rarely while nobody looks', async () => 
   expect(clock.waits).toEqual([500]);
 });
 
-test('of a flood of output windows get the newest lines, with time to show them', async () => {
+test('of a flood of output windows get the beginning and the end, with time to show them', async () => {
   const { process, clock, print, lines, ended } = followManually();
   const flood = Array.from({ length: 12_000 }, (_, i) => `line ${i}`);
   await print(`${flood.join('\n')}\n`);
   clock.advance(50);
-  expect(batches()).toEqual([flood.slice(-5000)]);
+  const [batch = []] = batches();
+  expect(batch.slice(0, 1000)).toEqual(flood.slice(0, 1000));
+  expect(batch.slice(-5000)).toEqual(flood.slice(-5000));
+  expect(batch.length).toBeLessThan(6251);
   await print('after\n');
-  expect(clock.waits).toEqual([500]);
+  expect(clock.waits).toEqual([batch.length / 10]);
   process.emit('exit', 0);
   process.emit('close', 0);
   await ended;

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { appendLogLines } from '../../../bridge/game-log.ts';
 import { systemClock, type CancelTimer, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { signedExitCode } from '../../base/exit-code.ts';
@@ -13,8 +14,6 @@ const log = createLogger('Game/Output');
 
 const VISIBLE_INTERVAL_MS = 50;
 const HIDDEN_INTERVAL_MS = 500;
-/** What a page keeps: of more it would show only the newest. */
-const MAX_BATCH_LINES = 5000;
 /** A page gets time for what it was sent. It would else fall behind, and with it all that follows. */
 const PAGE_LINES_PER_MS = 10;
 /** A program that the game started may hold the pipes open for as long as it likes. */
@@ -101,15 +100,10 @@ export class ProcessMonitor {
       const line = withoutToken(printed, this.#options.accessToken);
       this.#options.onLine(line);
       this.#crashHint = extractCrashHint(line) ?? this.#crashHint;
-      this.#pendingLines.push(line);
+      // Of a flood, a page gets what it keeps.
+      appendLogLines(this.#pendingLines, [line]);
     }
-    // Not for every line: each time moves all that stay.
-    if (this.#pendingLines.length > 2 * MAX_BATCH_LINES) this.#dropOldLines();
     if (this.#pendingLines.length > 0) this.#scheduleBatch();
-  }
-
-  #dropOldLines(): void {
-    this.#pendingLines = this.#pendingLines.slice(-MAX_BATCH_LINES);
   }
 
   #scheduleBatch(): void {
@@ -122,7 +116,6 @@ export class ProcessMonitor {
   #sendBatch(): void {
     this.#cancelBatch?.();
     this.#cancelBatch = undefined;
-    this.#dropOldLines();
     const lines = this.#pendingLines;
     if (lines.length === 0) return;
     this.#pendingLines = [];

@@ -1,8 +1,5 @@
+import { appendLogLines } from '../../../bridge/game-log.ts';
 import type { GameSession, GameSessionState } from '../../../bridge/records/game.ts';
-
-const SESSION_LOG_LINES = 5000;
-/** Lines are dropped this many at a time, and not one by one. */
-const SLACK_LINES = 256;
 
 /** How a run ended. */
 export type SessionEnd = Pick<GameSession, 'exitCode' | 'crashHint' | 'findings'> & {
@@ -19,11 +16,7 @@ export class GameSessionLog {
 
   append(instanceId: string, line: string): void {
     const lines = this.#sessions.get(instanceId)?.lines;
-    if (!lines) return;
-    lines.push(line);
-    if (lines.length > SESSION_LOG_LINES + SLACK_LINES) {
-      lines.splice(0, lines.length - SESSION_LOG_LINES);
-    }
+    if (lines) appendLogLines(lines, [line]);
   }
 
   /** A launch that failed has no lines of its own: those of the run before stay. */
@@ -42,7 +35,7 @@ export class GameSessionLog {
   }
 
   getLines(instanceId: string): string[] {
-    return this.#sessions.get(instanceId)?.lines.slice(-SESSION_LOG_LINES) ?? [];
+    return this.#sessions.get(instanceId)?.lines.slice() ?? [];
   }
 
   clear(instanceId: string): void {

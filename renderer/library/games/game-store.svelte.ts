@@ -1,5 +1,6 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import { errorMessage } from '../../../bridge/error-message.ts';
+import { appendLogLines } from '../../../bridge/game-log.ts';
 import type { CrashFinding } from '../../../bridge/records/crash.ts';
 import type {
   GameInstallResult,
@@ -28,7 +29,6 @@ import { gameVersionOf, instancesStore } from '../instances/instances-store.svel
 import { CrashAnnouncer } from './crash-announcer.ts';
 import { isActiveState } from './game-states.ts';
 import { launchErrorMessage } from './launch-error-texts.ts';
-import { appendLogLines } from './log-buffer.ts';
 
 const INSTALL_STATUS_TTL_MS = 30_000;
 

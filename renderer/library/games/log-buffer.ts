@@ -1,19 +1,8 @@
-const LOG_BUFFER_MAX_LINES = 5000;
-
-/** Somewhat later than at the limit, so that not every batch of lines moves the whole log. */
-const LOG_BUFFER_TRIM_AT = 5250;
-
 /** Games repeat themselves, but not for so long. */
 const COMPARED_LINES = 100;
 
 /** Whoever knows it can play in the player's name until the game ends. */
 const SESSION_ID_MARKER = '(Session ID is';
-
-/** Adds to the log itself and keeps its newest lines. */
-export function appendLogLines(log: string[], batch: readonly string[]): void {
-  for (const line of batch.slice(-LOG_BUFFER_MAX_LINES)) log.push(line);
-  if (log.length > LOG_BUFFER_TRIM_AT) log.splice(0, log.length - LOG_BUFFER_MAX_LINES);
-}
 
 /** For every log that is shown, copied or saved. */
 export function censorSessionId(lines: readonly string[]): string[] {

@@ -1,27 +1,16 @@
 import { expect, test } from 'vitest';
-import { appendLogLines, censorSessionId, countDroppedLines } from './log-buffer.ts';
+import { censorSessionId, countDroppedLines } from './log-buffer.ts';
 import { countLogLevels } from './log-levels.ts';
 
 const numbers = (from: number, count: number) =>
   Array.from({ length: count }, (_, index) => `line ${from + index}`);
-
-test.each([
-  ['a batch longer than the log', [], numbers(0, 6000), numbers(1000, 5000)],
-  ['up to the limit', numbers(0, 5249), ['line 5249'], numbers(0, 5250)],
-  ['over the limit', numbers(0, 5250), ['line 5250'], numbers(251, 5000)],
-])('a log keeps its newest lines: %s', (_, before, batch, after) => {
-  const log = [...before];
-  appendLogLines(log, batch);
-  expect(log).toEqual(after);
-  if (before.length > 0)
-    expect(countDroppedLines(before, log)).toBe(before.length + 1 - log.length);
-});
 
 test('repeated lines are told apart by those around them', () => {
   const before = ['tick', 'tick', 'one', 'tick', 'tick', 'two'];
   expect(countDroppedLines(before, ['tick', 'tick', 'two', 'tick'])).toBe(3);
   expect(countDroppedLines(before, ['another game'])).toBe(6);
   expect(countDroppedLines(before, [])).toBe(0);
+  expect(countDroppedLines(numbers(0, 5251), numbers(251, 5001))).toBe(251);
 });
 
 test('session ids are cut out, wherever they are', () => {
