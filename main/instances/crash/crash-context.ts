@@ -3,7 +3,7 @@ import { findHsErrLog, type HsErrInfo } from './hs-err-log.ts';
 
 /** All that the crash rules judge by. */
 export interface CrashContext {
-  /** The run's last lines of output. */
+  /** The run's output; of a long one the beginning and the end. */
   logLines: string[];
   hsErr: HsErrInfo | undefined;
   gpu: GraphicsFacts;

@@ -152,6 +152,16 @@ it.each(['Java heap space', 'GC overhead limit exceeded', 'Metaspace'])(
   },
 );
 
+it.each(['failed-allocation', 'lwjgl-allocation', 'java-allocation'])(
+  'advises more memory where a full heap is followed by a %s',
+  async (name) => {
+    const after = readFileSync(fixture(`output-${name}`), 'utf8').split('\n');
+    expect(await analyse(['java.lang.OutOfMemoryError: Java heap space', ...after])).toEqual([
+      { id: 'out_of_memory', actions: [] },
+    ]);
+  },
+);
+
 it('looks only at the newest file of this run', async () => {
   leaveHsErr('hs-err-memory', -1);
   writeFileSync(path.join(directory, 'hs_err_pid1.txt'), readFileSync(fixture('hs-err-memory')));

@@ -46,12 +46,15 @@ const DRIVER_RULES: CrashRule[] = [
   },
 ];
 
-/** What is printed when the computer, and not the game's share of it, is short of memory. */
-const MACHINE_IS_FULL = [
-  /unable to create (?:new )?native thread|Could not reserve enough space for/,
-  /OutOfMemoryError: Failed to (?:allocate|resize buffer from \d+ bytes to \d)/,
-  /(?:MemoryUtil\.nmem\w*Checked|Unsafe\.allocateMemory)\(/,
-];
+/** What Java prints when the computer, and not the game's share of it, is short of memory. */
+const MACHINE_IS_FULL =
+  /unable to create (?:new )?native thread|Could not reserve enough space for/;
+
+/** This tells the same, unless the game has used up its own share as well. */
+const ALLOCATION_FAILED =
+  /OutOfMemoryError: Failed to (?:allocate|resize buffer from \d+ bytes to \d)|(?:MemoryUtil\.nmem\w*Checked|Unsafe\.allocateMemory)\(/;
+
+const HEAP_IS_FULL = /OutOfMemoryError: (?:Java heap space|GC overhead limit exceeded)/;
 
 /** Not the mistakes of mods that have the same name: no memory is enough for them. */
 const SHARE_IS_FULL =
@@ -69,7 +72,8 @@ const CRASH_RULES: CrashRule[] = [
     priority: 60,
     matches: ({ hsErr, logLines }) =>
       hsErr?.insufficientMemory ||
-      logLines.some((line) => MACHINE_IS_FULL.some((sign) => sign.test(line))),
+      isPrinted(MACHINE_IS_FULL, logLines) ||
+      (isPrinted(ALLOCATION_FAILED, logLines) && !isPrinted(HEAP_IS_FULL, logLines)),
   },
   {
     id: 'page_file_disabled',
@@ -93,7 +97,7 @@ const CRASH_RULES: CrashRule[] = [
     priority: 40,
     // The advice is the opposite: more memory for the game.
     conflictsWith: ['insufficient_memory'],
-    matches: ({ logLines }) => logLines.some((line) => SHARE_IS_FULL.test(line)),
+    matches: ({ logLines }) => isPrinted(SHARE_IS_FULL, logLines),
   },
 ];
 
@@ -111,6 +115,10 @@ export function evaluateCrashRules(context: CrashContext): CrashFinding[] {
     });
   }
   return findings;
+}
+
+function isPrinted(sign: RegExp, lines: string[]): boolean {
+  return lines.some((line) => sign.test(line));
 }
 
 function diedIn(...modules: string[]): CrashRule['matches'] {
