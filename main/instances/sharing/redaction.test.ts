@@ -36,6 +36,7 @@ it.each([
   ['Tim加入了游戏 §eTim§r_tim2', '?加入了游戏 §e?§r_?2'],
   // The game writes a message of several lines in one.
   ['[CHAT] Welcome!\\nTim joined', '[CHAT] Welcome!\\n? joined'],
+  ['{"text":"\\u003cTim\\u003e\\tTim"}', '{"text":"\\u003c?\\u003e\\t?"}'],
 ])('leaves a short name within a word: %s', (text, expected) => {
   const asShown = expected.replaceAll('?', '<REDACTED_OS_USER>');
   expect(redactSensitive(text, undefined, { userName: 'Tim' })).toBe(asShown);

@@ -83,8 +83,8 @@ function literally(text: string): string {
 }
 
 const SHORT_NAME = /^\p{Script=Latin}{1,5}$/u;
-/** Also behind a colour code such as "§e", a line end written as "\\n", or "%5C" in an address. */
-const WORD_START = String.raw`(?:(?<=§.|\\[nr]|%[\da-f]{2})|(?<!\p{Script=Latin}))`;
+/** Also behind a colour code such as "§e", "\n" or "\u003c" in JSON, or "%5C" in an address. */
+const WORD_START = String.raw`(?:(?<=§.|\\[nrt]|\\u[\da-f]{4}|%[\da-f]{2})|(?<!\p{Script=Latin}))`;
 const WORD_END = String.raw`(?!\p{Script=Latin})`;
 
 /** The same, but a short name must stand alone: there is a "Runtime" in the logs of every Tim. */
