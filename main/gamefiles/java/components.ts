@@ -38,9 +38,17 @@ export function javaMajorFromVersionName(name: string): number | null {
   return Number(first) === 1 && second !== undefined ? Number(second) : Number(first);
 }
 
-/** Part by part as numbers; answers -1, 0 or 1. */
+/** The version decides, then the build: "25.0.1+8" is newer than "25+36". Answers -1, 0 or 1. */
 export function compareJavaVersions(a: string, b: string): number {
-  const [left, right] = [numbersOf(a), numbersOf(b)];
+  const [version = '', build = ''] = a.split('+');
+  const [otherVersion = '', otherBuild = ''] = b.split('+');
+  return (
+    compareNumbers(numbersOf(version), numbersOf(otherVersion)) ||
+    compareNumbers(numbersOf(build), numbersOf(otherBuild))
+  );
+}
+
+function compareNumbers(left: number[], right: number[]): number {
   for (let at = 0; at < Math.max(left.length, right.length); at++) {
     const difference = (left[at] ?? 0) - (right[at] ?? 0);
     if (difference !== 0) return Math.sign(difference);
@@ -48,6 +56,11 @@ export function compareJavaVersions(a: string, b: string): number {
   return 0;
 }
 
+/** "8u51" and "1.8.0_51" are other names of "8.0.51". */
 function numbersOf(version: string): number[] {
-  return version.split(/[.+_-]/).map((part) => Number.parseInt(part, 10) || 0);
+  return version
+    .replace(/^1\./, '')
+    .replace(/^(\d+)u/, '$1.0.')
+    .split(/[._-]/)
+    .map((part) => Number.parseInt(part, 10) || 0);
 }
