@@ -65,7 +65,7 @@ interface CacheEntry {
   /** When the list was fetched. */
   timestamp: number;
   packages: PackageRecord[];
-  /** The build chosen last. It serves when the catalogue can't be reached. */
+  /** The build chosen last. It serves when the catalogue can't be reached, or lists nothing. */
   resolved?: DiscoPackage;
 }
 
@@ -76,6 +76,8 @@ interface Cache {
 
 const CACHE_VERSION = 2;
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
+/** In some of its outages the catalogue answers that there is nothing. */
+const EMPTY_LIFETIME_MS = 5 * 60 * 1000;
 const SYSTEMS = { windows: 'windows', osx: 'macos', linux: 'linux' };
 const PROCESSORS: Record<string, string> = { arm64: 'aarch64' };
 const LINUX_LIBC = 'glibc';
@@ -122,7 +124,7 @@ export class DiscoClient {
     if (!entry) return null;
     const { resolved, packages } = entry;
     const newest = newestOf(packages);
-    if (!newest) return null;
+    if (!newest) return resolved ?? null;
     if (resolved?.javaVersion === newest.java_version) return resolved!;
     try {
       entry.resolved = await resolvePackage(newest, query.distribution);
@@ -138,7 +140,8 @@ export class DiscoClient {
   async #currentEntry(key: string, query: DiscoQuery): Promise<CacheEntry | undefined> {
     const { entries } = this.#loadCache();
     const known = entries[key];
-    if (known && this.#now() - known.timestamp < LIFETIME_MS) return known;
+    const lifetimeMs = known?.packages.length ? LIFETIME_MS : EMPTY_LIFETIME_MS;
+    if (known && this.#now() - known.timestamp < lifetimeMs) return known;
     try {
       // The next question would wait as long as the last one, and as much in vain.
       if (this.#unreachable) throw this.#unreachable;

@@ -139,6 +139,19 @@ describe('where a runtime comes from', () => {
     services.foojay.trouble('/disco', REFUSED);
     expect(await java.getInstallSource(GAMMA)).toBe('disco');
   });
+
+  test('where the catalogue lists nothing, it is asked again soon; a known build serves', async () => {
+    const nothing = { body: { result: [] } };
+    services.foojay.trouble('/disco/v3.0/packages', nothing);
+    expect(await java.getInstallSource(GAMMA)).toBe('mojang');
+    services.foojay.recover();
+    now += HOUR / 12;
+    expect(await java.getInstallSource(GAMMA)).toBe('disco');
+    now += 25 * HOUR;
+    services.foojay.trouble('/disco/v3.0/packages', nothing);
+    expect(await java.getInstallSource(GAMMA)).toBe('disco');
+    expect(await newManager().getInstallSource(GAMMA)).toBe('disco');
+  });
 });
 
 describe('a runtime that is installed', () => {
