@@ -1,6 +1,6 @@
 /**
- * Macs with Apple's processors also run programs for Intel's. Their Java runtimes come in two sets:
- * those for Intel are named by their component and this mark.
+ * Macs and Windows also run programs for Intel's processors on ARM's. Java runtimes then come in two
+ * sets: those for Intel are named by their component and this mark.
  */
 const MARK = '@intel';
 

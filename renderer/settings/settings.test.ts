@@ -130,11 +130,7 @@ test('a Mac’s runtimes for Intel have rows of their own, and can be had again'
   const java = new JavaManager();
   const close = java.open();
   await fakeApi.settled();
-  expect(java.rows.map(({ name }) => name)).toEqual([
-    'Java 17',
-    'Java 8',
-    'Java 8 for Intel (Rosetta)',
-  ]);
+  expect(java.rows.map(({ name }) => name)).toEqual(['Java 17', 'Java 8', 'Java 8 for Intel']);
   const [, own, forIntel] = java.rows;
   await forIntel!.remove();
   expect(own).toMatchObject({ installed: ['jre-legacy'] });

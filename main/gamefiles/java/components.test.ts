@@ -50,6 +50,7 @@ test.each<[Platform['os'], string, string, string | undefined, string]>([
   ['osx', 'arm64', 'arm64', undefined, 'java-runtime-gamma'],
   ['osx', 'arm64', 'x64', undefined, 'java-runtime-gamma@intel'],
   ['osx', 'arm64', 'x64', 'jre-legacy', 'jre-legacy@intel'],
+  ['windows', 'arm64', 'x64', undefined, 'java-runtime-gamma@intel'],
   ['osx', 'x64', 'x64', undefined, 'java-runtime-gamma'],
   ['linux', 'arm64', 'x64', undefined, 'java-runtime-gamma'],
 ])('on %s %s a game for %s, with %s chosen, runs in %s', (os, arch, gameArch, chosen, expected) => {

@@ -3,15 +3,16 @@ import { promisify } from 'node:util';
 import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 
 const log = createLogger('Java');
 
 /**
  * Fails with what the player has to do: with Rosetta a Mac runs programs for Intel's processors, but
- * it comes only with the first that asks for it.
+ * it comes only with the first that asks for it. Windows has its own way from the start.
  */
 export async function assertRosettaFor(component: string): Promise<void> {
-  if (!isIntelRuntime(component)) return;
+  if (!platformInfo.isMacOS || !isIntelRuntime(component)) return;
   try {
     await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
   } catch (error) {

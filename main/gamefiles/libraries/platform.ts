@@ -30,7 +30,7 @@ export function platformForArch(arch: string | undefined): Platform {
   return arch && arch !== host.arch ? { ...host, arch } : host;
 }
 
-/** Macs with Apple's processors do, which serves games that have no libraries for them. */
+/** Macs and Windows do on ARM's processors, which serves games that have no libraries for them. */
 export function runsIntelPrograms({ os, arch }: Platform): boolean {
-  return os === 'osx' && arch === 'arm64';
+  return os !== 'linux' && arch === 'arm64';
 }

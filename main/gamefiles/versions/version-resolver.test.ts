@@ -283,7 +283,7 @@ describe('resolving', () => {
 
   const oldNatives: LibraryEntry = {
     name: 'org.lwjgl.lwjgl:lwjgl-platform:2.9.1',
-    natives: { osx: 'natives-osx', windows: 'natives-windows-${arch}' },
+    natives: { linux: 'natives-linux', osx: 'natives-osx', windows: 'natives-windows' },
   };
   const newNatives = (classifier: string) => ({ name: `org.lwjgl:lwjgl:3.3.3:${classifier}` });
 
@@ -304,7 +304,8 @@ describe('resolving', () => {
       'arm64',
     ],
     ['one without a window', [{ name: 'g:a:1' }], {}, 'arm64'],
-    ['any on another system', [oldNatives], { host: { ...MAC, os: 'windows' } }, 'arm64'],
+    ['an old version on Windows', [oldNatives], { host: { ...MAC, os: 'windows' } }, 'x64'],
+    ['any on Linux', [oldNatives], { host: { ...MAC, os: 'linux' } }, 'arm64'],
   ])('on newer Macs, %s: %j', async (_, libraries, { disabled = false, host = MAC }, gameArch) => {
     const options: ResolverOptions = {
       host,

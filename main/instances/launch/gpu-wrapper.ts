@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { copyFile, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { sha1File } from '../../base/files/hash.ts';
 import { renameFile } from '../../base/files/held-files.ts';
@@ -11,6 +12,7 @@ import { appSettings } from '../../core/settings.ts';
 import { JAVA_WRAPPER_COMPONENT } from '../../gamefiles/java/components.ts';
 import { REPLACED_JAVA } from '../../gamefiles/java/runtime-folders.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { hostPlatform } from '../../gamefiles/libraries/platform.ts';
 import { useGpuWrapper } from './dedicated-gpu.ts';
 import type { RuntimeChecks } from './runtime-checks.ts';
 
@@ -35,11 +37,14 @@ export interface WrapperTools {
 /** The executable with which a game on Windows gets the card that its player wants, if any. */
 export async function prepareGpuWrapper(
   instance: InstanceRecord,
+  { gameArch }: ResolvedVersion,
   javaPath: string,
   tools: WrapperTools,
 ): Promise<string | undefined> {
   if (!platformInfo.isWindows) return undefined;
-  if (useGpuWrapper(instance, appSettings)) return placeGpuWrapper(javaPath, tools);
+  // The wrapper is built for this machine, and can't load a Java for another processor.
+  const canLoadJava = gameArch === hostPlatform().arch;
+  if (canLoadJava && useGpuWrapper(instance, appSettings)) return placeGpuWrapper(javaPath, tools);
   await restoreJavaw(path.dirname(javaPath));
   return undefined;
 }

@@ -71,7 +71,10 @@ export async function prepareLaunch(
   signal.throwIfAborted();
   // A runtime that is being installed may take long, and serves the next launch.
   const javaPath = await unlessAborted(prepareJava(instance, version, tools), signal);
-  const gpuWrapper = await unlessAborted(prepareGpuWrapper(instance, javaPath, tools), signal);
+  const gpuWrapper = await unlessAborted(
+    prepareGpuWrapper(instance, version, javaPath, tools),
+    signal,
+  );
   const extraEnv = await unlessAborted(dedicatedGpuEnv(instance, appSettings), signal);
   const nativesDirectory = await extractNativesForLaunch(instance, version, tools.clock);
   signal.throwIfAborted();

@@ -16,8 +16,8 @@ export interface FoundComponent {
 }
 
 /**
- * All runtimes of one major version of Java, which the user sees as one. On Macs those for Intel's
- * processors have a row of their own.
+ * All runtimes of one major version of Java, which the user sees as one. On ARM's processors those for
+ * Intel's have a row of their own.
  */
 export class JavaRuntimeRow {
   readonly major: number;

@@ -49,7 +49,7 @@ export class JavaRuntimes {
         api.java.getAvailable(),
         api.game.getRecommendedJavaComponent(instanceId),
       ]);
-      // Which of the two sets of a Mac serves a game is decided by the game.
+      // Which of the two sets serves a game is decided by the game.
       const installed = everything.filter((name) => !isIntelRuntime(name));
       const components = new Set([...available, ...installed]);
       if (recommended) components.add(recommended);
