@@ -2,9 +2,11 @@ import { hashOf } from './archives.ts';
 import { javaArchive } from './java-runtimes.ts';
 import { StandIn } from './server.ts';
 
-/** By major version, in reverse alphabetical order. */
+/** By the version that is asked for, in reverse alphabetical order. */
 const VERSIONS: Record<string, string[]> = {
   '8': ['8.0.392+8', '8.0.382+5'],
+  '8.0.222..<8.0.251': ['8.0.242+20'],
+  '8.0.302..<8.0.321': ['8.0.312+7', '8.0.302+8'],
   '17': ['17.0.9+9', '17.0.10+7'],
   '21': ['21.0.2+13'],
 };

@@ -1,6 +1,7 @@
 import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { hostPlatform, runsIntelPrograms, type Platform } from '../libraries/platform.ts';
+import { isOlderRuntime, needsOlderJava, olderRuntime } from './older-java.ts';
 
 /** The game vendor's Windows program that asks for the dedicated graphics card. */
 export const JAVA_WRAPPER_COMPONENT = 'minecraft-java-exe';
@@ -14,16 +15,19 @@ export function canonicalRuntimeComponent(component: string): string {
 
 /** The runtime for a version: its own component, or one that somebody has `chosen`. */
 export function runtimeFor(
-  { javaVersion, gameArch }: Pick<ResolvedVersion, 'javaVersion' | 'gameArch'>,
+  version: Pick<ResolvedVersion, 'javaVersion' | 'gameArch' | 'libraries'>,
   { chosen, host = hostPlatform() }: { chosen?: string | undefined; host?: Platform } = {},
 ): string {
-  const component = canonicalRuntimeComponent(chosen || javaVersion.component);
+  const { javaVersion, gameArch, libraries } = version;
+  const named = canonicalRuntimeComponent(chosen || javaVersion.component);
+  const isFragile = needsOlderJava(libraries, { ...host, arch: gameArch });
+  const component = isFragile ? olderRuntime(named) : named;
   return runsIntelPrograms(host) && gameArch === 'x64' ? intelRuntime(component) : component;
 }
 
 /** Lists for players leave these out. */
 export function isHiddenComponent(component: string): boolean {
-  return component === JAVA_WRAPPER_COMPONENT || component === OLD_GAMMA;
+  return [JAVA_WRAPPER_COMPONENT, OLD_GAMMA].includes(component) || isOlderRuntime(component);
 }
 
 /** Component names become folder names, and a delete removes that folder. */

@@ -19,7 +19,8 @@ const log = createLogger('Disco');
 type PackageType = 'jre' | 'jdk';
 
 interface DiscoQuery {
-  major: number;
+  /** A major version, or a range such as "8.0.302..<8.0.321". */
+  version: string;
   platform: Platform;
   distribution: ThirdPartyJavaProvider;
   packageType: PackageType;
@@ -101,7 +102,7 @@ export class DiscoClient {
 
   /** The preferred distribution first, and small builds before complete ones. */
   async pickPackage(
-    major: number,
+    version: string,
     platform: Platform,
     preferred?: ThirdPartyJavaProvider,
   ): Promise<DiscoPackage | null> {
@@ -110,7 +111,7 @@ export class DiscoClient {
       preferred === 'zulu' ? ['zulu', 'temurin'] : ['temurin', 'zulu'];
     for (const distribution of distributions) {
       for (const packageType of ['jre', 'jdk'] as const) {
-        const found = await this.#tryQuery({ major, platform, distribution, packageType });
+        const found = await this.#tryQuery({ version, platform, distribution, packageType });
         if (found) return found;
       }
     }
@@ -119,7 +120,7 @@ export class DiscoClient {
 
   async #tryQuery(query: DiscoQuery): Promise<DiscoPackage | null> {
     const { os, arch } = query.platform;
-    const key = [query.major, query.distribution, query.packageType, os, arch].join('|');
+    const key = [query.version, query.distribution, query.packageType, os, arch].join('|');
     const entry = await this.#currentEntry(key, query);
     if (!entry) return null;
     const { resolved, packages } = entry;
@@ -162,10 +163,10 @@ export class DiscoClient {
   }
 
   async #fetchPackages(query: DiscoQuery): Promise<PackageRecord[]> {
-    const { major, distribution, packageType } = query;
+    const { version, distribution, packageType } = query;
     const { os, arch } = query.platform;
     const parameters = new URLSearchParams({
-      version: String(major),
+      version,
       // The service goes by the first of both names, and ignores those that it doesn't know.
       distro: distribution,
       distribution,
@@ -175,8 +176,9 @@ export class DiscoClient {
       package_type: packageType,
       javafx_bundled: 'false',
       release_status: 'ga',
-      latest: 'available',
       directly_downloadable: 'true',
+      // It would leave out what a range of older versions asks for.
+      ...(!version.includes('..') && { latest: 'available' }),
       ...(os === 'linux' && { libc_type: LINUX_LIBC, lib_c_type: LINUX_LIBC }),
     });
     const packages = await resultsOf<PackageRecord>(

@@ -16,6 +16,7 @@ import { endpointTable } from '../../core/endpoints.ts';
 import { officialLauncherDir } from '../../core/other-launchers.ts';
 import { isHiddenComponent, javaMajorFromVersionName } from './components.ts';
 import { listedFiles, type ListedFile, type RuntimeFileManifest } from './file-manifest.ts';
+import { ordinaryRuntime } from './older-java.ts';
 import { runtimePlatformKey, type RuntimeFolders } from './runtime-folders.ts';
 
 const log = createLogger('Java');
@@ -49,7 +50,7 @@ export class MojangRuntimes {
     const index = await this.#knownIndex();
     const own = index[this.#folders.platformKeyOf(component)];
     for (const runtimes of [own, ...Object.values(index)]) {
-      const info = runtimes?.[componentOf(component)]?.[0];
+      const info = runtimes?.[publishedName(component)]?.[0];
       if (info) return info;
     }
     return null;
@@ -104,7 +105,7 @@ export class MojangRuntimes {
 
   /** Takes files over that the official launcher has already; the others are downloaded. */
   async seedFromOfficialLauncher(component: string, manifest: RuntimeFileManifest): Promise<void> {
-    const name = componentOf(component);
+    const name = publishedName(component);
     const key = this.#folders.platformKeyOf(component);
     const source = path.join(officialLauncherDir(), 'runtime', name, key, name);
     const target = this.#folders.component(component);
@@ -125,7 +126,7 @@ export class MojangRuntimes {
 
   async #listed(component: string): Promise<JavaRuntimeInfo | undefined> {
     const key = this.#folders.platformKeyOf(component);
-    return (await this.#knownIndex())[key]?.[componentOf(component)]?.[0];
+    return (await this.#knownIndex())[key]?.[publishedName(component)]?.[0];
   }
 
   /** Empty when neither the service nor the saved copy answers. */
@@ -154,6 +155,11 @@ export class MojangRuntimes {
       return copy;
     }
   }
+}
+
+/** Its vendor has but one build of a runtime, for all games. */
+function publishedName(component: string): string {
+  return componentOf(ordinaryRuntime(component));
 }
 
 function isIndex(value: unknown): value is JavaRuntimeIndex {

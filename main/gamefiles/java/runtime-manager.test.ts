@@ -246,6 +246,53 @@ describe('a runtime that is installed', () => {
   });
 });
 
+describe('the Java 8 of games that later builds have broken', () => {
+  const ORDINARY = 'jre-legacy';
+  const OLDER = 'jre-legacy-older';
+
+  test('lies beside the ordinary one, hidden, and gets no newer build than those games bear', async () => {
+    await java.downloadComponent(ORDINARY);
+    expect(await java.downloadComponent(OLDER)).toEqual({ success: true });
+    expect(java.getInstalledVersion(ORDINARY)).toBe('8.0.392+8');
+    expect(java.getInstalledVersion(OLDER)).toBe('8.0.312+7');
+    expect(java.getInstalledComponents()).toEqual([ORDINARY]);
+
+    const record = path.join(runtimeDir, OLDER, 'linux', 'provider.json');
+    writeFileSync(record, readFileSync(record, 'utf8').replaceAll('8.0.312+7', '8.0.302+8'));
+    await java.verifyAndRepair(OLDER);
+    await java.installUpdates();
+    expect(java.getInstalledProviderMetadata(OLDER)?.javaVersion).toBe('8.0.312+7');
+    writeFileSync(java.getExecutablePath(OLDER)!, 'damaged');
+    expect(await java.verifyAndRepair(OLDER)).toMatchObject({ repaired: true });
+    expect(java.getInstalledVersion(OLDER)).toBe('8.0.312+7');
+
+    expect(await java.deleteComponent(ORDINARY)).toEqual({ success: true });
+    expect(java.isInstalled(OLDER)).toBe(false);
+  });
+
+  test.each([
+    ['mojang', '8u51'],
+    ['zulu', '8.0.312+7'],
+  ] as const)('comes from the source that was chosen for Java 8: %s', async (source, version) => {
+    appSettings.javaSourceOverrides = { 8: source };
+    expect(await java.downloadComponent(OLDER)).toEqual({ success: true });
+    expect([providerOf(OLDER), java.getInstalledVersion(OLDER)]).toEqual([source, version]);
+  });
+
+  test('is older still on Macs for Intel’s processors', async () => {
+    java = newManager({ os: 'osx', arch: 'x64', version: '23.1' });
+    expect(await java.downloadComponent(OLDER)).toEqual({ success: true });
+    expect(java.getInstalledVersion(OLDER)).toBe('8.0.242+20');
+  });
+
+  test('comes from the game vendor where the catalogue has none', async () => {
+    services.foojay.trouble('/disco', REFUSED);
+    expect(await java.downloadComponent(OLDER)).toEqual({ success: true });
+    expect(java.getInstalledVersion(OLDER)).toBe('8u51');
+    expect(await java.verifyComponent(OLDER)).toMatchObject({ valid: true });
+  });
+});
+
 test.each([
   ['by itself', () => java.downloadComponent(GAMMA)],
   [

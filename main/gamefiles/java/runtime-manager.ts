@@ -26,6 +26,7 @@ import type { RuntimeFileManifest } from './file-manifest.ts';
 import { IntegrityChecks } from './integrity-checks.ts';
 import { MojangInstaller } from './mojang-installer.ts';
 import { MojangRuntimes } from './mojang-runtimes.ts';
+import { olderRuntime } from './older-java.ts';
 import { readProviderMetadata, type JavaProviderMetadata } from './provider-metadata.ts';
 import { RuntimeFolders } from './runtime-folders.ts';
 import { RuntimeSources, type RuntimeSource } from './runtime-sources.ts';
@@ -54,6 +55,8 @@ export class JavaRuntimeManager {
   readonly #changes = new Map<string, Limiter>();
   /** Those that somebody wanted to run since newer builds were looked for. */
   readonly #used = new Set<string>();
+  /** Those that are being installed, and of which nothing has arrived yet. */
+  readonly #awaited = new Set<string>();
 
   constructor(options: {
     runtimeDir: string;
@@ -162,11 +165,22 @@ export class JavaRuntimeManager {
 
   /** Installs or reinstalls; whoever asks while that runs gets the same result. */
   downloadComponent(component: string): Promise<JavaInstallResult> {
-    const install = (): Promise<JavaInstallResult> =>
-      this.#alone(component, () => this.#install(component)).catch((error: unknown) =>
-        reportFailure(component, { success: false, error: errorMessage(error) }),
-      );
+    const install = async (): Promise<JavaInstallResult> => {
+      this.#awaited.add(component);
+      try {
+        return await this.#alone(component, () => this.#install(component));
+      } catch (error) {
+        return reportFailure(component, { success: false, error: errorMessage(error) });
+      } finally {
+        this.#awaited.delete(component);
+      }
+    };
     return this.#installOnce(install, component);
+  }
+
+  /** Whether its installation has begun and still waits for an answer. */
+  isAwaited(component: string): boolean {
+    return this.#awaited.has(component);
   }
 
   /**
@@ -194,10 +208,13 @@ export class JavaRuntimeManager {
   async deleteComponent(component: string): Promise<SuccessResult> {
     try {
       this.#assertName(component);
-      await this.#alone(component, async () => {
-        await this.#checks.cancel(component);
-        await removeAll(this.#folders.everythingOf(component));
-      });
+      // Players see one Java 8, and mean both.
+      for (const each of new Set([olderRuntime(component), component])) {
+        await this.#alone(each, async () => {
+          await this.#checks.cancel(each);
+          await removeAll(this.#folders.everythingOf(each));
+        });
+      }
       return { success: true };
     } catch (error) {
       return { success: false, error: errorMessage(error) };
@@ -270,7 +287,10 @@ export class JavaRuntimeManager {
   }
 
   async #installFrom(source: RuntimeSource, component: string): Promise<JavaInstallResult> {
-    const onProgress = (progress: DownloadJobProgress): void => reportProgress(component, progress);
+    const onProgress = (progress: DownloadJobProgress): void => {
+      if (progress.bytesDownloaded > 0) this.#awaited.delete(component);
+      reportProgress(component, progress);
+    };
     if (source.provider === 'disco') {
       return this.#discoInstaller.install(component, source.pkg, { onProgress });
     }

@@ -9,6 +9,7 @@ import {
 } from './components.ts';
 import type { DiscoClient, DiscoPackage } from './disco-client.ts';
 import type { MojangRuntimes } from './mojang-runtimes.ts';
+import { isOlderRuntime, olderJavaVersions } from './older-java.ts';
 import { readProviderMetadata } from './provider-metadata.ts';
 import type { RuntimeFolders } from './runtime-folders.ts';
 
@@ -104,7 +105,10 @@ export class RuntimeSources {
     wanted: { majorVersion: number; provider?: ThirdPartyJavaProvider | undefined },
   ): Promise<DiscoPackage | null> {
     const platform = this.#folders.platformOf(component);
-    return this.#disco.pickPackage(wanted.majorVersion, platform, wanted.provider);
+    const version = isOlderRuntime(component)
+      ? olderJavaVersions(platform)
+      : String(wanted.majorVersion);
+    return this.#disco.pickPackage(version, platform, wanted.provider);
   }
 
   /** Players choose by the version of Java, not by the component. */

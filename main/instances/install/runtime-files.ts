@@ -5,6 +5,7 @@ import { createLogger } from '../../base/log.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { runtimeFor } from '../../gamefiles/java/components.ts';
+import { ordinaryRuntime } from '../../gamefiles/java/older-java.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -43,6 +44,13 @@ export async function findNeededRuntime(
   const java = getJavaRuntimeManager();
   const component = runtimeFor(version);
   if (java.isInstalled(component)) return WITHOUT_RUNTIME;
+  if (java.isInstalled(ordinaryRuntime(component))) {
+    return async (download) => {
+      await download([]);
+      // Without it the launch tries again, and can do with the ordinary one.
+      await unlessAborted(java.downloadComponent(component), signal);
+    };
+  }
   switch (await unlessAborted(java.getInstallSource(component), signal)) {
     case 'mojang': {
       const manifest = await unlessAborted(java.fetchManifest(component), signal);

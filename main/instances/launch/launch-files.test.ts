@@ -5,8 +5,10 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { ASSETS_DIR, DATA_DIR } from '../../core/paths.ts';
+import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { describeLaunchError, GameRunnerError } from './launch-error.ts';
+import { prepareJava } from './launch-java.ts';
 import { prepareLegacyAssets } from './legacy-assets.ts';
 import { extractNativesForLaunch } from './run-natives.ts';
 import { RuntimeChecks } from './runtime-checks.ts';
@@ -78,6 +80,33 @@ test('a Java runtime that passed its check is not looked at again for five minut
   clock.advance(1);
   await check();
   expect(checks).toBe(3);
+});
+
+test.each([
+  ['another Java 8 that is there', ['jre-legacy'], 'jre-legacy'],
+  ['none', [], undefined],
+])('a game whose own Java 8 can’t be had runs with %s', async (_, installed, used) => {
+  const isInstalled = (name: string) => installed.some((each) => each === name);
+  const java: Partial<JavaRuntimeManager> = {
+    isInstalled,
+    isAwaited: () => false,
+    downloadComponent: async () => ({ success: false, error: 'no network' }),
+    getExecutablePath: (name) => (isInstalled(name) ? name : null),
+    verifyAndRepair: async () => ({
+      skipped: true,
+      corrupted: false,
+      repaired: false,
+      success: true,
+    }),
+  };
+  const version = {
+    javaVersion: { component: 'jre-legacy', majorVersion: 8 },
+    gameArch: 'x64',
+    libraries: [{ name: 'net.minecraftforge:minecraftforge:9.11.1.1345' }],
+  } as ResolvedVersion;
+  const manager = java as JavaRuntimeManager;
+  const tools = { java: manager, checks: new RuntimeChecks(manager), report: () => {} };
+  expect(await prepareJava(instance, version, tools).catch(() => undefined)).toBe(used);
 });
 
 test('a session answers its first 1000 lines and its last 5000', () => {

@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { endedOrAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { runtimeFor } from '../../gamefiles/java/components.ts';
+import { ordinaryRuntime } from '../../gamefiles/java/older-java.ts';
 import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
@@ -12,8 +14,14 @@ import type { RuntimeChecks } from './runtime-checks.ts';
 
 const log = createLogger('Game/Java');
 
+/** Long enough for one who offers runtimes to be silent, and the next to be asked. */
+const PATIENCE_MS = 45_000;
+
 export interface JavaTools {
-  java: Pick<JavaRuntimeManager, 'isInstalled' | 'downloadComponent' | 'getExecutablePath'>;
+  java: Pick<
+    JavaRuntimeManager,
+    'isInstalled' | 'downloadComponent' | 'isAwaited' | 'getExecutablePath'
+  >;
   checks: RuntimeChecks;
   report: (status: string) => void;
 }
@@ -32,11 +40,11 @@ export async function prepareJava(
     );
   }
 
-  const component = runtimeFor(version, { chosen: instance.javaComponent });
-  await assertRosettaFor(component).catch((error: unknown) => {
+  const wanted = runtimeFor(version, { chosen: instance.javaComponent });
+  await assertRosettaFor(wanted).catch((error: unknown) => {
     throw javaNotFound(errorMessage(error));
   });
-  if (!tools.java.isInstalled(component)) await install(component, tools);
+  const component = tools.java.isInstalled(wanted) ? wanted : await install(wanted, tools);
   await check(component, tools);
   const executable = tools.java.getExecutablePath(component);
   if (executable) return using(executable);
@@ -45,11 +53,21 @@ export async function prepareJava(
   );
 }
 
-async function install(component: string, { java, report }: JavaTools): Promise<void> {
+/** Answers what serves the game: where its runtime can't be had, an ordinary Java 8 that is there. */
+async function install(component: string, { java, report }: JavaTools): Promise<string> {
   report('Installing Java runtime');
-  const result = await java.downloadComponent(component);
-  if (result.success) return;
+  const installing = java.downloadComponent(component);
+  const ordinary = ordinaryRuntime(component);
+  const hasOrdinary = java.isInstalled(ordinary);
+  if (hasOrdinary) {
+    await endedOrAborted(installing, AbortSignal.timeout(PATIENCE_MS));
+    // What comes later serves the next launch.
+    if (java.isAwaited(component)) return ordinary;
+  }
+  const result = await installing;
+  if (result.success) return component;
   log.error(`Java runtime "${component}" could not be installed:`, result.error);
+  if (hasOrdinary) return ordinary;
   throw javaNotFound(
     result.antivirusSuspected
       ? `Could not install Java runtime "${component}". The download may have been blocked by ` +

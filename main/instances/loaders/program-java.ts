@@ -3,6 +3,7 @@ import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { runtimeFor } from '../../gamefiles/java/components.ts';
+import { ordinaryRuntime } from '../../gamefiles/java/older-java.ts';
 import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import type { InstallRun } from '../install/install-job.ts';
@@ -24,12 +25,15 @@ export interface JavaPurpose {
  */
 export async function prepareProgramJava(
   run: Pick<InstallRun, 'signal' | 'onProgress'>,
-  version: Pick<ResolvedVersion, 'javaVersion' | 'gameArch'>,
+  version: ResolvedVersion,
   purpose: JavaPurpose,
 ): Promise<string> {
   const java = getJavaRuntimeManager();
   // The game's own: of old versions nobody else may have one for newer Macs.
-  const component = runtimeFor(version);
+  const wanted = runtimeFor(version);
+  // These programs run with every Java 8.
+  const fitting = [wanted, ordinaryRuntime(wanted)];
+  const component = fitting.find((each) => java.isInstalled(each)) ?? wanted;
   await assertRosettaFor(component);
   if (java.isInstalled(component)) await repair(component, run);
   else await install(component, run, purpose);

@@ -1,0 +1,58 @@
+import { componentOf } from '../../../bridge/intel-runtimes.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
+import { mavenGroupArtifact, mavenVersion } from '../libraries/maven.ts';
+import type { Platform } from '../libraries/platform.ts';
+
+/**
+ * Later builds of Java 8 have broken some games for good. These get an older one, which has a folder
+ * of its own beside the ordinary runtime and isn't shown to players.
+ */
+const ORDINARY = 'jre-legacy';
+const OLDER = 'jre-legacy-older';
+
+/** Another runtime than Java 8 is its own older one. */
+export function olderRuntime(runtime: string): string {
+  return componentOf(runtime) === ORDINARY ? runtime.replace(ORDINARY, OLDER) : runtime;
+}
+
+/** Likewise the other way round. */
+export function ordinaryRuntime(runtime: string): string {
+  return isOlderRuntime(runtime) ? runtime.replace(OLDER, ORDINARY) : runtime;
+}
+
+export function isOlderRuntime(runtime: string): boolean {
+  return componentOf(runtime) === OLDER;
+}
+
+/** The versions that run all of those games on a platform, as the catalogue of builds is asked. */
+export function olderJavaVersions(platform: Platform): string {
+  return isIntelMac(platform) ? '8.0.222..<8.0.251' : '8.0.302..<8.0.321';
+}
+
+/** `platform`: what the game runs as. */
+export function needsOlderJava(
+  libraries: ResolvedVersion['libraries'],
+  platform: Platform,
+): boolean {
+  const has = (start: string) => libraries.some(({ name }) => name.startsWith(start));
+  // Forge for Minecraft 1.6.4 and before, and for 1.16.3 to 1.16.5.
+  if (has('net.minecraftforge:minecraftforge:')) return true;
+  if (libraries.some(({ name }) => isFragileModLauncher(name))) return true;
+  // With LWJGL 2, macOS ends a changed game at its start, or when it leaves full screen.
+  const isChanged = has('net.minecraftforge:') || has('optifine:');
+  return isIntelMac(platform) && isChanged && has('org.lwjgl.lwjgl:');
+}
+
+function isFragileModLauncher(library: string): boolean {
+  const version = mavenVersion(library);
+  return (
+    mavenGroupArtifact(library) === 'cpw.mods:modlauncher' &&
+    compareVersionStrings(version, '8.0') >= 0 &&
+    compareVersionStrings(version, '8.1.3') < 0
+  );
+}
+
+function isIntelMac({ os, arch }: Platform): boolean {
+  return os === 'osx' && arch === 'x64';
+}
