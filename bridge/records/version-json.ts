@@ -52,6 +52,8 @@ export interface ResolvedVersion {
   assets: string;
   assetIndex: AssetIndexReference;
   javaVersion: JavaVersionReference;
+  /** What the game itself asks for, where its mods want a newer one. */
+  gameJavaVersion?: JavaVersionReference;
   clientDownload?: RemoteFile;
   clientMappingsDownload?: RemoteFile;
   logging?: VersionLogging;

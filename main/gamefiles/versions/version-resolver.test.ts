@@ -75,6 +75,7 @@ test.each([
       id: 'fabric-loader-0.15.3-b1.7.3',
       jar: 'b1.7.3',
       mainClass: 'net.fabricmc.loader.impl.launch.knot.KnotClient',
+      gameJavaVersion: { component: 'jre-legacy', majorVersion: 8 },
       java: 17,
     },
   ],

@@ -59,7 +59,7 @@ export class VersionResolver {
     const merged = await mergeWithParents(version, cache, new Set());
     const listed = merged.libraries ?? [];
     const { host } = this.#options;
-    const game = { gameArch: options.gameArch ?? host.arch, javaVersion: javaVersionOf(merged) };
+    const game = { gameArch: options.gameArch ?? host.arch, ...javaVersionsOf(merged) };
     const libraries = await this.#patch(listed, game);
     if (!options.gameArch && runsIntelPrograms(host) && lacksNatives(libraries, host)) {
       return { ...toResolved({ ...merged, libraries: listed }), ...game, gameArch: 'x64' };
@@ -121,11 +121,16 @@ async function findParent(
   return cache.getVersionJson(source);
 }
 
-function javaVersionOf({ javaVersion, libraries = [] }: VersionJson): JavaVersionReference {
+function javaVersionsOf({
+  javaVersion,
+  libraries = [],
+}: VersionJson): Pick<ResolvedVersion, 'javaVersion' | 'gameJavaVersion'> {
   const asked = javaVersion ?? DEFAULT_JAVA_VERSION;
   const isBabric = detectGameTypeFromLibraries(libraries.map(({ name }) => name)) === 'babric';
   const isTooOld = isBabric && asked.majorVersion < BABRIC_JAVA_VERSION.majorVersion;
-  return isTooOld ? BABRIC_JAVA_VERSION : asked;
+  return isTooOld
+    ? { javaVersion: BABRIC_JAVA_VERSION, gameJavaVersion: asked }
+    : { javaVersion: asked };
 }
 
 function toResolved(version: VersionJson): Omit<ResolvedVersion, keyof GameRuntime> {

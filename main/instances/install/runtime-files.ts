@@ -4,8 +4,7 @@ import { unlessAborted } from '../../base/abort.ts';
 import { createLogger } from '../../base/log.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
-import { runtimeFor } from '../../gamefiles/java/components.ts';
-import { ordinaryRuntime } from '../../gamefiles/java/older-java.ts';
+import { runtimeFor, spareRuntimeFor } from '../../gamefiles/java/components.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -44,10 +43,10 @@ export async function findNeededRuntime(
   const java = getJavaRuntimeManager();
   const component = runtimeFor(version);
   if (java.isInstalled(component)) return WITHOUT_RUNTIME;
-  if (java.isInstalled(ordinaryRuntime(component))) {
+  if (java.isInstalled(spareRuntimeFor(version))) {
     return async (download) => {
       await download([]);
-      // Without it the launch tries again, and can do with the ordinary one.
+      // Without it the launch tries again, and can do with the spare one.
       await unlessAborted(java.downloadComponent(component), signal);
     };
   }

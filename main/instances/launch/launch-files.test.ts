@@ -82,16 +82,35 @@ test('a Java runtime that passed its check is not looked at again for five minut
   expect(checks).toBe(3);
 });
 
-test.each([
-  ['another Java 8 that is there', ['jre-legacy'], 'jre-legacy'],
-  ['none', [], undefined],
-])('a game whose own Java 8 can’t be had runs with %s', async (_, installed, used) => {
-  const isInstalled = (name: string) => installed.some((each) => each === name);
+const OLD_FORGE: Partial<ResolvedVersion> = {
+  javaVersion: { component: 'jre-legacy', majorVersion: 8 },
+  libraries: [{ name: 'net.minecraftforge:minecraftforge:9.11.1.1345' }],
+};
+const BABRIC: Partial<ResolvedVersion> = {
+  javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 },
+  gameJavaVersion: { component: 'jre-legacy', majorVersion: 8 },
+  libraries: [],
+};
+
+test.each<
+  [
+    string,
+    Partial<ResolvedVersion>,
+    { installed?: string; javaComponent?: string },
+    string | undefined,
+  ]
+>([
+  ['old Forge', OLD_FORGE, {}, 'jre-legacy'],
+  ['old Forge, without another Java,', OLD_FORGE, { installed: '' }, undefined],
+  ['Babric', BABRIC, {}, 'jre-legacy'],
+  ['Babric with a chosen Java', BABRIC, { javaComponent: 'java-runtime-gamma' }, undefined],
+])('where its Java can’t be had, %s runs with the game’s own', async (_, version, given, used) => {
+  const { installed = 'jre-legacy', javaComponent } = given;
   const java: Partial<JavaRuntimeManager> = {
-    isInstalled,
+    isInstalled: (name) => name === installed,
     isAwaited: () => false,
     downloadComponent: async () => ({ success: false, error: 'no network' }),
-    getExecutablePath: (name) => (isInstalled(name) ? name : null),
+    getExecutablePath: (name) => (name === installed ? name : null),
     verifyAndRepair: async () => ({
       skipped: true,
       corrupted: false,
@@ -99,14 +118,11 @@ test.each([
       success: true,
     }),
   };
-  const version = {
-    javaVersion: { component: 'jre-legacy', majorVersion: 8 },
-    gameArch: 'x64',
-    libraries: [{ name: 'net.minecraftforge:minecraftforge:9.11.1.1345' }],
-  } as ResolvedVersion;
   const manager = java as JavaRuntimeManager;
   const tools = { java: manager, checks: new RuntimeChecks(manager), report: () => {} };
-  expect(await prepareJava(instance, version, tools).catch(() => undefined)).toBe(used);
+  const resolved = { gameArch: 'x64', ...version } as ResolvedVersion;
+  const launch = prepareJava({ ...instance, javaComponent }, resolved, tools);
+  expect(await launch.catch(() => undefined)).toBe(used);
 });
 
 test('a session answers its first 1000 lines and its last 5000', () => {

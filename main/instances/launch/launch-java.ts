@@ -4,8 +4,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { endedOrAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { runtimeFor } from '../../gamefiles/java/components.ts';
-import { ordinaryRuntime } from '../../gamefiles/java/older-java.ts';
+import { runtimeFor, spareRuntimeFor } from '../../gamefiles/java/components.ts';
 import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
@@ -40,11 +39,14 @@ export async function prepareJava(
     );
   }
 
-  const wanted = runtimeFor(version, { chosen: instance.javaComponent });
+  const options = { chosen: instance.javaComponent };
+  const wanted = runtimeFor(version, options);
   await assertRosettaFor(wanted).catch((error: unknown) => {
     throw javaNotFound(errorMessage(error));
   });
-  const component = tools.java.isInstalled(wanted) ? wanted : await install(wanted, tools);
+  const component = tools.java.isInstalled(wanted)
+    ? wanted
+    : await install(wanted, spareRuntimeFor(version, options), tools);
   await check(component, tools);
   const executable = tools.java.getExecutablePath(component);
   if (executable) return using(executable);
@@ -53,21 +55,24 @@ export async function prepareJava(
   );
 }
 
-/** Answers what serves the game: where its runtime can't be had, an ordinary Java 8 that is there. */
-async function install(component: string, { java, report }: JavaTools): Promise<string> {
+/** Answers what serves the game: where its runtime can't be had, the spare one if that is there. */
+async function install(
+  component: string,
+  spare: string,
+  { java, report }: JavaTools,
+): Promise<string> {
   report('Installing Java runtime');
   const installing = java.downloadComponent(component);
-  const ordinary = ordinaryRuntime(component);
-  const hasOrdinary = java.isInstalled(ordinary);
-  if (hasOrdinary) {
+  const hasSpare = java.isInstalled(spare);
+  if (hasSpare) {
     await endedOrAborted(installing, AbortSignal.timeout(PATIENCE_MS));
     // What comes later serves the next launch.
-    if (java.isAwaited(component)) return ordinary;
+    if (java.isAwaited(component)) return spare;
   }
   const result = await installing;
   if (result.success) return component;
   log.error(`Java runtime "${component}" could not be installed:`, result.error);
-  if (hasOrdinary) return ordinary;
+  if (hasSpare) return spare;
   throw javaNotFound(
     result.antivirusSuspected
       ? `Could not install Java runtime "${component}". The download may have been blocked by ` +

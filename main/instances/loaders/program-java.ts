@@ -2,8 +2,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { runtimeFor } from '../../gamefiles/java/components.ts';
-import { ordinaryRuntime } from '../../gamefiles/java/older-java.ts';
+import { runtimeFor, spareRuntimeFor } from '../../gamefiles/java/components.ts';
 import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import type { InstallRun } from '../install/install-job.ts';
@@ -31,8 +30,8 @@ export async function prepareProgramJava(
   const java = getJavaRuntimeManager();
   // The game's own: of old versions nobody else may have one for newer Macs.
   const wanted = runtimeFor(version);
-  // These programs run with every Java 8.
-  const fitting = [wanted, ordinaryRuntime(wanted)];
+  // No mods run here, so the spare one does as well.
+  const fitting = [wanted, spareRuntimeFor(version)];
   const component = fitting.find((each) => java.isInstalled(each)) ?? wanted;
   await assertRosettaFor(component);
   if (java.isInstalled(component)) await repair(component, run);
