@@ -11,3 +11,8 @@ export function pathWhen(enabled: boolean, filePath: string): string {
   if (enabled) return filePath.replace(MARK, '');
   return isSwitchedOff(filePath) ? filePath : `${filePath}.disabled`;
 }
+
+/** How a file is called once somebody has switched it. */
+export function switchedPath(filePath: string): string {
+  return pathWhen(isSwitchedOff(filePath), filePath);
+}

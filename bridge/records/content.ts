@@ -178,6 +178,8 @@ export interface ContentItem {
   /** In bytes. */
   size: number;
   enabled: boolean;
+  /** As its modpack had it: what differs is the player's choice. Absent where nobody noted it. */
+  packEnabled?: boolean;
   origin: ContentOrigin;
   installedAt: string;
   updatedAt: string;

@@ -722,11 +722,18 @@ describe('files that the player put there', () => {
 describe('what a modpack has brought stays its own', () => {
   const jar = 'mods/flint-api-0.96.4.jar';
   const placeOf = (filePath: string): string => path.join(root, 'fabric', filePath);
+  const ofPack = { origin: 'modpack', packEnabled: false } as const;
 
   beforeEach(async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
-    saveContentManifest('fabric', { schemaVersion: 1, content: [{ ...item, origin: 'modpack' }] });
+    saveContentManifest('fabric', { schemaVersion: 1, content: [{ ...item, ...ofPack }] });
     services.modrinth.requests.length = 0;
+  });
+
+  test('when its file was damaged', async () => {
+    put('fabric', jar, 'damaged');
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
+    expect(loadContentManifest('fabric').content).toMatchObject([ofPack]);
   });
 
   test.each([

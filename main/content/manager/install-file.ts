@@ -15,7 +15,7 @@ import type {
   ProjectWithVersion,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
+import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
@@ -171,7 +171,7 @@ function findInstalled(
   { project: { id: projectId, source }, filePath }: FileInstall,
 ): ContentItem | undefined {
   const copies = content.filter((item) => isFromProject(item, { projectId, source }));
-  const switched = filePath && pathWhen(isSwitchedOff(filePath), filePath);
+  const switched = filePath && switchedPath(filePath);
   return (
     copies.find((item) => item.filePath === filePath) ??
     copies.find((item) => item.filePath === switched) ??
@@ -258,7 +258,7 @@ async function putInPlace(
   } catch (error) {
     return failedWith(error);
   }
-  const item = newItem(wanted, placed, tools.now());
+  const item = newItem({ ...wanted, old }, placed, tools.now());
   record(instance.id, item, old);
   return { success: true, item };
 }
@@ -358,7 +358,7 @@ async function download(task: DownloadTask, abortSignal?: AbortSignal): Promise<
 }
 
 function newItem(
-  { project, version, contentType, origin }: FileInstall,
+  { project, version, contentType, origin, old }: Replacing,
   placed: PlacedContent,
   now: Date,
 ): ContentItem {
@@ -376,6 +376,7 @@ function newItem(
     ...(version.versionNumber && { versionNumber: version.versionNumber }),
     source: project.source,
     enabled: !isSwitchedOff(placed.filePath),
+    ...(old?.packEnabled !== undefined && { packEnabled: old.packEnabled }),
     origin,
     installedAt: time,
     updatedAt: time,

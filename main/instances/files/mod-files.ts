@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ModFileEntry } from '../../../bridge/records/instance-files.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
+import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { errorCode } from '../../base/errors.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
@@ -29,7 +29,7 @@ export async function listModFiles(instance: InstanceRecord): Promise<ModFileEnt
 export async function toggleModFile(instance: InstanceRecord, filename: string): Promise<boolean> {
   const file = resolveBelow(modsDir(instance), filename);
   if (!file) return false;
-  const target = pathWhen(isSwitchedOff(file), file);
+  const target = switchedPath(file);
   // The same mod may lie there twice, once on and once off.
   if (existsSync(target)) return false;
   return attempt('toggle mod', () => renameFile(file, target));

@@ -108,6 +108,7 @@ export function describePackFile(
     fileHash: hashes,
     size,
     enabled: filePath === file.path,
+    packEnabled: file.enabled,
     origin: 'modpack',
     installedAt: now,
     updatedAt: now,

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { readdir, stat, unlink } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentItem } from '../../../bridge/records/content.ts';
-import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { sha1File } from '../../base/files/hash.ts';
 import { retryWhileHeld } from '../../base/files/held-files.ts';
@@ -36,9 +35,8 @@ export async function removeOldFiles(
     if (isOld(file)) await remove(file, 'stale modpack file');
   }
   for (const filePath of oldOverrides) {
-    const place = placeIn(folder, filePath);
-    if (!place || kept.has(pathKey(place))) continue;
-    const file = [place, pathWhen(false, place)].find(existsSync);
+    const place = instance.find(filePath);
+    const file = place && placeIn(folder, place);
     if (file && isOld(file)) await remove(file, 'old override');
   }
 }

@@ -46,7 +46,7 @@ export async function collectPackFiles(
   const missing = await findSources(files.filter(isMissing), platforms);
 
   const withoutSource = missing.filter(({ urls }) => urls.length === 0);
-  const needed = withoutSource.filter(({ enabled }) => enabled);
+  const needed = withoutSource.filter((file) => instance.placeOf(file) === file.path);
   const names = [...unknown, ...needed.map(labelOf)];
   const failure = needed.map((file) => file.failure).find(Boolean);
   if (failure) {
@@ -99,13 +99,13 @@ async function withProjects(files: PackFile[], platforms: ContentPlatforms): Pro
   return files.map((file) => ({ ...file, project: file.project ?? projectOf(file) }));
 }
 
-/** On or off, as the pack or the player has put it there. */
+/** On or off: it is switched when the pack is placed. */
 async function isInPlace(
   file: PackFile,
   instance: PackedInstance,
   { force }: Pick<InstallRun, 'force'>,
 ): Promise<boolean> {
-  const place = safeJoinInside(instance.folder, instance.placeOf(file));
+  const place = safeJoinInside(instance.folder, instance.find(file.path) ?? file.path);
   const task = taskFor(file, place);
   if (!task.verifiable) return !force && existsSync(place);
   task.isSuspect = force;

@@ -7,16 +7,24 @@ import { packFileState } from '../../content/packs/pack-document.ts';
 import type { Modpack } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 
+/** A file that a pack holds itself. */
+export interface Override {
+  /** As the pack has it, relative to the instance folder. */
+  filePath: string;
+  /** As the instance has it: perhaps the player has switched it. */
+  place: string;
+}
+
 /**
- * Unpacks what a pack holds itself into a folder that has the layout of the instance's. Answers the
- * paths of what is the pack's by then, also where it leaves the player's settings as they are.
+ * Unpacks what a pack holds itself into a folder that has the layout of the instance's. Answers what
+ * of it is the pack's by then, also where it leaves the player's settings as they are.
  */
 export async function unpackOverrides(
   packFile: string,
   { overrideFolders }: Modpack,
   instance: PackedInstance,
   { folder, isRepair }: { folder: string; isRepair: boolean },
-): Promise<string[]> {
+): Promise<Override[]> {
   const entries = await listZipEntries(packFile);
   /** By path in the instance; later folders win. */
   const winners = new Map<string, string>();
@@ -27,23 +35,23 @@ export async function unpackOverrides(
       winners.set(fileName.slice(start.length), fileName);
     }
   }
-  const placeOf = (filePath: string): string | undefined => {
+  const placeOf = (filePath: string): string => {
     const file = packFileState(filePath, { enabled: true });
     // Both forms in one pack are two files.
     const isTwin = winners.has(file.path) && winners.has(pathWhen(false, file.path));
-    const place = isTwin ? filePath : instance.placeOf(file);
-    const stays = instance.isPlayers(place) || (isRepair && instance.hasSettings(place));
-    return stays ? undefined : place;
+    return isTwin ? filePath : instance.placeOf(file);
   };
-  const places = new Map<string, string | undefined>();
-  const own: string[] = [];
+  const places = new Map<string, string>();
+  const own: Override[] = [];
   for (const [filePath, entry] of winners) {
-    places.set(entry, placeOf(filePath));
+    const place = placeOf(filePath);
+    const stays = instance.isPlayers(place) || (isRepair && instance.hasSettings(place));
+    if (!stays) places.set(entry, place);
     // The very same file may be there because an installation broke off.
     const isOwn =
       !instance.isPlayersContent(filePath) ||
       instance.isFound(filePath, { sha1: await sha1ZipEntry(packFile, entry) });
-    if (isOwn) own.push(filePath);
+    if (isOwn) own.push({ filePath, place });
     // The disk may be slow, and the files thousands: others must get their turn.
     await nextTurn();
   }

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentManifest, FileHashes } from '../../../bridge/records/content.ts';
-import { pathWhen } from '../../../bridge/switched-off.ts';
+import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { identityOf, isSameFile } from '../../base/files/status.ts';
 import { contentFolderType, contentKey } from '../../content/manager/content-folders.ts';
@@ -13,6 +13,9 @@ import type { PackFile } from './modpack.ts';
 const WRITTEN_BY_GAME = [...OPTION_FILES, ...SERVER_FILES];
 /** They lie beside the shader of their name. */
 const SHADER_SETTINGS = /^shaderpacks\/[^/]+\.txt$/i;
+
+/** A file that the pack's version before has placed, as it is by now. */
+type PlacedFile = Pick<ContentItem, 'filePath' | 'enabled' | 'packEnabled'> & Partial<ProjectRef>;
 
 /**
  * An instance that gets a version of a pack: what the version before it left there, and what is the
@@ -31,10 +34,10 @@ export class PackedInstance {
   readonly oldOverrides: readonly string[];
   /** By all names that a thing has in whatever version. */
   readonly #players: ReadonlySet<string>;
-  /** Paths of what the player keeps beside what the pack has in use. */
+  /** Paths of what the player keeps switched off beside what the pack has. */
   readonly #spares: ReadonlySet<string>;
-  /** By names. Undefined where files of the pack that share one differ. */
-  readonly #wasEnabled: ReadonlyMap<string, boolean | undefined>;
+  /** On or off by the player's choice, by names. Undefined where files that share one differ. */
+  readonly #switched: ReadonlyMap<string, boolean | undefined>;
 
   constructor(
     folder: string,
@@ -44,8 +47,8 @@ export class PackedInstance {
     this.folder = folder;
     this.projectOf = projectOf;
     const allNamesOf = (item: ContentItem): string[] => [
-      ...this.#namesOf(item),
-      ...this.#namesOf({ ...item, ...projectOf.get(item.filePath) }),
+      ...this.#namesOf(item.filePath, item),
+      ...this.#namesOf(item.filePath, projectOf.get(item.filePath)),
     ];
     this.versionId = modpackLink?.versionId;
     this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
@@ -56,20 +59,22 @@ export class PackedInstance {
       ({ origin, filePath }) =>
         origin !== 'modpack' && !this.#keysOf(filePath).some((key) => overrides.has(key)),
     );
-    // A switched-off copy of what the pack has in use is no choice of another version.
-    const inUse = new Set(
-      this.packItems.filter(({ enabled }) => enabled).flatMap((item) => this.#namesOf(item)),
-    );
+    // A switched-off copy of what the pack has is no choice of another version.
+    const ofPack = new Set(this.packItems.flatMap((item) => this.#namesOf(item.filePath, item)));
     const isSpare = (item: ContentItem) =>
-      !item.enabled && allNamesOf(item).some((name) => inUse.has(name));
+      !item.enabled && allNamesOf(item).some((name) => ofPack.has(name));
     const spares = this.playersItems.filter(isSpare);
     this.#spares = new Set(spares.map(({ filePath }) => pathKey(filePath)));
     const chosen = this.playersItems.filter((item) => !spares.includes(item));
     this.#players = new Set(chosen.flatMap(allNamesOf));
-    // What is there counts for more than what is away.
-    this.#wasEnabled = new Map(
-      [awayFromModpack, this.packItems].flatMap((items) => this.#statesOf(items)),
+    // He may have fetched it for the pack.
+    const found = chosen.flatMap(({ filePath, enabled }) =>
+      this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
+    const placed = [...this.packItems, ...this.#placedOverrides()];
+    // What is there counts for more than what is away.
+    const choices = [awayFromModpack, placed].flatMap((files) => this.#choicesIn(files));
+    this.#switched = new Map([...found, ...choices]);
   }
 
   /**
@@ -98,26 +103,32 @@ export class PackedInstance {
 
   /**
    * The files of a pack without those that the player has chosen himself, in another version
-   * perhaps. What he switched off or on stays so. What he deleted comes back, as the preview of an
-   * update tells: a pack may need it by now.
+   * perhaps. What he deleted comes back, as the preview of an update tells: a pack may need it by now.
    */
   choose(files: readonly PackFile[]): PackFile[] {
-    return files.flatMap((file) => {
-      const filePath = this.placeOf(file);
-      const names = this.#namesOf({ ...file, filePath });
-      const isChosen = this.isPlayers(filePath) || names.some((name) => this.#players.has(name));
-      if (isChosen && !this.isFound(file.path, file.hashes)) return [];
-      const before = names.map((name) => this.#wasEnabled.get(name));
-      return { ...file, enabled: before.find((state) => state !== undefined) ?? file.enabled };
+    return files.filter((file) => {
+      const isChosen =
+        this.isPlayers(this.placeOf(file)) ||
+        this.#namesOf(file.path, file).some((name) => this.#players.has(name));
+      return !isChosen || this.isFound(file.path, file.hashes);
     });
   }
 
-  /** Where a file of the pack goes. One that is there stays switched on or off. */
-  placeOf({ path: filePath, enabled }: PackFileState): string {
-    const off = pathWhen(false, filePath);
-    const isOff = !this.#spares.has(pathKey(off)) && existsSync(path.join(this.folder, off));
-    const isOn = existsSync(path.join(this.folder, filePath)) || (enabled && !isOff);
-    return isOn ? filePath : off;
+  /** Where a file of the pack goes: on or off as the player has switched it, else as the pack says. */
+  placeOf({ path: filePath, enabled, ...ref }: PackFileState & Partial<ProjectRef>): string {
+    const choices = this.#switchNamesOf(filePath, ref).map((name) => this.#switched.get(name));
+    return pathWhen(choices.find((choice) => choice !== undefined) ?? enabled, filePath);
+  }
+
+  /** Where a file of the pack lies, which somebody may have switched; nothing when it is gone. */
+  find(filePath: string): string | undefined {
+    // Where a pack has settings switched off, those in use are a mod's own.
+    const switched = contentFolderType(filePath)
+      ? switchedPath(filePath)
+      : pathWhen(false, filePath);
+    return [filePath, switched].find(
+      (place) => !this.#spares.has(pathKey(place)) && existsSync(path.join(this.folder, place)),
+    );
   }
 
   /**
@@ -148,30 +159,41 @@ export class PackedInstance {
     return isSameFile(path.join(this.folder, a), path.join(this.folder, b));
   }
 
-  #statesOf(items: readonly ContentItem[]): [name: string, enabled: boolean | undefined][] {
-    const named = items.flatMap((item) =>
-      this.#namesOf(item).map((name) => ({ name, enabled: item.enabled })),
-    );
-    return [...Map.groupBy(named, ({ name }) => name)].map(([name, sharing]) => {
-      const [enabled, ...others] = new Set(sharing.map((each) => each.enabled));
-      return [name, others.length > 0 ? undefined : enabled];
+  /** Of settings, which may be thousands, only those that were switched. */
+  #placedOverrides(): PlacedFile[] {
+    return this.oldOverrides.flatMap((filePath) => {
+      const place = this.find(filePath) ?? filePath;
+      if (place === filePath && !contentFolderType(filePath)) return [];
+      return { filePath, enabled: !isSwitchedOff(place), packEnabled: !isSwitchedOff(filePath) };
     });
   }
 
-  /** The most telling first: of several files of a project, one is called as it was but for digits. */
-  #namesOf({
-    source,
-    projectId,
-    filePath,
-  }: Pick<ContentItem, 'source' | 'projectId' | 'filePath'>) {
-    const keys = this.#keysOf(filePath);
-    if (!projectId) return keys;
-    const project = `${source}:${projectId}`;
-    return [`${project}:${contentKey(filePath).replace(/[\d.]/g, '')}`, ...keys, project];
+  /** What is as the pack has said is no choice. Where nobody noted that, all stays as it is. */
+  #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
+    const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
+      const choice = enabled === packEnabled ? undefined : enabled;
+      return this.#switchNamesOf(filePath, ref).map((name) => ({ name, choice }));
+    });
+    return [...Map.groupBy(named, ({ name }) => name)].map(([name, sharing]) => {
+      const [choice, ...others] = new Set(sharing.map((each) => each.choice));
+      return [name, others.length > 0 ? undefined : choice];
+    });
+  }
+
+  /** The most telling first: the next version of a mod is mostly called as it was but for digits. */
+  #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
+    const stem = contentFolderType(filePath) && contentKey(filePath).replace(/[\d.]/g, '');
+    return [stem ?? [], ...this.#namesOf(filePath, ref)].flat();
+  }
+
+  #namesOf(filePath: string, { source, projectId }: Partial<ProjectRef> = {}): string[] {
+    return [...this.#keysOf(filePath), projectId ? `${source}:${projectId}` : []].flat();
   }
 
   /** What a path says, and which file there is: many paths can mean the same one. */
   #keysOf(filePath: string): string[] {
-    return [contentKey(filePath), identityOf(path.join(this.folder, filePath)) ?? []].flat();
+    const identityAt = (place: string) => identityOf(path.join(this.folder, place));
+    const identity = identityAt(filePath) ?? identityAt(switchedPath(filePath)) ?? [];
+    return [contentKey(filePath), identity].flat();
   }
 }

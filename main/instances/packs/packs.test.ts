@@ -13,6 +13,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { ContentPlatform, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { hashesOf } from '../../../tests/other-launchers.ts';
@@ -352,9 +353,12 @@ describe('an update', () => {
     const [example] = manifest.content;
     manifest.content.push({ ...example!, filePath, projectId: 'another', origin: 'user' });
     saveContentManifest(id, manifest);
+    const switched = inInstance(id, 'mods/chainwork-3.0.0.jar');
+    renameSync(switched, `${switched}.disabled`);
     pause.resolve();
     expect(await updating).toMatchObject({ success: true });
     expect(readFileSync(inInstance(id, filePath), 'utf8')).toBe('mine');
+    expect(readdirSync(inInstance(id, 'mods'))).toContain('chainwork-3.1.1.jar.disabled');
   });
 
   it('knows what the player has put there by hand, whatever the list says', async () => {
@@ -674,12 +678,14 @@ describe('a pack from a file', () => {
     const { instanceId: id } = await api.installation.importFromFile({ filePath });
     await installations.ended(id);
     saveContentManifest(id, { schemaVersion: 1, content: [] });
+    const off = 'own.jar.disabled';
+    renameSync(inInstance(id, 'mods/own.jar'), inInstance(id, 'mods', off));
     const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
     for (const entries of [pack, {}]) {
       const localFilePath = await mrpack({}, entries);
       const update = { ...request, localFilePath, mode: 'update' } as const;
       expect(await api.installation.start(update)).toMatchObject({ success: true });
-      expect(existsSync(inInstance(id, 'mods/own.jar'))).toBe(entries === pack);
+      expect(readdirSync(inInstance(id, 'mods'))).toEqual(entries === pack ? [off] : []);
     }
   });
 
@@ -721,6 +727,59 @@ describe('a pack from a file', () => {
     // Nobody can tell which of the two this was.
     expect(await updateTo(id, await packOf({ both: '2.0.0' }))).toMatchObject({ success: true });
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['both.jar']);
+  });
+
+  it.each([
+    ['as its author has them by now', true],
+    ['as they are, where nobody noted how it had them', false],
+  ])('leaves what the player has switched, and has its other mods %s', async (_, isNoted) => {
+    /** As the pack had it, as the player has left it, as the pack has it now, as it is then. */
+    const switches = [
+      ['on', 'on', 'on', 'on'],
+      ['on', 'on', 'off', 'off'],
+      ['on', 'off', 'on', 'off'],
+      ['on', 'off', 'off', 'off'],
+      ['off', 'off', 'off', 'off'],
+      ['off', 'off', 'on', 'on'],
+      ['off', 'on', 'off', 'on'],
+      ['off', 'on', 'on', 'on'],
+    ];
+    const pathsOf = (name: string, column: number) =>
+      switches.map((states, i) =>
+        pathWhen(states[column] === 'on', `mods/${name}-${'abcdefgh'[i]}.jar`),
+      );
+    const packOf = (number: number, column: number) => {
+      const fetched = ['same', `new-${number}`].flatMap((name) => {
+        services.maven.get(`/${name}`, name);
+        const file = {
+          hashes: { sha1: hashOf(name) },
+          downloads: [`${services.maven.url}/${name}`],
+        };
+        return pathsOf(name, column).map((filePath) => ({ path: filePath, ...file }));
+      });
+      const own = ['own', `own-${number}`].flatMap((name) => pathsOf(name, column));
+      const overrides = own.map((filePath) => [`overrides/${filePath}`, `own ${number}`]);
+      return mrpack({ files: fetched }, Object.fromEntries(overrides));
+    };
+    const filePath = await packOf(1, 0);
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    for (const name of ['same', 'new-1', 'own', 'own-1']) {
+      const players = pathsOf(name, 1);
+      for (const [i, file] of pathsOf(name, 0).entries()) {
+        renameSync(inInstance(id, file), inInstance(id, players[i]!));
+      }
+    }
+    if (!isNoted) {
+      const manifest = loadContentManifest(id);
+      for (const item of manifest.content) delete item.packEnabled;
+      saveContentManifest(id, manifest);
+    }
+    expect(await updateTo(id, await packOf(2, 2))).toMatchObject({ success: true });
+    const fetched = ['same', 'new-2'].flatMap((name) => pathsOf(name, isNoted ? 3 : 1)).sort();
+    const own = ['own', 'own-2'].flatMap((name) => pathsOf(name, 3));
+    expect(Object.keys(await filesOf(id)).sort()).toEqual([...fetched, ...own].sort());
+    expect(itemsOf(id).sort()).toEqual(fetched);
   });
 
   it('leaves no mods of a version that was killed while its files were placed', async () => {

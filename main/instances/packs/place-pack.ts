@@ -8,10 +8,8 @@ import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { mergeFolder } from '../../base/files/merge-folder.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
-import {
-  loadContentManifest,
-  saveContentManifest,
-} from '../../content/manager/content-manifest.ts';
+import { saveContentManifest } from '../../content/manager/content-manifest.ts';
+import { loadWithRenamedFiles } from '../../content/manager/renamed-files.ts';
 import { withInstanceLock } from '../../core/instance-lock.ts';
 import { InstallError } from '../../gamefiles/downloads/install-failure.ts';
 import type { InstallRun } from '../install/install-job.ts';
@@ -49,9 +47,9 @@ export function placePack(
   return withInstanceLock(instanceId, async () => {
     onProgress(phaseProgress('copying_overrides', 'Copying modpack files...'));
     // The player may have switched something since the files were collected, or brought a world.
-    const manifest = loadContentManifest(instanceId);
+    const manifest = await loadWithRenamedFiles(getInstanceManager().getInstance(instanceId)!);
     const instance = new PackedInstance(instanceDir, manifest, prepared.instance.projectOf);
-    const overrideFiles = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
+    const overrides = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
       folder: prepared.folder,
       isRepair: instance.versionId === request.versionId,
     });
@@ -79,13 +77,17 @@ export function placePack(
     }
     // If the power fails from here on, what was placed by then is known as the pack's.
     const { awayFromModpack = [], modpackLink } = manifest;
+    const overrideFiles = overrides.map(({ filePath }) => filePath);
     const allOverrides = [...instance.oldOverrides, ...overrideFiles];
     saveContentManifest(instanceId, {
       ...manifest,
       awayFromModpack: [...awayFromModpack, ...content],
       ...(modpackLink && { modpackLink: { ...modpackLink, overrideFiles: allOverrides } }),
     });
-    await removeOldFiles(instance, [...places, ...overrideFiles]);
+    for (const place of places) {
+      if (!existsSync(path.join(prepared.folder, place))) await switchTo(place, instance);
+    }
+    await removeOldFiles(instance, [...places, ...overrides.map(({ place }) => place)]);
     const left = await mergeFolder(prepared.folder, instanceDir);
     if (left.length > 0)
       log.warn('What the instance has stands in the way of files or folders:', left);
@@ -118,6 +120,15 @@ async function assertLinksLead(source: string, target: string): Promise<void> {
       const failure = { reason: 'dead_link', retryable: true, detail: place } as const;
       throw new InstallError(`This link leads nowhere: ${place}`, failure);
     }
+  }
+}
+
+/** A file that stays may have to be switched on or off. */
+async function switchTo(place: string, instance: PackedInstance): Promise<void> {
+  const { folder } = instance;
+  const before = instance.find(place);
+  if (before && before !== place) {
+    await renameFile(path.join(folder, before), path.join(folder, place));
   }
 }
 
