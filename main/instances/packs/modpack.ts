@@ -54,6 +54,8 @@ export interface CollectTools extends Pick<InstallRun, 'onProgress'> {
 
 /** A file that a pack wants in its instance. */
 export interface PackFile extends PackFileState {
+  /** It is off only as long as no mod in use requires it. */
+  isOptional?: boolean;
   contentType: ContentType;
   /** Tried in their order. Empty when the platform hands it out on its own pages only. */
   urls: string[];

@@ -1,3 +1,4 @@
+import { isSwitchedOff } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { contentTypeFromPath } from '../../content/manager/content-folders.ts';
 import {
@@ -44,6 +45,7 @@ function toPackFile(file: MrpackFile): PackFile {
   const state = mrpackFileState(file);
   return {
     ...state,
+    isOptional: file.env?.client === 'optional' && !isSwitchedOff(file.path),
     contentType: contentTypeFromPath(state.path),
     urls: downloads,
     hashes,

@@ -14,6 +14,7 @@ import { phaseProgress } from '../install/phase-progress.ts';
 import { findSources } from './find-sources.ts';
 import { labelOf, platformFailure, type Modpack, type PackFile } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
+import { switchOnRequired } from './required-mods.ts';
 
 /** The content platforms serve fewer at once than the game's own servers. */
 const DOWNLOADS_AT_ONCE = 6;
@@ -37,7 +38,8 @@ export async function collectPackFiles(
 ): Promise<PackFiles> {
   const isUpdate = instance.versionId !== undefined;
   const { files: named, unknown } = await pack.collectFiles({ ...run, platforms, isUpdate });
-  const files = instance.choose(await withProjects(named, platforms));
+  const wanted = switchOnRequired(await withProjects(named, platforms), instance);
+  const files = instance.choose(wanted);
   const limit = createLimiter(CHECKS_AT_ONCE);
   const areInPlace = await Promise.all(
     files.map((file) => limit(() => isInPlace(file, instance, run))),

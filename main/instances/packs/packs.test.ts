@@ -13,7 +13,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { ContentPlatform, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
-import { pathWhen } from '../../../bridge/switched-off.ts';
+import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { hashesOf } from '../../../tests/other-launchers.ts';
@@ -694,11 +694,21 @@ describe('a pack from a file', () => {
     return api.installation.start({ ...request, localFilePath, mode: 'update' });
   }
 
-  /** A version of the mod "Lanterns Everywhere". */
-  async function lanterns(number: string) {
-    const { hits } = await getModrinthClient().search({ query: 'lanterns everywhere' });
-    const versions = await getModrinthClient().getVersions(hits[0]!.id);
-    return versions.find(({ versionNumber }) => versionNumber === number)!.files[0]!;
+  async function findMod(query: string, number: string) {
+    const [project] = (await getModrinthClient().search({ query })).hits;
+    const versions = await getModrinthClient().getVersions(project!.id);
+    const version = versions.find(({ versionNumber }) => versionNumber === number)!;
+    return { project: project!, version, file: version.files[0]! };
+  }
+  const lanterns = async (number: string) => (await findMod('lanterns everywhere', number)).file;
+
+  /** As from the catalogue's pages. */
+  async function installLanterns(id: string, number: string) {
+    const { project, version } = await findMod('lanterns everywhere', number);
+    installations.instances.updateInstance(id, { gameType: 'fabric' });
+    const options = { installDependencies: false };
+    const result = await getContentManager().installContent(id, version, project, options);
+    expect(result).toMatchObject({ success: true });
   }
 
   it.each([
@@ -780,6 +790,51 @@ describe('a pack from a file', () => {
     const own = ['own', 'own-2'].flatMap((name) => pathsOf(name, 3));
     expect(Object.keys(await filesOf(id)).sort()).toEqual([...fetched, ...own].sort());
     expect(itemsOf(id).sort()).toEqual(fetched);
+  });
+
+  it('has those optional mods on that one in use requires, but none that the player has switched off', async () => {
+    // Lanterns need Chainwork, which needs the Flint API.
+    const packOf = async (lanternsAre: string, flintApi = 'flint.jar') => {
+      const entryOf = async (
+        file: string,
+        client: string,
+        ...mod: [name: string, number: string]
+      ) => {
+        const { url, hashes } = (await findMod(...mod)).file;
+        return { path: `mods/${file}`, env: { client }, hashes, downloads: [url] };
+      };
+      const files = [
+        entryOf('almanac.jar', 'optional', 'almanac', '9.0.0'),
+        entryOf('chainwork.jar', 'optional', 'chainwork', '3.1.1'),
+        entryOf(flintApi, 'optional', 'flint api', '0.96.4'),
+        entryOf('lanterns.jar', lanternsAre, 'lanterns everywhere', '2.1.0'),
+      ];
+      return mrpack({ files: await Promise.all(files) });
+    };
+    const modsOf = async (id: string) => {
+      await installations.ended(id);
+      return readdirSync(inInstance(id, 'mods')).filter((name) => !isSwitchedOff(name));
+    };
+    const importing = async (filePath: string) =>
+      (await api.installation.importFromFile({ filePath })).instanceId;
+
+    expect(await modsOf(await importing(await packOf('required', 'flint.jar.disabled')))).toEqual([
+      'chainwork.jar',
+      'lanterns.jar',
+    ]);
+    const id = await importing(await packOf('optional'));
+    expect(await modsOf(id)).toEqual([]);
+    const switchMod = (from: string, to: string) =>
+      renameSync(inInstance(id, 'mods', from), inInstance(id, 'mods', to));
+    switchMod('lanterns.jar.disabled', 'lanterns.jar');
+    await updateTo(id, await packOf('optional'));
+    expect(await modsOf(id)).toEqual(['chainwork.jar', 'flint.jar', 'lanterns.jar']);
+    switchMod('flint.jar', 'flint.jar.disabled');
+    await updateTo(id, await packOf('required'));
+    expect(await modsOf(id)).toEqual(['chainwork.jar', 'lanterns.jar']);
+    await installLanterns(id, '2.0.0');
+    await updateTo(id, await packOf('unsupported'));
+    expect(await modsOf(id)).toEqual(['chainwork.jar', 'lanterns-everywhere-2.0.0.jar']);
   });
 
   it('leaves no mods of a version that was killed while its files were placed', async () => {
