@@ -39,6 +39,11 @@ export function newFoundItem(
   };
 }
 
+/** Nobody knows of a file that was only found for which versions it is. */
+export function isFoundItem({ gameVersions }: ContentItem): boolean {
+  return gameVersions.length === 0;
+}
+
 /** As a manifest holds them. */
 export function hashFields(
   hashes: Partial<IdentifyingHashes> = {},

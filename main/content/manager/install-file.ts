@@ -35,6 +35,7 @@ import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { installWorldArchive } from '../worlds/world-archive.ts';
 import {
   contentFolderFor,
+  contentKey,
   freeCopyName,
   itemContentFolder,
   itemPath,
@@ -390,6 +391,7 @@ function newItem(
 /** Reads the manifest again: others may have changed it during the download. */
 function record(instanceId: string, item: ContentItem, old: ContentItem | undefined): void {
   const manifest = loadContentManifest(instanceId);
+  if (old) followOverride(manifest, old, item);
   const place = manifest.content.findIndex(({ filePath }) => filePath === old?.filePath);
   if (place === -1) manifest.content.push(item);
   else manifest.content[place] = item;
@@ -398,4 +400,17 @@ function record(instanceId: string, item: ContentItem, old: ContentItem | undefi
     (other) => other === item || !isSamePath(other.filePath, item.filePath),
   );
   saveContentManifest(instanceId, manifest);
+}
+
+/** What a modpack holds itself makes way for its next version, whoever has replaced it since. */
+function followOverride(
+  { modpackLink }: ContentManifest,
+  old: ContentItem,
+  item: ContentItem,
+): void {
+  if (!modpackLink?.overrideFiles) return;
+  modpackLink.overrideFiles = modpackLink.overrideFiles.map((file) => {
+    const isOld = contentKey(toForwardSlashes(file)) === contentKey(old.filePath);
+    return isOld ? pathWhen(!isSwitchedOff(file), item.filePath) : file;
+  });
 }

@@ -13,6 +13,7 @@ import { getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { contentKey } from '../manager/content-folders.ts';
 import { isFromProject } from '../manager/content-selectors.ts';
+import { isFoundItem } from '../manager/found-item.ts';
 import type { UpdateCheckOptions } from '../platforms/platform-client.ts';
 import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
 import { updateCandidates } from './update-candidates.ts';
@@ -55,11 +56,12 @@ export async function checkContentUpdates(
 function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): ContentItem[] {
   const manifest = content.getManifest(instance.id);
   const { modpackLink } = manifest;
-  // Mods that a pack holds itself were only found lying there. Updated as the player's, they would
-  // stay beside those of the pack's next version.
+  // Mods that a pack holds itself were only found lying there. Another version is the player's choice.
   const packPaths = new Set(modpackLink?.overrideFiles?.map(toForwardSlashes).map(contentKey));
+  const isOfPack = (item: ContentItem) =>
+    packPaths.has(contentKey(item.filePath)) && isFoundItem(item);
   const items = manifest.content.map((item) =>
-    packPaths.has(contentKey(item.filePath)) ? { ...item, origin: 'modpack' as const } : item,
+    isOfPack(item) ? { ...item, origin: 'modpack' as const } : item,
   );
   const isPackLed = modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
   // An older copy that is kept beside the one in use is to stay as it is.

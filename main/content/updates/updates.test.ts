@@ -210,6 +210,14 @@ describe('updates of a modpack', () => {
     expect(await updates.checkModpack(instance.id)).toBeNull();
   });
 
+  it('are found for a mod of the pack’s own that the player has replaced by another version', async () => {
+    const more = { gameVersions: ['1.20.4'] };
+    const item = await given('lanterns-everywhere', '2.0.0', 'modrinth', more);
+    save([item], link({ overrideFiles: [item.filePath] }));
+    const update = { mod: { origin: 'user' } };
+    expect(await updates.check(instance.id)).toMatchObject({ updates: [update] });
+  });
+
   it('that came as a file are looked for on no platform', async () => {
     const projectId = String(curseforgeId('lantern-road'));
     const versionId = String(curseforgeId('lantern-road', '1.1.0'));

@@ -5,6 +5,7 @@ import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-
 import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { identityOf, isSameFile } from '../../base/files/status.ts';
 import { contentFolderType, contentKey } from '../../content/manager/content-folders.ts';
+import { isFoundItem } from '../../content/manager/found-item.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
@@ -133,15 +134,15 @@ export class PackedInstance {
 
   /**
    * Whether the very file of a pack was found lying there: the player has fetched it for the pack, or
-   * an installation broke off. Nobody knows of a found file for which versions it is.
+   * an installation broke off.
    */
   isFound(filePath: string, { sha1 }: FileHashes): boolean {
     return this.playersItems.some(
-      ({ gameVersions, fileHash, ...item }) =>
+      (item) =>
         contentKey(item.filePath) === contentKey(filePath) &&
-        fileHash.sha1 !== undefined &&
-        fileHash.sha1 === sha1?.toLowerCase() &&
-        gameVersions.length === 0,
+        item.fileHash.sha1 !== undefined &&
+        item.fileHash.sha1 === sha1?.toLowerCase() &&
+        isFoundItem(item),
     );
   }
 

@@ -904,7 +904,16 @@ describe('a pack from a file', () => {
     expect(readFileSync(inInstance(id, shader), 'utf8')).toBe('dusk');
   });
 
-  it('has a mod of its own once, also after the player has updated it by itself', async () => {
+  it.each([
+    [
+      'updated it by itself',
+      async (id: string) => {
+        const { updates } = await getUpdateChecker().checkModUpdates(id);
+        expect(await api.content.updates.apply(id, updates)).toMatchObject({ applied: 1 });
+      },
+    ],
+    ['chosen another version', (id: string) => installLanterns(id, '2.2.0-beta.1')],
+  ])('has a mod of its own once, also after the player has %s', async (_, change) => {
     const packOf = async (number: string) => {
       const { filename, url } = await lanterns(number);
       const bytes = Buffer.from(await (await fetch(url!)).arrayBuffer());
@@ -915,8 +924,7 @@ describe('a pack from a file', () => {
     await installations.ended(id);
     installations.instances.updateInstance(id, { gameType: 'fabric' });
     await getContentManager().reconcileInstalling(id);
-    const { updates } = await getUpdateChecker().checkModUpdates(id);
-    expect(await api.content.updates.apply(id, updates)).toMatchObject({ applied: 1 });
+    await change(id);
     expect(await updateTo(id, await packOf('2.0.0'))).toMatchObject({ success: true });
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['lanterns-everywhere-2.0.0.jar']);
   });
