@@ -13,6 +13,8 @@ export interface Override {
   filePath: string;
   /** As the instance has it: perhaps the player has switched it. */
   place: string;
+  /** Whether the instance had none there. */
+  isNew: boolean;
 }
 
 /**
@@ -51,7 +53,7 @@ export async function unpackOverrides(
     const isOwn =
       !instance.isPlayersContent(filePath) ||
       instance.isFound(filePath, { sha1: await sha1ZipEntry(packFile, entry) });
-    if (isOwn) own.push({ filePath, place });
+    if (isOwn) own.push({ filePath, place, isNew: !instance.find(place) });
     // The disk may be slow, and the files thousands: others must get their turn.
     await nextTurn();
   }

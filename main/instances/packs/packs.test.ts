@@ -837,7 +837,7 @@ describe('a pack from a file', () => {
     expect(await modsOf(id)).toEqual(['chainwork.jar', 'lanterns-everywhere-2.0.0.jar']);
   });
 
-  it('leaves no mods of a version that was killed while its files were placed', async () => {
+  it('leaves no mods of a version that was killed while its files were placed, and all settings', async () => {
     const packOf = async (number: string) => {
       services.maven.get(`/${number}.jar`, number);
       const file = {
@@ -845,12 +845,21 @@ describe('a pack from a file', () => {
         hashes: { sha1: hashOf(number) },
         downloads: [`${services.maven.url}/${number}.jar`],
       };
-      return mrpack({ files: [file] }, { [`overrides/mods/own-${number}.jar`]: `own ${number}` });
+      return mrpack(
+        { files: [file] },
+        {
+          [`overrides/mods/own-${number}.jar`]: `own ${number}`,
+          ...(number === '2' && { 'overrides/config/a.json': 'of the pack' }),
+        },
+      );
     };
     const { instanceId: id } = await api.installation.importFromFile({
       filePath: await packOf('1'),
     });
     await installations.ended(id);
+    const config = inInstance(id, 'config/a.json');
+    mkdirSync(path.dirname(config));
+    writeFileSync(config, 'mine');
     const { versionId } = loadContentManifest(id).modpackLink!;
     const updating = updateTo(id, await packOf('2'));
     while (readdirSync(inInstance(id, 'mods')).every((name) => !name.includes('2'))) {
@@ -860,8 +869,11 @@ describe('a pack from a file', () => {
     expect(manifest.modpackLink).toMatchObject({ versionId });
     await updating;
     saveContentManifest(id, manifest);
+    // They had not been replaced yet.
+    writeFileSync(config, 'mine');
     expect(await updateTo(id, await packOf('3'))).toMatchObject({ success: true });
     expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(['fetched-3.jar', 'own-3.jar']);
+    expect(readFileSync(config, 'utf8')).toBe('mine');
   });
 
   it('waits for the drive on which a part of the instance lies', async () => {

@@ -75,10 +75,11 @@ export function placePack(
       if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
       content.push(describePackFile(files[i]!, { filePath, now }));
     }
-    // If the power fails from here on, what was placed by then is known as the pack's.
+    // If the power fails from here on, what was placed by then is known as the pack's. A file that was
+    // there may still be the player's.
     const { awayFromModpack = [], modpackLink } = manifest;
-    const overrideFiles = overrides.map(({ filePath }) => filePath);
-    const allOverrides = [...instance.oldOverrides, ...overrideFiles];
+    const added = overrides.filter(({ isNew }) => isNew).map(({ filePath }) => filePath);
+    const allOverrides = [...instance.oldOverrides, ...added];
     saveContentManifest(instanceId, {
       ...manifest,
       awayFromModpack: [...awayFromModpack, ...content],
@@ -99,7 +100,11 @@ export function placePack(
     saveContentManifest(instanceId, {
       schemaVersion: 1,
       content: [...content, ...players],
-      modpackLink: linkTo(prepared, request, { now, overrideFiles, before: modpackLink }),
+      modpackLink: linkTo(prepared, request, {
+        now,
+        overrideFiles: overrides.map(({ filePath }) => filePath),
+        before: modpackLink,
+      }),
     });
     getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
     onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
