@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentManifest, FileHashes } from '../../../bridge/records/content.ts';
 import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
@@ -92,14 +92,11 @@ export class PackedInstance {
     return this.#keysOf(filePath).some((key) => this.#players.has(key));
   }
 
-  /**
-   * Whether a path holds settings, which a repair leaves as the player has made them. Empty files are
-   * what a power cut leaves.
-   */
+  /** Whether a path holds settings, which a repair leaves as the player has made them. */
   hasSettings(filePath: string): boolean {
     if (contentFolderType(filePath) && !SHADER_SETTINGS.test(filePath)) return false;
-    const stats = statSync(path.join(this.folder, filePath), { throwIfNoEntry: false });
-    return stats !== undefined && stats.size > 0;
+    const file = path.join(this.folder, filePath);
+    return existsSync(file) && !isBlank(file);
   }
 
   /**
@@ -196,5 +193,22 @@ export class PackedInstance {
     const identityAt = (place: string) => identityOf(path.join(this.folder, place));
     const identity = identityAt(filePath) ?? identityAt(switchedPath(filePath)) ?? [];
     return [contentKey(filePath), identity].flat();
+  }
+}
+
+/** A power cut leaves empty files, and Windows some that are full of zeros. */
+function isBlank(file: string): boolean {
+  try {
+    const descriptor = openSync(file, 'r');
+    try {
+      const start = Buffer.alloc(64);
+      readSync(descriptor, start);
+      return start.every((byte) => byte === 0);
+    } finally {
+      closeSync(descriptor);
+    }
+  } catch {
+    // A file that can't be read may hold something, as a folder may.
+    return false;
   }
 }

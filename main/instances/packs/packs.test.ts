@@ -209,13 +209,16 @@ describe('a modpack of a platform', () => {
     expect(itemsOf('lantern-road')).toHaveLength(6);
   });
 
-  it('is repaired without a change of the player’s settings', async () => {
+  it.each([
+    ['nothing', ''],
+    ['a few zeros', '\0'.repeat(9)],
+    ['zeros at first', '\0'.repeat(64) + '{}'],
+  ])('is repaired with all that the player has set, but where a file has %s', async (_, lost) => {
     const id = await install('lantern-road', '1.2.0');
     const before = await filesOf(id);
     const [options, config] = ['options.txt', 'config/lanterns.json'];
     writeFileSync(inInstance(id, options), 'fov:1.0');
-    // A power cut leaves such files.
-    writeFileSync(inInstance(id, config), '');
+    writeFileSync(inInstance(id, config), lost);
     writeFileSync(inInstance(id, 'mods/almanac-9.0.0.jar'), 'damaged');
     expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
     expect(readFileSync(inInstance(id, options), 'utf8')).toBe('fov:1.0');
