@@ -37,7 +37,7 @@ export class PackedInstance {
   readonly #players: ReadonlySet<string>;
   /** Paths of what the player keeps switched off beside what the pack has. */
   readonly #spares: ReadonlySet<string>;
-  /** On or off by the player's choice, by names. Undefined where files that share one differ. */
+  /** What the player has switched on or off, by names. Undefined where files that share one differ. */
   readonly #switched: ReadonlyMap<string, boolean | undefined>;
 
   constructor(
@@ -68,7 +68,7 @@ export class PackedInstance {
     this.#spares = new Set(spares.map(({ filePath }) => pathKey(filePath)));
     const chosen = this.playersItems.filter((item) => !spares.includes(item));
     this.#players = new Set(chosen.flatMap(allNamesOf));
-    // He may have fetched it for the pack.
+    // What he has fetched for the pack is on or off as he put it there.
     const found = chosen.flatMap(({ filePath, enabled }) =>
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
@@ -160,8 +160,8 @@ export class PackedInstance {
   /** Of settings, which may be thousands, only those that were switched. */
   #placedOverrides(): PlacedFile[] {
     return this.oldOverrides.flatMap((filePath) => {
-      const place = this.find(filePath) ?? filePath;
-      if (place === filePath && !contentFolderType(filePath)) return [];
+      const place = this.find(filePath);
+      if (!place || (place === filePath && !contentFolderType(filePath))) return [];
       return { filePath, enabled: !isSwitchedOff(place), packEnabled: !isSwitchedOff(filePath) };
     });
   }

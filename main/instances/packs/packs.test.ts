@@ -863,6 +863,8 @@ describe('a pack from a file', () => {
     const config = inInstance(id, 'config/a.json');
     mkdirSync(path.dirname(config));
     writeFileSync(config, 'mine');
+    const own = inInstance(id, 'mods/own-1.jar');
+    renameSync(own, `${own}.disabled`);
     const { versionId } = loadContentManifest(id).modpackLink!;
     const updating = updateTo(id, await packOf('2'));
     while (readdirSync(inInstance(id, 'mods')).every((name) => !name.includes('2'))) {
@@ -875,7 +877,8 @@ describe('a pack from a file', () => {
     // They had not been replaced yet.
     writeFileSync(config, 'mine');
     expect(await updateTo(id, await packOf('3'))).toMatchObject({ success: true });
-    expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(['fetched-3.jar', 'own-3.jar']);
+    const mods = ['fetched-3.jar', 'own-3.jar.disabled'];
+    expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(mods);
     expect(readFileSync(config, 'utf8')).toBe('mine');
   });
 
