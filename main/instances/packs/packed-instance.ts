@@ -170,7 +170,9 @@ export class PackedInstance {
   #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
     const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
       const choice = enabled === packEnabled ? undefined : enabled;
-      return this.#switchNamesOf(filePath, ref).map((name) => ({ name, choice }));
+      // Of its next version, nobody may know the project.
+      const names = [ref, {}].flatMap((each) => this.#switchNamesOf(filePath, each));
+      return names.map((name) => ({ name, choice }));
     });
     return [...Map.groupBy(named, ({ name }) => name)].map(([name, sharing]) => {
       const [choice, ...others] = new Set(sharing.map((each) => each.choice));
@@ -178,10 +180,15 @@ export class PackedInstance {
     });
   }
 
-  /** The most telling first: the next version of a mod is mostly called as it was but for digits. */
+  /**
+   * The most telling first: the next version of a mod is mostly called as it was but for digits, and so
+   * may be another project's.
+   */
   #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
-    const stem = contentFolderType(filePath) && contentKey(filePath).replace(/[\d.]/g, '');
-    return [stem ?? [], ...this.#namesOf(filePath, ref)].flat();
+    const names = this.#namesOf(filePath, ref);
+    if (!contentFolderType(filePath)) return names;
+    const stem = contentKey(filePath).replace(/[\d.]/g, '');
+    return [`${ref.projectId ?? ''}:${stem}`, ...names];
   }
 
   #namesOf(filePath: string, { source, projectId }: Partial<ProjectRef> = {}): string[] {

@@ -705,6 +705,12 @@ describe('a pack from a file', () => {
   }
   const lanterns = async (number: string) => (await findMod('lanterns everywhere', number)).file;
 
+  /** As a pack names it. */
+  async function entryOf(name: string, ...mod: Parameters<typeof findMod>) {
+    const { url, hashes } = (await findMod(...mod)).file;
+    return { path: `mods/${name}`, hashes, downloads: [url] };
+  }
+
   /** As from the catalogue's pages. */
   async function installLanterns(id: string, number: string) {
     const { project, version } = await findMod('lanterns everywhere', number);
@@ -721,10 +727,9 @@ describe('a pack from a file', () => {
     const packOf = async (files: Record<string, string>) =>
       mrpack({
         files: await Promise.all(
-          Object.entries(files).map(async ([name, number]) => {
-            const { url, hashes } = await lanterns(number);
-            return { path: `mods/${name}.jar`, hashes, downloads: [url] };
-          }),
+          Object.entries(files).map(([name, number]) =>
+            entryOf(`${name}.jar`, 'lanterns everywhere', number),
+          ),
         ),
       });
     const [first, second] = names;
@@ -740,6 +745,31 @@ describe('a pack from a file', () => {
     // Nobody can tell which of the two this was.
     expect(await updateTo(id, await packOf({ both: '2.0.0' }))).toMatchObject({ success: true });
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['both.jar']);
+  });
+
+  it('knows the next version of a mod by its name, but takes no other project’s for it', async () => {
+    services.maven.get('/own', 'own');
+    const downloads = [`${services.maven.url}/own`];
+    const ownEntry = (name: string) => ({
+      path: `mods/${name}`,
+      hashes: { sha1: hashOf('own') },
+      downloads,
+    });
+    const lib = await entryOf('lib1.jar', 'chainwork', '3.1.1');
+    const filePath = await mrpack({ files: [lib, ownEntry('own-1.jar')] });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    const manifest = loadContentManifest(id);
+    // Only the other platform knows it, and of its next version nothing yet.
+    Object.assign(manifest.content[1]!, { source: 'curseforge', projectId: '7' });
+    saveContentManifest(id, manifest);
+    for (const name of ['lib1.jar', 'own-1.jar']) {
+      renameSync(inInstance(id, 'mods', name), inInstance(id, 'mods', `${name}.disabled`));
+    }
+    const other = await entryOf('lib2.jar', 'almanac', '9.0.0');
+    await updateTo(id, await mrpack({ files: [lib, other, ownEntry('own-2.jar')] }));
+    const mods = ['lib1.jar.disabled', 'lib2.jar', 'own-2.jar.disabled'];
+    expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(mods);
   });
 
   it.each([
@@ -798,21 +828,19 @@ describe('a pack from a file', () => {
   it('has those optional mods on that one in use requires, but none that the player has switched off', async () => {
     // Lanterns need Chainwork, which needs the Flint API.
     const packOf = async (lanternsAre: string, flintApi = 'flint.jar') => {
-      const entryOf = async (
-        file: string,
-        client: string,
-        ...mod: [name: string, number: string]
-      ) => {
-        const { url, hashes } = (await findMod(...mod)).file;
-        return { path: `mods/${file}`, env: { client }, hashes, downloads: [url] };
-      };
+      const optional = await Promise.all([
+        entryOf('almanac.jar', 'almanac', '9.0.0'),
+        entryOf('chainwork.jar', 'chainwork', '3.1.1'),
+        entryOf(flintApi, 'flint api', '0.96.4'),
+      ]);
       const files = [
-        entryOf('almanac.jar', 'optional', 'almanac', '9.0.0'),
-        entryOf('chainwork.jar', 'optional', 'chainwork', '3.1.1'),
-        entryOf(flintApi, 'optional', 'flint api', '0.96.4'),
-        entryOf('lanterns.jar', lanternsAre, 'lanterns everywhere', '2.1.0'),
+        ...optional.map((entry) => ({ ...entry, env: { client: 'optional' } })),
+        {
+          ...(await entryOf('lanterns.jar', 'lanterns everywhere', '2.1.0')),
+          env: { client: lanternsAre },
+        },
       ];
-      return mrpack({ files: await Promise.all(files) });
+      return mrpack({ files });
     };
     const modsOf = async (id: string) => {
       await installations.ended(id);
