@@ -11,7 +11,11 @@ import {
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import type { ContentPlatform, ProjectVersion } from '../../../bridge/records/content.ts';
+import type {
+  ContentPlatform,
+  ProjectDependency,
+  ProjectVersion,
+} from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
@@ -36,7 +40,10 @@ import { appSettings } from '../../core/settings.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
+import type { PackFile } from './modpack.ts';
 import { keepableIcon } from './pack-icon.ts';
+import { PackedInstance } from './packed-instance.ts';
+import { switchOnRequired } from './required-mods.ts';
 
 let installations: Installations;
 let services: Installations['services'];
@@ -866,6 +873,21 @@ describe('a pack from a file', () => {
     await installLanterns(id, '2.0.0');
     await updateTo(id, await packOf('unsupported'));
     expect(await modsOf(id)).toEqual(['chainwork.jar', 'lanterns-everywhere-2.0.0.jar']);
+  });
+
+  it('leaves an optional mod off that one in use excludes, whoever requires it', () => {
+    const mod = (projectId: string, enabled: boolean, ...dependencies: ProjectDependency[]) => {
+      const file = { path: `mods/${projectId}.jar`, enabled, isOptional: !enabled, projectId };
+      return { ...file, contentType: 'mod', version: { dependencies } } as PackFile;
+    };
+    const mods = [
+      mod('night', false),
+      mod('owls', true, { type: 'required', projectId: 'night' }),
+      mod('lanterns', true, { type: 'incompatible', projectId: 'night' }),
+    ];
+    const instance = new PackedInstance(INSTANCES_DIR, { schemaVersion: 1, content: [] });
+    const isNightOn = (files: PackFile[]) => switchOnRequired(files, instance)[0]!.enabled;
+    expect([isNightOn(mods.slice(0, 2)), isNightOn(mods)]).toEqual([true, false]);
   });
 
   it('leaves no mods of a version that was killed while its files were placed, and all settings', async () => {

@@ -14,6 +14,10 @@ export function switchOnRequired(files: readonly PackFile[], instance: PackedIns
   );
   const dependents = [...players, ...[...inUse].map(({ version }) => version)];
   const needs = dependents.flatMap((each) => each?.dependencies ?? []);
+  // Of mods that exclude each other, the author has chosen one.
+  const excluded = new Set(
+    needs.filter(({ type }) => type === 'incompatible').map(({ projectId }) => projectId),
+  );
   const required = new Set<PackFile>();
   for (const { type, projectId } of needs) {
     if (type !== 'required' || !projectId) continue;
@@ -21,7 +25,7 @@ export function switchOnRequired(files: readonly PackFile[], instance: PackedIns
     // The game refuses two of them.
     if (copies.some((mod) => inUse.has(mod))) continue;
     const missing = copies.find(({ isOptional }) => isOptional);
-    if (!missing) continue;
+    if (!missing || excluded.has(projectId)) continue;
     inUse.add(missing);
     required.add(missing);
     needs.push(...(missing.version?.dependencies ?? []));
