@@ -875,19 +875,22 @@ describe('a pack from a file', () => {
     expect(await modsOf(id)).toEqual(['chainwork.jar', 'lanterns-everywhere-2.0.0.jar']);
   });
 
-  it('leaves an optional mod off that one in use excludes, whoever requires it', () => {
+  it('leaves an optional mod off that one in use excludes in this version, whoever requires it', () => {
     const mod = (projectId: string, enabled: boolean, ...dependencies: ProjectDependency[]) => {
       const file = { path: `mods/${projectId}.jar`, enabled, isOptional: !enabled, projectId };
-      return { ...file, contentType: 'mod', version: { dependencies } } as PackFile;
+      const version = { dependencies };
+      return { ...file, contentType: 'mod', versionId: 'new', version } as PackFile;
     };
-    const mods = [
-      mod('night', false),
-      mod('owls', true, { type: 'required', projectId: 'night' }),
-      mod('lanterns', true, { type: 'incompatible', projectId: 'night' }),
-    ];
     const instance = new PackedInstance(INSTANCES_DIR, { schemaVersion: 1, content: [] });
-    const isNightOn = (files: PackFile[]) => switchOnRequired(files, instance)[0]!.enabled;
-    expect([isNightOn(mods.slice(0, 2)), isNightOn(mods)]).toEqual([true, false]);
+    const isNightOn = (versionId: string | null) => {
+      const mods = [
+        mod('night', false),
+        mod('owls', true, { type: 'required', projectId: 'night' }),
+        mod('lanterns', true, { type: 'incompatible', projectId: 'night', versionId }),
+      ];
+      return switchOnRequired(mods, instance)[0]!.enabled;
+    };
+    expect([null, 'new', 'old'].map(isNightOn)).toEqual([false, false, true]);
   });
 
   it('leaves no mods of a version that was killed while its files were placed, and all settings', async () => {

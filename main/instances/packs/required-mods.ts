@@ -14,21 +14,29 @@ export function switchOnRequired(files: readonly PackFile[], instance: PackedIns
   );
   const dependents = [...players, ...[...inUse].map(({ version }) => version)];
   const needs = dependents.flatMap((each) => each?.dependencies ?? []);
-  // Of mods that exclude each other, the author has chosen one.
-  const excluded = new Set(
-    needs.filter(({ type }) => type === 'incompatible').map(({ projectId }) => projectId),
-  );
   const required = new Set<PackFile>();
   for (const { type, projectId } of needs) {
     if (type !== 'required' || !projectId) continue;
     const copies = mods.filter((mod) => mod.projectId === projectId);
     // The game refuses two of them.
     if (copies.some((mod) => inUse.has(mod))) continue;
-    const missing = copies.find(({ isOptional }) => isOptional);
-    if (!missing || excluded.has(projectId)) continue;
+    // Of mods that exclude each other, the author has chosen one.
+    const missing = copies.find((mod) => mod.isOptional && !isExcluded(mod, inUse));
+    if (!missing) continue;
     inUse.add(missing);
     required.add(missing);
     needs.push(...(missing.version?.dependencies ?? []));
   }
   return files.map((file) => (required.has(file) ? { ...file, enabled: true } : file));
+}
+
+/** Many exclude only a single version, such as one with a fault. */
+function isExcluded({ projectId, versionId }: PackFile, inUse: ReadonlySet<PackFile>): boolean {
+  return [...inUse].some(({ version }) =>
+    version?.dependencies.some(
+      (each) =>
+        each.type === 'incompatible' &&
+        (each.versionId ? each.versionId === versionId : each.projectId === projectId),
+    ),
+  );
 }
