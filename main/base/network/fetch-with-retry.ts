@@ -79,7 +79,8 @@ async function attemptOnce<T>(
   read: (response: NetResponse) => Promise<T>,
 ): Promise<T | FetchError> {
   const late = new AbortController();
-  const timer = setTimeout(() => late.abort(), options.timeoutMs ?? 10_000);
+  const tooLate = new DOMException('Request timed out', 'TimeoutError');
+  const timer = setTimeout(() => late.abort(tooLate), options.timeoutMs ?? 10_000);
   const signal = options.signal ? AbortSignal.any([options.signal, late.signal]) : late.signal;
   try {
     const response = await netFetch(address, {

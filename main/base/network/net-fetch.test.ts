@@ -110,6 +110,18 @@ test('a request that waited in vain is sent again through the proxy that is set 
   await proxy.stop();
 });
 
+test('who cancels a request does not wait until a proxy is looked for', async () => {
+  const findProxy = vi.fn<() => Promise<undefined>>(async () => undefined);
+  openNetwork({ findProxy });
+  service.trouble('/document', 'hang');
+  const cancelling = new AbortController();
+  const asked = fetchJson(`${service.url}/document`, { signal: cancelling.signal });
+  await until(() => expect(service.requests).toHaveLength(1));
+  cancelling.abort();
+  await expect(asked).rejects.toMatchObject({ kind: 'aborted' });
+  expect(findProxy).toHaveBeenCalledTimes(1);
+});
+
 test('a proxy that makes no sense is left out', async () => {
   openNetwork({ findProxy: async () => ({ httpProxy: 'ftp://[', noProxy: '' }) });
   expect((await netFetch(`${service.url}/document`)).status).toBe(200);

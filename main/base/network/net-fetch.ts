@@ -85,8 +85,8 @@ export async function plainFetch(
       headersTimeout: options.headersTimeoutMs,
       bodyTimeout: options.idleTimeoutMs,
     }).catch(async (error: unknown) => {
-      // Who tries once more then goes the right way, also after a time-out, which is a signal too.
-      await wayOut.lookAgain();
+      // Who tries once more then goes the right way, also after a time-out. Who cancels doesn't wait.
+      if (signal?.reason?.name !== 'AbortError') await wayOut.lookAgain();
       throw error;
     });
     const next = redirects < MAX_REDIRECTS && redirectTarget(answer, url);

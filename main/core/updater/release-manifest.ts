@@ -87,18 +87,14 @@ async function fetchFromSources(channel: UpdateChannel): Promise<ReleaseManifest
 }
 
 async function fetchFresh(source: string): Promise<unknown> {
-  const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(), TIMEOUT_MS);
-  try {
-    // No cache on the way can know this address.
-    const address = `${source}?ts=${Date.now()}`;
-    const response = await plainFetch(address, { cache: 'no-store', signal: limit.signal });
-    if (response.ok) return await response.json();
-    await response.discard();
-    throw new ManifestHttpError(response.status);
-  } finally {
-    clearTimeout(timer);
-  }
+  // No cache on the way can know this address.
+  const response = await plainFetch(`${source}?ts=${Date.now()}`, {
+    cache: 'no-store',
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  if (response.ok) return response.json();
+  await response.discard();
+  throw new ManifestHttpError(response.status);
 }
 
 function isRetryable(error: unknown): boolean {
@@ -108,7 +104,7 @@ function isRetryable(error: unknown): boolean {
 
 /** No answer came, or none in time. */
 export function isConnectionProblem(error: unknown): boolean {
-  if (error instanceof Error && error.name === 'AbortError') return true;
+  if (error instanceof Error && /^(?:Abort|Timeout)Error$/.test(error.name)) return true;
   const { kind } = toFetchError(error);
   return kind === 'offline' || kind === 'timeout';
 }

@@ -98,6 +98,7 @@ test.each([
   [new FetchError('http-4xx', 'HTTP 404'), 'unknown'],
   [new FetchError('timeout', 'Stalled'), 'network'],
   [new DOMException('Aborted', 'AbortError'), 'network'],
+  [new DOMException('Too late', 'TimeoutError'), 'network'],
   [new Error('connect ECONNREFUSED 127.0.0.1:1'), 'network'],
   [new MismatchError('Hash', 'a', 'b'), 'verification'],
   [new Error('sha512 checksum mismatch'), 'verification'],
