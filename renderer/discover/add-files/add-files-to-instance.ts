@@ -100,10 +100,13 @@ function report({ imported, total, hasFailures, renamed }: Outcome): void {
       title: m.files_import_failed_title(),
       body: m.files_import_failed_message(),
     });
-  } else if (hasFailures) {
-    toastStore.push({ icon: 'alert-triangle', title: m.files_import_partial_title(), body });
-  } else if (renamed.length > 0) {
-    toastStore.push({ icon: 'alert-triangle', title: m.files_imported_title(), body });
+  } else if (hasFailures || renamed.length > 0) {
+    toastStore.push({
+      icon: 'alert-triangle',
+      title: hasFailures ? m.files_import_partial_title() : m.files_imported_title(),
+      body,
+      durationMs: LONG_TOAST_DURATION_MS,
+    });
   } else {
     toastStore.push({ icon: 'check', tone: 'success', title: m.files_imported_title(), body });
   }
