@@ -156,15 +156,18 @@ async function isInstalledFromElsewhere(
   { size, hashes: { sha1 } }: ProjectFile,
 ): Promise<boolean> {
   if (origin !== 'user' || contentType === 'world' || !sha1) return false;
-  const others = content.filter(
+  const wanted = sha1.toLowerCase();
+  // An instance may have hundreds of items, also without a hash, and a slow disk.
+  const mayBeSame = ({ fileHash, size: itemSize }: ContentItem): boolean =>
+    fileHash.sha1 ? fileHash.sha1.toLowerCase() === wanted : itemSize === size;
+  const candidates = content.filter(
     (item) =>
-      // An instance may have hundreds without a hash, and a slow disk.
-      (item.fileHash.sha1 || item.size === size) &&
+      mayBeSame(item) &&
       !isFromProject(item, { projectId: project.id, source: project.source }) &&
       isPresent(instance, item),
   );
-  const hashes = await sha1OfItems(instance, others);
-  return [...hashes.values()].includes(sha1.toLowerCase());
+  const hashes = await sha1OfItems(instance, candidates);
+  return [...hashes.values()].includes(wanted);
 }
 
 function findInstalled(
