@@ -7,7 +7,7 @@ import { m } from '../../messages/messages.ts';
 import { contentStore } from '../content-store.svelte.ts';
 import {
   addToInstanceStore,
-  needsLoader,
+  takesFile,
   type ImportFileRef,
 } from './add-to-instance-store.svelte.ts';
 import { importedText } from './imported-text.ts';
@@ -71,8 +71,8 @@ function leaveOutUnsupported(
   instanceId: string,
   files: readonly ImportFileRef[],
 ): readonly ImportFileRef[] {
-  const isPlain = instancesStore.getById(instanceId)?.gameType === 'vanilla';
-  const unsupported = isPlain ? files.filter(needsLoader) : [];
+  const instance = instancesStore.getById(instanceId);
+  const unsupported = files.filter((file) => instance && !takesFile(instance, file));
   if (unsupported.length === 0) return files;
   const areShaders = unsupported.every(({ subdir }) => subdir === 'shaderpacks');
   toastStore.push({

@@ -1,4 +1,4 @@
-import { takesContent } from '../../../bridge/game-types.ts';
+import { takesContent, type GameType } from '../../../bridge/game-types.ts';
 import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
 import { CONTENT_FOLDER_TYPES } from '../content-browser-store.svelte.ts';
 import { QuestionStore } from '../question-store.svelte.ts';
@@ -10,8 +10,9 @@ export interface ImportFileRef {
   subdir: ImportFolder;
 }
 
-export function needsLoader({ subdir }: ImportFileRef): boolean {
-  return !takesContent({ gameType: 'vanilla' }, CONTENT_FOLDER_TYPES[subdir]);
+/** Whether the game of an instance can load it. */
+export function takesFile(instance: { gameType: GameType }, { subdir }: ImportFileRef): boolean {
+  return takesContent(instance, CONTENT_FOLDER_TYPES[subdir]);
 }
 
 interface FilesToAdd {
@@ -22,8 +23,6 @@ interface FilesToAdd {
 
 /** Asks which instance files are added to; answers its id. */
 class AddToInstanceStore extends QuestionStore<FilesToAdd, string | null> {
-  readonly requiresLoader = $derived(this.payload?.files.some(needsLoader) ?? false);
-
   pick(
     files: readonly ImportFileRef[],
     { forgeOnly = false }: { forgeOnly?: boolean } = {},
