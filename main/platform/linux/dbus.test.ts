@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { hasMessageBus, MessageBus } from '../../../tests/message-bus.ts';
 import { until } from '../../../tests/until.ts';
+import { pauseThread } from '../../base/clock.ts';
 import type { DBus } from './dbus.ts';
 import { Variant, WireReader, WireWriter } from './dbus-wire.ts';
 import { linuxFileDialogs } from './file-dialogs.ts';
@@ -47,29 +48,32 @@ describe.skipIf(!hasMessageBus)('on a message bus', () => {
   });
   afterAll(() => bus.stop());
 
-  test('a notice is shown as plain text, and its click comes back', async () => {
+  test('a notice is shown as plain text, and its click comes back, however soon', async () => {
     const server = await connect('org.freedesktop.Notifications');
     const shown: unknown[][] = [];
+    const click = (): void => {
+      server.emitSignal(
+        {
+          path: '/org/freedesktop/Notifications',
+          interface: 'org.freedesktop.Notifications',
+          member: 'ActionInvoked',
+        },
+        'us',
+        [42, 'default'],
+      );
+      // So busy a program finds the answer and the click at once.
+      pauseThread(200);
+    };
     server.serve('/org/freedesktop/Notifications', ({ member, args }) => {
       if (member === 'GetCapabilities') return ['as', [['body-markup']]];
       shown.push(args);
+      queueMicrotask(click);
       return ['u', [42]];
     });
     const notifier = await LinuxNotifier.start(await connect());
-    const clicked = new Promise<void>((onClick) => {
-      void notifier.show({ title: 'Done', body: 'A & <b>', silent: true, onClick }).then(() =>
-        server.emitSignal(
-          {
-            path: '/org/freedesktop/Notifications',
-            interface: 'org.freedesktop.Notifications',
-            member: 'ActionInvoked',
-          },
-          'us',
-          [42, 'default'],
-        ),
-      );
+    await new Promise<void>((onClick) => {
+      void notifier.show({ title: 'Done', body: 'A & <b>', silent: true, onClick });
     });
-    await clicked;
     expect(shown[0]!.slice(3, 5)).toEqual(['Done', 'A &amp; &lt;b&gt;']);
   });
 

@@ -176,17 +176,22 @@ export class DBus {
     if (type === CALL) {
       this.#answer(message);
     } else if (type === SIGNAL) {
-      for (const { match, listener } of this.#signals) {
-        const isMatch = Object.entries(match).every(
-          ([name, value]) => message[name as keyof SignalMatch] === value,
-        );
-        if (isMatch) listener(body);
-      }
+      // Whoever awaits an answer that came before must have it first.
+      setImmediate(() => this.#tell(message));
     } else {
       const caller = this.#waiting.get(message.replySerial!);
       this.#waiting.delete(message.replySerial!);
       if (type === ANSWER) caller?.resolve(body);
       else caller?.reject(new Error(`${message.errorName}: ${String(body[0] ?? '')}`));
+    }
+  }
+
+  #tell(signal: Message): void {
+    for (const { match, listener } of this.#signals) {
+      const isMatch = Object.entries(match).every(
+        ([name, value]) => signal[name as keyof SignalMatch] === value,
+      );
+      if (isMatch) listener(signal.body);
     }
   }
 
