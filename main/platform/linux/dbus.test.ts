@@ -77,6 +77,25 @@ describe.skipIf(!hasMessageBus)('on a message bus', () => {
     expect(shown[0]!.slice(3, 5)).toEqual(['Done', 'A &amp; &lt;b&gt;']);
   });
 
+  test('a busy program hears signals and calls in their order', async () => {
+    const program = await connect();
+    const desktop = await connect();
+    const heard: string[] = [];
+    const click = { path: '/Notice', interface: 'org.example.Notice', member: 'Clicked' };
+    await program.onSignal(click, () => heard.push('notice'));
+    program.serve('/Menu', () => void heard.push('menu'));
+    desktop.emitSignal(click, 's', ['default']);
+    const answered = desktop.call({
+      destination: program.name,
+      path: '/Menu',
+      interface: 'org.example.Menu',
+      member: 'Clicked',
+    });
+    pauseThread(200);
+    await answered;
+    expect(heard).toEqual(['notice', 'menu']);
+  });
+
   test('a tray icon needs a panel; its menu can be read and clicked', async () => {
     const program = await connect();
     const done: string[] = [];

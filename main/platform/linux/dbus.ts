@@ -167,7 +167,8 @@ export class DBus {
       const parsed = parseMessage(this.#received);
       if (!parsed) return;
       this.#received = this.#received.subarray(parsed.length);
-      this.#receive(parsed.message);
+      // Whoever awaits an answer must have it before the next message is heard.
+      setImmediate(() => this.#receive(parsed.message));
     }
   }
 
@@ -176,22 +177,17 @@ export class DBus {
     if (type === CALL) {
       this.#answer(message);
     } else if (type === SIGNAL) {
-      // Whoever awaits an answer that came before must have it first.
-      setImmediate(() => this.#tell(message));
+      for (const { match, listener } of this.#signals) {
+        const isMatch = Object.entries(match).every(
+          ([name, value]) => message[name as keyof SignalMatch] === value,
+        );
+        if (isMatch) listener(body);
+      }
     } else {
       const caller = this.#waiting.get(message.replySerial!);
       this.#waiting.delete(message.replySerial!);
       if (type === ANSWER) caller?.resolve(body);
       else caller?.reject(new Error(`${message.errorName}: ${String(body[0] ?? '')}`));
-    }
-  }
-
-  #tell(signal: Message): void {
-    for (const { match, listener } of this.#signals) {
-      const isMatch = Object.entries(match).every(
-        ([name, value]) => signal[name as keyof SignalMatch] === value,
-      );
-      if (isMatch) listener(signal.body);
     }
   }
 
