@@ -4,7 +4,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { BrowserHost } from './browser/host.ts';
+import { pauseThread } from '../base/clock.ts';
+import type { BrowserConnection } from './browser/connection.ts';
+import { BrowserHost, type BrowserHostOptions } from './browser/host.ts';
 import type { PageReport } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';
 import { DesktopDialogs } from './dialogs.ts';
@@ -47,13 +49,14 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-function createHost(profile: string): BrowserHost {
+function createHost(profile: string, options?: Partial<BrowserHostOptions>): BrowserHost {
   return new BrowserHost({
     profileDir: path.join(folder, profile),
     isHeadless: true,
     debuggingPort: undefined,
     onStart: () => undefined,
     onEvent: () => undefined,
+    ...options,
   });
 }
 
@@ -225,6 +228,30 @@ test('where the system hides windows, their pages go on, also after a click on t
   host.kill();
   expect(await inbox.next()).toBe('all closed');
   host.mayStart = true;
+}, 60_000);
+
+test('a window that was closed while the program was busy is gone', async () => {
+  const inbox = new Inbox();
+  let connection: BrowserConnection;
+  const busy = createHost('busy', {
+    onStart: (started) => (connection = started),
+    onEvent: (method, { targetInfo }) => {
+      if (method !== 'Target.targetCreated' || windows.list().length < 2) return;
+      void connection.send('Target.closeTarget', { targetId: targetInfo.targetId });
+      pauseThread(500);
+    },
+  });
+  const windows = createWindows(inbox, { host: busy });
+  const first = windows.create(WINDOW);
+  first.show();
+  expect(await inbox.next()).toBe('1 hello ä!');
+
+  const second = windows.create(WINDOW);
+  second.on('closed', () => inbox.add('closed'));
+  second.show();
+  expect(await inbox.next()).toBe('closed');
+  expect(windows.list()).toEqual([first]);
+  await busy.close();
 }, 60_000);
 
 test('a window that opens minimised is ready without being seen', async () => {

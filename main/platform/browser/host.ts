@@ -167,7 +167,7 @@ export class BrowserHost {
       return page;
     }
     try {
-      return this.#adopt(await this.#openBeside(opener, options), options);
+      return await this.#openBeside(opener, options);
     } catch (error) {
       if (!opener.isClosing) throw error;
       // The user has closed it at this moment.
@@ -183,24 +183,24 @@ export class BrowserHost {
     return page;
   }
 
-  async #openBeside(opener: PageSession, options: PageOptions): Promise<PageTarget> {
-    const opened = this.#awaitTarget({ isFirst: false });
+  async #openBeside(opener: PageSession, options: PageOptions): Promise<PageSession> {
+    const opened = this.#awaitTarget({ isFirst: false }, (target) => this.#adopt(target, options));
     try {
-      await openFrom(opener, options);
-      const target = await Promise.race([
+      const page = await Promise.race([
         opened,
-        sleep(OPEN_TIMEOUT_MS, undefined, { ref: false }),
+        openFrom(opener, options).then(() => sleep(OPEN_TIMEOUT_MS, undefined, { ref: false })),
       ]);
-      if (target) return target;
+      if (page) return page;
       throw new Error('The browser opened no window in time');
     } finally {
       this.#awaited = undefined;
     }
   }
 
-  #awaitTarget({ isFirst }: { isFirst: boolean }): Promise<PageTarget> {
-    return new Promise((opened) => {
-      this.#awaited = { isFirst, opened };
+  /** Takes it at once: the browser may already be telling that the user has closed it. */
+  #awaitTarget<T>({ isFirst }: { isFirst: boolean }, take: (target: PageTarget) => T): Promise<T> {
+    return new Promise((resolve) => {
+      this.#awaited = { isFirst, opened: (target) => resolve(take(target)) };
     });
   }
 
@@ -216,7 +216,7 @@ export class BrowserHost {
         secureDns: this.secureDns,
         first: { address, place },
       });
-      const opened = this.#awaitTarget({ isFirst: true });
+      const opened = this.#awaitTarget({ isFirst: true }, (target) => target);
       const browser = this.#spawn(address, { isUnseen });
       this.#browser = browser;
       this.#isEnding = false;
