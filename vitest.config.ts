@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { svelte } from '@sveltejs/vite-plugin-svelte';
 import { defineConfig } from 'vitest/config';
 
@@ -7,6 +8,8 @@ const PATIENCE_MS = 30_000;
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    // A single worker would run all tests of the pages in one world.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
     projects: [
       {
         test: {
