@@ -93,8 +93,8 @@ export class CurseforgeService extends StandIn {
     });
   }
 
-  override async start(port?: number): Promise<this> {
-    await super.start(port);
+  override async start(): Promise<this> {
+    await super.start();
     this.endpoints = { CURSEFORGE_API_BASE: `${this.url}/v1` };
     return this;
   }

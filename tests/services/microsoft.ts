@@ -64,8 +64,8 @@ export class MicrosoftServices extends StandIn {
     this.wardrobe = new Wardrobe(this);
   }
 
-  override async start(port?: number): Promise<this> {
-    await super.start(port);
+  override async start(): Promise<this> {
+    await super.start();
     const { url } = this;
     this.endpoints = {
       MICROSOFT_AUTH_URL: `${url}/oauth20_authorize.srf`,

@@ -73,8 +73,8 @@ export class ModrinthService extends StandIn {
     });
   }
 
-  override async start(port?: number): Promise<this> {
-    await super.start(port);
+  override async start(): Promise<this> {
+    await super.start();
     this.endpoints = { MODRINTH_API_BASE: `${this.url}/v2`, MODRINTH_CDN_BASE: this.url };
     return this;
   }

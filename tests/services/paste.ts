@@ -35,8 +35,8 @@ export class PasteService extends StandIn {
     });
   }
 
-  override async start(port?: number): Promise<this> {
-    await super.start(port);
+  override async start(): Promise<this> {
+    await super.start();
     this.endpoints = { LOG_PASTE_BASE: this.url };
     return this;
   }

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EndpointTable } from '../../main/core/endpoints.ts';
+import { freePort } from '../free-port.ts';
 import type { Certificate } from './certificate.ts';
 
 export interface StandInRequest {
@@ -43,8 +43,8 @@ export type Trouble =
  * adds routes with small but complete data.
  */
 export class StandIn {
-  /** The port of a service by its name; with 0 the system chooses one. */
-  static portFor: (name: string) => number = () => 0;
+  /** The port of a service by its name. */
+  static portFor: (name: string) => Promise<number> = freePort;
 
   readonly name: string;
   /** The program's addresses that lead here. */
@@ -71,10 +71,9 @@ export class StandIn {
     this.#server = certificate ? createSecureServer(certificate, answer) : createServer(answer);
   }
 
-  async start(port = StandIn.portFor(this.name)): Promise<this> {
-    this.#server.listen(port, '127.0.0.1');
-    await once(this.#server, 'listening');
-    this.#port = (this.#server.address() as AddressInfo).port;
+  async start(): Promise<this> {
+    this.#port = await StandIn.portFor(this.name);
+    await this.resume();
     return this;
   }
 
@@ -89,7 +88,8 @@ export class StandIn {
 
   /** The network is back. */
   async resume(): Promise<void> {
-    if (!this.#server.listening) await this.start(this.#port);
+    if (this.#server.listening) return;
+    await once(this.#server.listen(this.#port, '127.0.0.1'), 'listening');
   }
 
   /** Without a slash at its end. */
