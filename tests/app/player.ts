@@ -6,18 +6,12 @@ import { waitFor, type Program } from './program.ts';
 
 const PICTURES = path.join(import.meta.dirname, '../../screenshots');
 
-/**
- * Of what opens, closes or changes; longer ones, such as a countdown, go on. In a window that was
- * minimised for a moment the browser may begin a movement only minutes later.
- */
-const MOVEMENT_ENDS = `Promise.race([
-  Promise.allSettled(
-    document.getAnimations()
-      .filter(({ effect }) => effect.getComputedTiming().endTime < 1000)
-      .map(({ finished }) => finished),
-  ),
-  new Promise((resolve) => setTimeout(resolve, 2000)),
-])`;
+/** Of what opens, closes or changes; longer ones, such as a countdown, go on. */
+const MOVEMENT_ENDS = `Promise.allSettled(
+  document.getAnimations()
+    .filter(({ effect }) => effect.getComputedTiming().endTime < 1000)
+    .map(({ finished }) => finished),
+)`;
 
 const HEARS_DRAG = `new Promise((resolve) => {
   for (const type of ['dragenter', 'dragover']) addEventListener(type, resolve, { once: true });

@@ -50,6 +50,15 @@ export const WATCHER = `{
   setInterval(checkPlace, 1000);
   checkPlace();
 
+  // What begins to move just as the window is minimised would stand still for minutes after its return:
+  // a dialog that closes for a game would then lie over the page.
+  document.addEventListener('visibilitychange', () => requestAnimationFrame(() => {
+    for (const animation of document.getAnimations()) {
+      if (!animation.pending || animation.playState !== 'running') continue;
+      animation.startTime = document.timeline.currentTime - animation.currentTime;
+    }
+  }));
+
   // A file that is dropped where no part of the page takes it would replace the page.
   for (const type of ['dragover', 'drop']) {
     addEventListener(type, (event) => {
