@@ -74,3 +74,13 @@ test.each([
   await page.keyboard.up('Alt');
   await isCurrent(false);
 });
+
+test('what the browser has not let move yet begins with the first picture of a window that returns', async () => {
+  const isHeldBack = await page.evaluate(`new Promise((resolve) => {
+    // As any other, it would begin only once this picture is drawn.
+    const movement = document.body.animate([], 1000);
+    document.dispatchEvent(new Event('visibilitychange'));
+    requestAnimationFrame(() => resolve(movement.pending));
+  })`);
+  expect(isHeldBack).toBe(false);
+});
