@@ -3,9 +3,9 @@
  * starts, prints and ends: everything can be tried without an account or a network.
  */
 import { spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { freePort } from '../tests/free-port.ts';
 import { startServices } from '../tests/services/all.ts';
 import { StandIn } from '../tests/services/server.ts';
 import { isRunningIn } from './packages.mjs';
@@ -29,7 +29,7 @@ async function startWithServices(): Promise<void> {
   const ports = existsSync(portsFile)
     ? (JSON.parse(readFileSync(portsFile, 'utf8')) as Record<string, number>)
     : {};
-  StandIn.portFor = async (name) => (ports[name] ??= await freePort());
+  StandIn.portFor = (name) => (ports[name] ??= randomInt(10_000, 30_000));
   const services = await startServices();
   writeFileSync(portsFile, JSON.stringify(ports, null, 2));
   console.log(`The demo keeps its files in ${home}. Any offline name signs in.`);

@@ -100,10 +100,10 @@ beforeEach(() => {
   before = belongings();
   player.explainFailure(program);
 });
-afterEach(async () => {
+afterEach(() => {
   // Where a test failed, its bad luck would else be that of the next.
   services.mojang.recover();
-  await services.resume();
+  services.resume();
   rmSync(inHome('full'), { force: true });
   if (existsSync(inHome('unplugged'))) plugIn();
   expect(belongings()).toMatchObject(before);
@@ -142,11 +142,11 @@ const seeInstalled = (version: string) =>
 test('the line breaks during an installation', async () => {
   await player.press('Library');
   await untilStuck('1.20.1', 'hang', () => create('Stormy night', '1.20.1'));
-  await services.stop();
+  services.cutOff();
   await player.see('Stormy night: Could not reach the server. Check your internet connection');
   await player.take('line-installation');
   services.mojang.recover();
-  await services.resume();
+  services.resume();
   await player.press('Retry');
   await seeInstalled('1.20.1');
 });
@@ -154,12 +154,12 @@ test('the line breaks during an installation', async () => {
 test('the line breaks while the player looks around', async () => {
   await player.press('Content Hub');
   await player.see('Lantern Road');
-  await services.stop();
+  services.cutOff();
   await player.press('Mod');
   await player.see('Check your internet connection and try again.');
   await player.take('line-browsing');
   expect(await player.page.$('::-p-text(Lantern Road)')).toBeNull();
-  await services.resume();
+  services.resume();
   await player.press('Try Again');
   await player.see('Lanterns Everywhere');
 });

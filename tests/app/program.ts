@@ -1,10 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { randomInt } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { connect, type Browser, type Page } from 'puppeteer-core';
 import type { Api } from '../../bridge/api.ts';
-import { freePort } from '../free-port.ts';
 import type { Services } from '../services/all.ts';
 
 const ENTRY = path.join(import.meta.dirname, '../../main/entry.js');
@@ -171,4 +173,21 @@ export async function waitFor<T>(what: string, ask: () => Promise<T | undefined>
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
   throw new Error(`Waited in vain for ${what}`, { cause: failure });
+}
+
+/**
+ * Not one that the system chooses: it would give the same port to somebody else while the browser
+ * is gone for a moment.
+ */
+async function freePort(): Promise<number> {
+  const port = randomInt(10_000, 30_000);
+  const server = createServer();
+  try {
+    await once(server.listen(port, '127.0.0.1'), 'listening');
+    return port;
+  } catch {
+    return freePort();
+  } finally {
+    server.close();
+  }
 }

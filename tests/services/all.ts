@@ -57,8 +57,8 @@ export async function startServices() {
       };
     },
     stop: async () => void (await Promise.all(all.map((service) => service.stop()))),
-    /** After a stop. */
-    resume: async () => void (await Promise.all(all.map((service) => service.resume()))),
+    cutOff: () => all.forEach((service) => service.cutOff()),
+    resume: () => all.forEach((service) => service.resume()),
   };
 }
 

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EndpointTable } from '../../main/core/endpoints.ts';
-import { freePort } from '../free-port.ts';
 import type { Certificate } from './certificate.ts';
 
 export interface StandInRequest {
@@ -43,8 +43,8 @@ export type Trouble =
  * adds routes with small but complete data.
  */
 export class StandIn {
-  /** The port of a service by its name. */
-  static portFor: (name: string) => Promise<number> = freePort;
+  /** The port of a service by its name; with 0 the system chooses one. */
+  static portFor: (name: string) => number = () => 0;
 
   readonly name: string;
   /** The program's addresses that lead here. */
@@ -54,6 +54,7 @@ export class StandIn {
   readonly #server: Server;
   readonly #scheme: 'http' | 'https';
   #port = 0;
+  #isCutOff = false;
   #routes: { method: string; pattern: RegExp; answer: Answerer }[] = [];
   #troubles: { prefix: string; trouble: Trouble; left: number }[] = [];
 
@@ -69,15 +70,16 @@ export class StandIn {
       });
     };
     this.#server = certificate ? createSecureServer(certificate, answer) : createServer(answer);
+    this.#server.on('connection', (socket) => this.#isCutOff && socket.destroy());
   }
 
   async start(): Promise<this> {
-    this.#port = await StandIn.portFor(this.name);
-    await this.resume();
+    this.#server.listen(StandIn.portFor(this.name), '127.0.0.1');
+    await once(this.#server, 'listening');
+    this.#port = (this.#server.address() as AddressInfo).port;
     return this;
   }
 
-  /** Ends the service as a lost network would: open connections break. */
   async stop(): Promise<void> {
     if (!this.#server.listening) return;
     const closed = once(this.#server, 'close');
@@ -86,10 +88,15 @@ export class StandIn {
     await closed;
   }
 
+  /** As a lost network would: all connections break. The port stays, or somebody else could get it. */
+  cutOff(): void {
+    this.#isCutOff = true;
+    this.#server.closeAllConnections();
+  }
+
   /** The network is back. */
-  async resume(): Promise<void> {
-    if (this.#server.listening) return;
-    await once(this.#server.listen(this.#port, '127.0.0.1'), 'listening');
+  resume(): void {
+    this.#isCutOff = false;
   }
 
   /** Without a slash at its end. */
