@@ -322,16 +322,20 @@ describe('while the launcher runs', () => {
       () =>
         services.trouble('/minecraft/profile', { status: 401, body: { error: 'UNAUTHORIZED' } }),
     ],
-  ])('signs out who is refused %s, and nobody for any other trouble', async (_, refuse) => {
+  ])('leaves who is refused %s the active account, whom no launch lets play', async (_, refuse) => {
+    accounts.loginOffline('Steve');
     const { id } = await accounts.loginMicrosoft();
-    services.trouble('/user/authenticate', { status: 500 }, 1);
-    clock.advance(3_600_000);
-    // Joins the refresh that has just begun: the next one must not meet it.
-    await expect(accounts.refreshToken(id)).rejects.toMatchObject({ status: 500 });
-    expect(names()).toEqual(['Alex']);
     refuse();
+    clock.advance(3_600_000);
+    // Joins the refresh that has just begun.
+    await expect(accounts.refreshToken(id)).rejects.toMatchObject({ status: 401 });
+    await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({ status: 401 });
+    expect(accounts.getActiveAccount()?.id).toBe(id);
+
+    // Perhaps the service has only been wrong for a while.
+    delete alex.xboxError;
+    services.recover();
     clock.advance(1_800_000);
-    await until(() => expect(names()).toEqual([]));
-    expect(clock.waits).toEqual([]);
+    await until(() => expect(accounts.isTokenExpired()).toBe(false));
   });
 });

@@ -16,7 +16,6 @@ const MAX_FAILURE_STEP_MS = 300_000;
 interface RefreshedAccounts {
   refreshToken(accountId: string): Promise<AccountSummary>;
   getTokenExpiry(accountId: string): number | undefined;
-  logout(accountId: string): void;
 }
 
 /** Keeps the tokens of the active Microsoft account fresh while the launcher runs. */
@@ -70,19 +69,16 @@ export class PeriodicRefresh {
         log.info(`Refreshed Microsoft token for ${username}`);
         this.forget(accountId);
       })
-      .catch((error: unknown) => this.#handleFailure(accountId, error))
-      .catch((error: unknown) => log.error('Could not log out:', errorMessage(error)));
+      .catch((error: unknown) => this.#handleFailure(accountId, error));
   }
 
+  /**
+   * Who is refused stays signed in, and hears of it at the next launch: signed out, the player would
+   * go on as the next account in the list without knowing it.
+   */
   #handleFailure(accountId: string, error: unknown): void {
-    const { status, retryAfterMs } = (
-      error instanceof AuthError ? error : {}
-    ) as Partial<AuthError>;
-    if (status === 429) {
-      this.#refreshLater(accountId, retryAfterMs);
-    } else if (status === 401) {
-      log.error(`Token refresh failed for account ${accountId}: Invalid credentials. Logging out.`);
-      this.#accounts.logout(accountId);
+    if (error instanceof AuthError && error.status === 429) {
+      this.#refreshLater(accountId, error.retryAfterMs);
     } else {
       this.#countFailure(accountId, error);
     }
