@@ -24,15 +24,14 @@ export class ContentSelection {
     this.#paths.size === 0 ? [] : this.#list.typedItems.filter((item) => this.has(item)),
   );
 
-  readonly #shownCount = $derived.by(
-    () => this.#list.shownItems.filter((item) => this.has(item)).length,
-  );
+  readonly #shown = $derived.by(() => this.#list.shownItems.filter(isSelectable));
+  readonly #shownCount = $derived(this.#shown.filter((item) => this.has(item)).length);
 
   readonly hiddenCount = $derived(this.items.length - this.#shownCount);
 
   readonly shown: 'all' | 'some' | 'none' = $derived.by(() => {
     if (this.#shownCount === 0) return 'none';
-    return this.#shownCount === this.#list.shownItems.length ? 'all' : 'some';
+    return this.#shownCount === this.#shown.length ? 'all' : 'some';
   });
 
   /** The rows offer to be selected. */
@@ -59,7 +58,9 @@ export class ContentSelection {
   }
 
   /** `toHere` adds all from the last item that was selected alone. */
-  toggle({ filePath }: ContentItem, { toHere }: { toHere: boolean }): void {
+  toggle(item: ContentItem, { toHere }: { toHere: boolean }): void {
+    if (!isSelectable(item)) return;
+    const { filePath } = item;
     this.#isOn = true;
     const range = toHere ? selectRange(this.#shownPaths(), this.#anchor, filePath) : [];
     if (range.length > 0) {
@@ -99,8 +100,13 @@ export class ContentSelection {
   }
 
   #shownPaths(): string[] {
-    return this.#list.shownItems.map(({ filePath }) => filePath);
+    return this.#shown.map(({ filePath }) => filePath);
   }
+}
+
+/** A world holds what was played in it: it is deleted by itself, never among mods. */
+export function isSelectable({ contentType }: ContentItem): boolean {
+  return contentType !== 'world';
 }
 
 /** The keys from one to the other, in either direction; none when one of them is missing. */

@@ -129,6 +129,18 @@ describe('the selection', () => {
     expect(names(selection.items)).toEqual(['apple']);
   });
 
+  test('never takes a world, neither with all nor in a range', async () => {
+    const items = [item('a'), item('island', { contentType: 'world' }), item('b')];
+    await install(items);
+    selection.toggleShown();
+    expect([names(selection.items), selection.shown]).toEqual([['a', 'b'], 'all']);
+    selection.clear();
+    selection.toggle(items[1]!, { toHere: false });
+    selection.toggle(items[0]!, { toHere: false });
+    selection.toggle(items[2]!, { toHere: true });
+    expect(names(selection.items)).toEqual(['a', 'b']);
+  });
+
   test('stays with an item that is switched off', async () => {
     const mod = item('mod');
     await install([mod]);
@@ -157,6 +169,16 @@ test('an item that can’t be deleted or switched says why', async () => {
     ['Delete failed', 'No rights'],
     ['Couldn\'t enable or disable "mod"', 'The game has this file open. Stop the game first.'],
   ]);
+});
+
+test('a world is never deleted without a question', async () => {
+  const world = item('island', { contentType: 'world' });
+  await install([world]);
+  await actions.delete(world, { isSure: true });
+  expect(fakeApi.calls('content.mods.remove')).toEqual([]);
+  expect(actions.toDelete).toEqual(world);
+  await actions.confirmDelete();
+  expect(fakeApi.calls('content.mods.remove')).toHaveLength(1);
 });
 
 describe('several items at once', () => {

@@ -56,8 +56,13 @@ export class RowActions {
     } else if (isSelected) this.#selection.add(pathWhen(!item.enabled, item.filePath));
   }
 
+  /** What was played in a world is nowhere else, so that being sure doesn't count there. */
   async delete(item: ContentItem, { isSure }: { isSure: boolean }): Promise<void> {
     if (this.#isLocked()) return;
+    if (item.contentType === 'world') {
+      this.#toDelete = item;
+      return;
+    }
     const answer = await askAboutDependents('delete', [item]);
     if (answer === 'refused') return;
     if (answer === 'accepted' || isSure) await this.#remove(item);
