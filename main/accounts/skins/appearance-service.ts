@@ -64,9 +64,12 @@ export class AppearanceService {
   /**
    * Puts on a whole look: the skin first, then the cape, each only when it isn't worn. What is worn
    * is asked first: it may have been changed elsewhere. All of it goes to the account that was active
-   * at the beginning.
+   * at the beginning. `beforeReplaced` gets what is worn while its skin can still be saved.
    */
-  async applyAppearance(look: AppearanceRequest): Promise<AppearanceResult> {
+  async applyAppearance(
+    look: AppearanceRequest,
+    beforeReplaced: (worn: Appearance) => Promise<void>,
+  ): Promise<AppearanceResult> {
     const account = this.#active();
     if (!account) return { code: 'FORBIDDEN' };
     const { texture, variant, capeId } = look;
@@ -84,6 +87,8 @@ export class AppearanceService {
     let result = worn;
     if (isOtherPicture || isOtherModel) {
       if (!wanted) return { code: 'NOT_FOUND' };
+      // A picture that can't be had would only be waited for once more.
+      if (wornPicture) await beforeReplaced(worn.data);
       result = await this.#upload(account, wanted, variant);
       if (!result.data) return result;
     }

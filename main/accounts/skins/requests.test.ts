@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -173,6 +173,35 @@ describe('putting on a look', () => {
     const missing = look({ texture: { kind: 'preset', id: 'gone' }, capeId: null });
     expect(await api.skin.apply(missing)).toEqual({ code: 'NOT_FOUND' });
     expect(services.requests).toEqual([]);
+  });
+});
+
+describe('putting on a look before the worn one was ever saved', () => {
+  const textures = async () =>
+    (await api.skin.presets.list()).map(({ textureId }) => textureId).toSorted();
+
+  beforeEach(async () => {
+    services.trouble('/minecraft/profile', { status: 429 }, 1);
+    expect((await api.skin.getProfile()).code).toBe('TOO_MANY_REQUESTS');
+  });
+
+  it('saves both', async () => {
+    await api.skin.apply(look({ texture: { kind: 'bytes', bytes: blue } }));
+    expect(await textures()).toEqual([red, blue].map(textureIdOf).toSorted());
+  });
+
+  it('goes on without the worn picture where that cannot be had, and asks for it once', async () => {
+    services.trouble('/texture', { status: 503 });
+    const { code } = await api.skin.apply(look({ texture: { kind: 'bytes', bytes: blue } }));
+    expect(code).toBe('SUCCESS');
+    expect(await textures()).toEqual([textureIdOf(blue)]);
+    expect(services.requestsTo('/texture')).toHaveLength(1);
+  });
+
+  it('goes on where it cannot be saved', async () => {
+    writeFileSync(path.join(folder, 'presets'), 'in the way');
+    const { code } = await api.skin.apply(look({ texture: { kind: 'bytes', bytes: blue } }));
+    expect(code).toBe('SUCCESS');
   });
 });
 

@@ -39,16 +39,20 @@ export function registerSkinRequests(options: SkinRequestOptions): void {
   };
 
   /** A look put on elsewhere must not get lost with the next one. */
+  const saveLook = async (worn: Appearance): Promise<void> => {
+    try {
+      if (await appearance.ensureWornSaved(worn)) tellPresets();
+    } catch (error) {
+      // What the player asked for works all the same.
+      log.warn('Failed to save the worn skin:', errorMessage(error));
+    }
+  };
+
   const saveWorn = async (
     asking: Promise<ServiceResult<Appearance>>,
   ): Promise<ServiceResult<Appearance>> => {
     const result = await asking;
-    try {
-      if (result.data && (await appearance.ensureWornSaved(result.data))) tellPresets();
-    } catch (error) {
-      // The answer itself is good.
-      log.warn('Failed to save the worn skin:', errorMessage(error));
-    }
+    if (result.data) await saveLook(result.data);
     return result;
   };
 
@@ -63,7 +67,7 @@ export function registerSkinRequests(options: SkinRequestOptions): void {
     fetchTexture: (url) => fetchTexture(url),
     equipCape: (capeId) => tellAppearance(appearance.equipCape(capeId)),
     unequipCape: () => tellAppearance(appearance.unequipCape()),
-    apply: (look) => saveWorn(tellAppearance(appearance.applyAppearance(look))),
+    apply: (look) => saveWorn(tellAppearance(appearance.applyAppearance(look, saveLook))),
     async currentTextureId() {
       const uuid = activeUuid();
       const worn = uuid ? await skins.getCachedSkin(uuid, 'microsoft') : null;
