@@ -10,27 +10,53 @@ const log = createLogger('Game/Stop');
 
 /** A process that doesn't end when it is asked to is given this long. */
 const STOP_ESCALATION_MS = 10_000;
+/** A large world may take longer to be saved. */
+const LONGEST_SAVE_MS = 2 * 60_000;
+const LOOK_AT_FILES_MS = 1000;
 const LOOK_AGAIN_MS = 100;
+/** Who looks again later than that has slept. */
+const SLEPT_MS = 5000;
+
+interface End {
+  /** For the log. */
+  name: string;
+  clock: Clock;
+  /** Whether force would break off what it writes. */
+  isSaving?: () => Promise<boolean>;
+}
 
 /**
- * Asks a game or a command of the player's to end, with all that it has started, and forces it
- * after a while. The name is for the log.
+ * Asks a game or a command of the player's to end, with all that it has started, and forces it after
+ * a while. A shell around a game is gone at once, while the game still saves its world: resolves
+ * when that has ended too.
  */
-export function endProcess(process: GameProcess, name: string, clock: Clock): void {
-  try {
-    signalAll(process, 'SIGTERM');
-  } catch (error) {
-    log.error('Failed to stop process:', errorMessage(error));
-  }
-  clock.after(STOP_ESCALATION_MS, () => {
-    if (!isAlive(process)) return;
+export async function endProcess(
+  process: GameProcess,
+  { name, clock, isSaving = async () => false }: End,
+): Promise<void> {
+  const force = (): void => {
     log.warn(`${name} ignored SIGTERM, sending SIGKILL`);
-    try {
-      signalAll(process, 'SIGKILL');
-    } catch (error) {
-      log.error('Failed to force stop process:', errorMessage(error));
-    }
-  });
+    attempt(() => signalAll(process, 'SIGKILL'), 'Failed to force stop process:');
+  };
+  const onUnheard = async (): Promise<void> => {
+    if (!(await isSaving())) force();
+  };
+  attempt(() => signalAll(process, 'SIGTERM', onUnheard), 'Failed to stop process:');
+
+  let patience = LONGEST_SAVE_MS;
+  let untilForce = STOP_ESCALATION_MS;
+  while (isAlive(process) && untilForce > 0) {
+    const start = clock.now();
+    await pause(clock);
+    patience -= LOOK_AGAIN_MS;
+    untilForce -= LOOK_AGAIN_MS;
+    if (untilForce === 0 && patience > 0 && (await isSaving())) untilForce = LOOK_AT_FILES_MS;
+    // The game has slept with the computer too, and needs its time now.
+    if (clock.now() - start > SLEPT_MS) untilForce = STOP_ESCALATION_MS;
+  }
+  if (!isAlive(process)) return;
+  force();
+  for (let looks = 0; looks < 10 && isAlive(process); looks++) await pause(clock);
 }
 
 /** Whether the process, or something that it has started, still runs. */
@@ -41,22 +67,28 @@ export function isAlive(process: GameProcess): boolean {
   return exitCode === null && signalCode === null && isThere(pid);
 }
 
-/**
- * A shell around a game that was asked to end is gone at once, while the game still saves its world.
- * Resolves when that has ended too.
- */
-export async function waitUntilGone(process: GameProcess, clock: Clock): Promise<void> {
-  const until = clock.now() + STOP_ESCALATION_MS + 10 * LOOK_AGAIN_MS;
-  while (isAlive(process) && clock.now() < until) {
-    await new Promise<void>((resolve) => clock.after(LOOK_AGAIN_MS, resolve));
+function pause(clock: Clock): Promise<void> {
+  return new Promise((resolve) => clock.after(LOOK_AGAIN_MS, resolve));
+}
+
+function attempt(signal: () => void, complaint: string): void {
+  try {
+    signal();
+  } catch (error) {
+    log.error(complaint, errorMessage(error));
   }
 }
 
-function signalAll(child: GameProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
+/** Calls back if there is nobody who could follow the wish to end. */
+function signalAll(
+  child: GameProcess,
+  signal: 'SIGTERM' | 'SIGKILL',
+  onUnheard = (): unknown => undefined,
+): void {
   const { pid } = child;
   if (pid === undefined) return;
   if (platformInfo.isWindows) {
-    endTree(pid, { isForced: signal === 'SIGKILL' });
+    endTree(pid, { isForced: signal === 'SIGKILL', onUnheard });
     return;
   }
   // It leads a group, unless it has just gone.
@@ -68,7 +100,10 @@ function signalAll(child: GameProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
  * Windows knows no signals: it closes the windows of a process and of what that one has started, or
  * ends them on the spot. A game whose window is closed saves its world first.
  */
-function endTree(pid: number, { isForced }: { isForced: boolean }): void {
+function endTree(
+  pid: number,
+  { isForced, onUnheard }: { isForced: boolean; onUnheard: () => unknown },
+): void {
   const args = ['/pid', String(pid), '/T', ...(isForced ? ['/F'] : [])];
   const taskkill = spawn(windowsProgram('taskkill.exe'), args, {
     // It must do its work also when the launcher ends at this moment.
@@ -83,8 +118,8 @@ function endTree(pid: number, { isForced }: { isForced: boolean }): void {
   taskkill.on('close', (code) => {
     if (code === 0) return;
     if (isForced) endDirectly(pid);
-    // The game has no window yet.
-    else if (!wasAsked) endTree(pid, { isForced: true });
+    // The game has no window yet, or none any more.
+    else if (!wasAsked) onUnheard();
   });
 }
 

@@ -31,7 +31,7 @@ import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { analyzeCrash, showCrashReports } from './crash-analysis.ts';
-import { endProcess, isAlive, waitUntilGone } from './end-process.ts';
+import { endProcess, isAlive } from './end-process.ts';
 import { FilesReadyCheck } from './files-ready.ts';
 import { GameNotes } from './game-notes.ts';
 import {
@@ -55,6 +55,7 @@ import type { RunningGame } from './running-game.ts';
 import { RuntimeChecks } from './runtime-checks.ts';
 import { GameSessionLog } from './session-log.ts';
 import { startGame } from './start-game.ts';
+import { areWorldsBeingWritten } from './world-writes.ts';
 
 const log = createLogger('Game/Runner');
 
@@ -240,11 +241,15 @@ export class GameRunner {
     if (!game) return;
     const { instance, process } = game;
     log.info(`Stopping ${instance.name}`);
-    game.userStopped = true;
     unwatchGameFiles(instance);
     if (isAlive(process)) {
-      endProcess(process, instance.name, this.#clock);
+      game.stopping = endProcess(process, {
+        name: instance.name,
+        clock: this.#clock,
+        isSaving: () => areWorldsBeingWritten(instance.directory, this.#clock),
+      });
     } else {
+      game.stopping = Promise.resolve();
       log.info(`${instance.name} had already exited; clearing stale state`);
       this.#gameEnded(game, signedExitCode(process.exitCode) ?? 0);
     }
@@ -382,7 +387,6 @@ export class GameRunner {
       state: 'launching',
       startTime: this.#clock.now(),
       nativesDir: prepared.nativesDir,
-      userStopped: false,
     };
     this.#games.set(id, game);
     this.#unseenCrashes.delete(id);
@@ -413,10 +417,10 @@ export class GameRunner {
     game.exitCode = exitCode;
     this.#notes.remove(process.pid);
     recordPlaytime(game, this.#clock.now());
-    if (game.userStopped) await waitUntilGone(process, this.#clock);
-
-    if (!game.userStopped) await showCrashReports(instance, crashHint);
-    const hasCrashed = exitCode !== 0 && !game.userStopped;
+    // A shell around the game may have gone before it.
+    if (game.stopping) await game.stopping;
+    else await showCrashReports(instance, crashHint);
+    const hasCrashed = exitCode !== 0 && !game.stopping;
     const state = hasCrashed ? 'crashed' : 'stopped';
     const findings = hasCrashed && (await analyzeCrash(game, this.#sessions.getLines(id)));
     const end = {

@@ -28,7 +28,6 @@ export function takeOverGame({ pid, instance, account, ...run }: GameNote): Runn
     state: 'running',
     startTime: run.startTime,
     nativesDir: run.nativesDir,
-    userStopped: false,
   };
 }
 

@@ -20,7 +20,8 @@ export interface RunningGame {
   /** Milliseconds since the epoch. */
   startTime: number;
   nativesDir: string;
-  userStopped: boolean;
+  /** Set when the player has stopped it. Resolves when all of it has ended. */
+  stopping?: Promise<void>;
   /** Set as soon as the end is being dealt with. */
   exitCode?: number;
   /** Its time was added to the instance's play time. */

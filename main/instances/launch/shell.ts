@@ -69,7 +69,7 @@ export async function runHook(
     const exit = once(shell, 'exit') as Promise<[number | null, string | null]>;
     await endedOrAborted(exit, stop?.signal);
     if (stop?.signal.aborted) {
-      endProcess(shell, name, stop.clock);
+      void endProcess(shell, { name, clock: stop.clock });
       return;
     }
     const [code, signal] = await exit;

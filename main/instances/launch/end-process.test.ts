@@ -1,0 +1,86 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { Clock } from '../../base/clock.ts';
+import { DATA_DIR } from '../../core/paths.ts';
+import { endProcess } from './end-process.ts';
+import { areWorldsBeingWritten } from './world-writes.ts';
+
+const directory = path.join(DATA_DIR, 'instances/one');
+
+/** Seconds since the game was told to stop. Each wait is over at once. */
+class HurriedClock implements Clock {
+  seconds = 0;
+  readonly #tick: (seconds: number) => void;
+
+  constructor(tick: (seconds: number) => void) {
+    this.#tick = tick;
+  }
+
+  now(): number {
+    return Date.UTC(2026, 0, 1) + this.seconds * 1000;
+  }
+
+  after(ms: number, run: () => void) {
+    setImmediate(() => {
+      this.seconds += ms / 1000;
+      this.#tick(this.seconds);
+      run();
+    });
+    return () => {};
+  }
+
+  every(): never {
+    throw new Error('Nobody asks for that here');
+  }
+}
+
+beforeEach(() => rmSync(directory, { recursive: true, force: true }));
+
+interface Game {
+  file?: string;
+  /** Seconds for which it writes there. */
+  writes?: number;
+  /** When the computer sleeps for an hour. */
+  sleepsAt?: number;
+}
+
+test.each<[string, number, Game]>([
+  ['does nothing', 10, {}],
+  ['saves its world', 50, { file: 'saves/World/region/r.0.0.mca', writes: 40 }],
+  ['packs its world', 50, { file: 'simplebackups/World.zip', writes: 40 }],
+  ['writes its log', 10, { file: 'logs/latest.log', writes: 40 }],
+  ['never ends to save', 120, { file: 'saves/World/region/r.0.0.mca', writes: 1000 }],
+  ['sleeps with the computer', 3600 + 19, { sleepsAt: 9 }],
+])('a game that %s is forced to stop after %i seconds', async (_, expected, game) => {
+  const { file = 'saves/World/level.dat', writes = 0, sleepsAt } = game;
+  const write = (name: string, time: number) => {
+    const target = path.join(directory, name);
+    mkdirSync(path.dirname(target), { recursive: true });
+    writeFileSync(target, '');
+    utimesSync(target, time / 1000, time / 1000);
+  };
+  const clock = new HurriedClock((seconds) => {
+    if (seconds < writes) write(file, clock.now());
+    if (sleepsAt && Math.abs(seconds - sleepsAt) < 0.05) clock.seconds += 3600;
+  });
+  // Unpacked worlds may have such times.
+  write('saves/Unpacked/level.dat', clock.now() + 365 * 24 * 3_600_000);
+  const child = spawn('/bin/sh', ['-c', 'trap "" TERM; echo; while :; do sleep 1; done'], {
+    detached: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  await once(child.stdout, 'data');
+
+  const exit = once(child, 'exit');
+  await endProcess(child, {
+    name: 'The game',
+    clock,
+    isSaving: () => areWorldsBeingWritten(directory, clock),
+  });
+  await exit;
+  expect(clock.seconds).toBeGreaterThanOrEqual(expected - 0.1);
+  expect(clock.seconds).toBeLessThan(expected + 2.5);
+});
