@@ -25,7 +25,8 @@ it.each([
   [['net.minecraftforge:minecraftforge:9.11.1.1345'], 'forge'],
   [['Net.MinecraftForge:Forge:1.8'], 'forge'],
   // The order of the libraries decides, where the loaders don't build on each other.
-  [['optifine:OptiFine:1.12.2', 'net.minecraftforge:forge:1.12.2'], 'optifine'],
+  [['com.mumfrey:liteloader:1.12.2', 'net.minecraftforge:forge:1.12.2'], 'liteloader'],
+  [['optifine:OptiFine:1.12.2', 'net.minecraftforge:forge:1.12.2'], 'forge'],
   [['com.example:net.minecraftforge:forge'], undefined],
   [[], undefined],
 ])('recognises %j as %s', (libraries, type) => {

@@ -283,21 +283,15 @@ export function modFileLoaders(named: readonly string[]): string[] {
 
 const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
 
-/** The plain game needs a loader for all else. */
+/** The plain game needs a loader for all else, and OptiFine by itself loads no mods. */
 export function takesContent({ gameType }: { gameType: GameType }, type: ContentType): boolean {
+  if (gameType === 'optifine') return type !== 'mod';
   return gameType !== 'vanilla' || FOR_VANILLA.has(type);
 }
 
 // Versions of these types also carry Fabric's own loader library, so they are looked for first.
 const FABRIC_DERIVED: readonly GameType[] = ['legacy-fabric', 'babric', 'ornithe'];
-const BY_LIBRARY: readonly GameType[] = [
-  'fabric',
-  'quilt',
-  'forge',
-  'neoforge',
-  'optifine',
-  'liteloader',
-];
+const BY_LIBRARY: readonly GameType[] = ['fabric', 'quilt', 'forge', 'neoforge', 'liteloader'];
 // "neoforge" contains "forge", and OptiFine's ids may name the loader it was built for.
 const BY_VERSION_ID: readonly GameType[] = [
   'optifine',
@@ -322,7 +316,8 @@ export function detectGameTypeFromLibraries(coordinates: readonly string[]): Gam
     const found = BY_LIBRARY.find((id) => marks(id, name));
     if (found) return found;
   }
-  return undefined;
+  // Where it runs on a loader, that one's mods are loaded.
+  return names.some((name) => marks('optifine', name)) ? 'optifine' : undefined;
 }
 
 /** The game type that a version id such as "fabric-loader-0.16.0-1.21" gives away. */

@@ -34,8 +34,10 @@ test.each<[ContentType, Partial<InstanceRecord>, string | undefined]>([
   ['mod', { gameType: 'quilt' }, undefined],
   ['mod', { gameType: 'forge' }, 'Loader mismatch (instance is Forge)'],
   ['mod', { gameType: 'vanilla' }, 'Vanilla instance - mods require a loader'],
+  ['mod', { gameType: 'optifine' }, 'Loader mismatch (instance is OptiFine)'],
   ['mod', { gameType: 'fabric', minecraftVersion: '1.19.2' }, 'No release for Minecraft 1.19.2'],
   ['resourcepack', { gameType: 'vanilla' }, undefined],
+  ['shader', { gameType: 'optifine' }, undefined],
   ['shader', { gameType: 'vanilla' }, 'Not compatible with this instance'],
   ['modpack', { gameType: 'fabric' }, 'Modpacks create their own instance'],
 ])('a %s made for Fabric and 1.20.1, in %o', (type, fields, reason) => {

@@ -34,7 +34,9 @@ export function instanceLoaders({
   gameType,
   minecraftVersion,
 }: Pick<InstanceRecord, 'modLoaders' | 'gameType' | 'minecraftVersion'>): string[] {
-  const own = modLoaders?.length ? lowerCase(modLoaders) : contentLoadersFor(gameType);
+  const own = modLoaders?.length
+    ? lowerCase(modLoaders)
+    : contentLoadersFor(gameType, { forInstall: true });
   return own.length > 0 ? withLoadersInCommon(own, minecraftVersion) : [gameType];
 }
 
@@ -68,15 +70,33 @@ export function incompatibilityReason(
   versions: readonly FittingVersion[],
 ): string {
   if (versions.length === 0) return m.versions_none_available();
-  if (!takesContent(instance, type)) {
-    return type === 'mod' ? m.install_target_needs_loader() : m.install_target_not_compatible();
-  }
   const gameVersion = gameVersionOf(instance);
-  if (!versions.some(({ gameVersions }) => gameVersions.includes(gameVersion))) {
+  if (
+    takesContent(instance, type) &&
+    !versions.some(({ gameVersions }) => gameVersions.includes(gameVersion))
+  ) {
     return m.install_target_no_release({ version: gameVersion });
   }
   if (type !== 'mod') return m.install_target_not_compatible();
-  return m.install_target_other_loader({ loader: loaderDisplayName(instance.gameType) });
+  return instance.gameType === 'vanilla' ? m.install_target_needs_loader() : otherLoader(instance);
+}
+
+/** Why an instance has no use for mods that another loader runs. */
+export function otherLoader({ gameType }: Pick<InstanceRecord, 'gameType'>): string {
+  return m.install_target_other_loader({ loader: loaderDisplayName(gameType) });
+}
+
+/** What is said of content that an instance doesn't take. */
+export function unsupportedText(
+  instance: Pick<InstanceRecord, 'gameType'>,
+  type: 'mod' | 'shader',
+): { title: string; body: string } {
+  if (type === 'shader') {
+    return { title: m.shaders_not_supported(), body: m.shaders_not_supported_desc() };
+  }
+  const isPlain = instance.gameType === 'vanilla';
+  const body = isPlain ? m.mods_not_supported_desc() : otherLoader(instance);
+  return { title: m.mods_not_supported(), body };
 }
 
 /** What of an installed item doesn't fit its instance. Lists that are empty or missing are unknown. */

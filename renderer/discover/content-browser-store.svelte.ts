@@ -1,4 +1,4 @@
-import { contentLoadersFor, withLoadersInCommon } from '../../bridge/game-types.ts';
+import { contentLoadersFor, takesContent, withLoadersInCommon } from '../../bridge/game-types.ts';
 import type { ContentPlatform, ContentType, SearchSort } from '../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { isLoaderlessGameType } from '../library/instances/game-type-labels.ts';
@@ -54,14 +54,10 @@ class ContentBrowserStore {
     this.#state.instanceId === null ? undefined : instancesStore.getById(this.#state.instanceId),
   );
 
-  readonly isLoaderless: boolean = $derived(
-    this.instance !== undefined && isLoaderlessGameType(this.instance.gameType),
-  );
-
-  /** An instance without a mod loader has no use for mods and shaders. */
+  /** What the instance has a use for. */
   readonly category: ContentType = $derived.by(() => {
     const type = CONTENT_FOLDER_TYPES[this.#state.contentType];
-    return this.isLoaderless && (type === 'mod' || type === 'shader') ? 'resourcepack' : type;
+    return this.offers(type) ? type : 'resourcepack';
   });
 
   readonly instanceGameVersion: string | undefined = $derived(
@@ -80,6 +76,13 @@ class ContentBrowserStore {
     if (!own || options.some(({ id }) => id === own)) return options;
     return [...options.slice(0, 1), { id: own, name: own }, ...options.slice(1)];
   });
+
+  /** Whether content of a type can be looked for. Nobody knows the loader of a player's own client. */
+  offers(type: ContentType): boolean {
+    if (!this.instance) return true;
+    const { gameType } = this.instance;
+    return takesContent({ gameType: isLoaderlessGameType(gameType) ? 'vanilla' : gameType }, type);
+  }
 
   get instanceId(): string | null {
     return this.#state.instanceId;

@@ -39,14 +39,12 @@ export function contentTypeName(type: ContentType): string {
 }
 
 /** What can be looked for to go into an instance. */
-export function browserContentTypes({
-  isLoaderless,
-}: {
-  isLoaderless: boolean;
+export function browserContentTypes(browser: {
+  offers: (type: ContentType) => boolean;
 }): { id: ContentType; name: string }[] {
-  return CONTENT_TYPE_OPTIONS.filter(({ id }) =>
-    isLoaderless ? !['modpack', 'mod', 'shader'].includes(id) : id !== 'modpack',
-  ).map(({ id, names }) => ({ id, name: names() }));
+  return CONTENT_TYPE_OPTIONS.filter(({ id }) => id !== 'modpack' && browser.offers(id)).map(
+    ({ id, names }) => ({ id, name: names() }),
+  );
 }
 
 /** By which content of a type can be looked for. */

@@ -40,7 +40,9 @@ export function installContent(
     const { origin = 'user', filePath, abortSignal } = options;
     const contentType = contentTypeOf({ type: options.contentType ?? 'mod' }, wanted.version);
     if (!takesContent(instance, contentType)) {
-      return failed(`Content type '${contentType}' is not supported on vanilla instances`);
+      return failed(
+        `Content type '${contentType}' is not supported on ${instance.gameType} instances`,
+      );
     }
     const hasNewFiles =
       contentType !== 'world' &&

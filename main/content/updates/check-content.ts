@@ -1,3 +1,4 @@
+import { takesContent } from '../../../bridge/game-types.ts';
 import {
   CONTENT_PLATFORMS,
   type ContentItem,
@@ -26,9 +27,8 @@ export async function checkContentUpdates(
   tools: UpdateTools,
 ): Promise<ModUpdateCheckResult> {
   const instance = getInstances().getInstance(instanceId);
-  const items = instance ? itemsToCheck(instance, tools) : [];
-  if (!instance || items.length === 0) return { instanceId, updates: [], checked: 0, errors: 0 };
-
+  if (!instance) return { instanceId, updates: [], checked: 0, errors: 0 };
+  const items = itemsToCheck(instance, tools);
   const includePrereleases = appSettings.allowUnstableModUpdates;
   const options = { includePrereleases, bypassCache: forceRefresh };
   const checks = await Promise.all(
@@ -68,7 +68,12 @@ function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): Conte
   const inUse = items.filter(({ enabled }) => enabled);
   const isSpare = (item: ContentItem) =>
     !item.enabled && inUse.some((other) => isFromProject(other, item));
-  return items.filter((item) => !(isPackLed && item.origin === 'modpack') && !isSpare(item));
+  return items.filter(
+    (item) =>
+      takesContent(instance, item.contentType) &&
+      !(isPackLed && item.origin === 'modpack') &&
+      !isSpare(item),
+  );
 }
 
 async function checkPlatform(

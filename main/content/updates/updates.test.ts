@@ -173,6 +173,14 @@ describe('updates of content', () => {
   });
 });
 
+it('mods that the instance can not load any more have no updates', async () => {
+  save([await given('lanterns-everywhere', '2.0.0', 'modrinth')]);
+  expect((await updates.check(instance.id, true)).updates).toHaveLength(1);
+  instance = { ...instance, gameType: 'vanilla' };
+  expect((await updates.check(instance.id, true)).updates).toEqual([]);
+  expect((await updates.getCached(instance.id)).mods?.updates).toEqual([]);
+});
+
 describe('updates of a modpack', () => {
   const link = (more: Partial<ModpackLink> = {}): ModpackLink => ({
     status: 'linked',

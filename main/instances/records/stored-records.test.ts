@@ -146,6 +146,21 @@ it('tells the game’s own versions from the player’s clients', async () => {
   ]);
 });
 
+it('takes a client in which OptiFine runs on Forge for one of Forge', async () => {
+  const optifine = { name: 'optifine:OptiFine:1.12.2_HD_U_G5' };
+  storeVersion('alone', { libraries: [optifine], inheritsFrom: '1.12.2' });
+  storeVersion('on-forge', { libraries: [optifine], inheritsFrom: 'forge' });
+  storeVersion('forge', { libraries: [{ name: 'net.minecraftforge:forge:1.12.2-14.23.5.2860' }] });
+  const records = await load(
+    { id: 'alone', versionId: 'alone', gameType: 'optifine' },
+    { id: 'on-forge', versionId: 'on-forge', gameType: 'optifine' },
+  );
+  expect(records).toMatchObject({
+    alone: { gameType: 'optifine' },
+    'on-forge': { gameType: 'forge' },
+  });
+});
+
 it('cuts the link to a pack that came from a file', async () => {
   const modpackInfo = {
     projectId: 'local:one',

@@ -1,5 +1,9 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
-import { isFabricMetaGameType, type GameType } from '../../../bridge/game-types.ts';
+import {
+  detectGameTypeFromLibraries,
+  isFabricMetaGameType,
+  type GameType,
+} from '../../../bridge/game-types.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
@@ -8,6 +12,7 @@ import { isVersionInstalled } from '../../gamefiles/downloads/installed-version.
 import { latestFabricMetaLoader } from '../../gamefiles/versions/fabric-meta.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
+  followVersionChain,
   isVersionManaged,
   markVersionManaged,
   unmarkVersionManaged,
@@ -41,6 +46,7 @@ export async function repairStoredRecords(services: Services): Promise<void> {
     migrateLegacyPlaytimeBuckets,
     backfillLoaderVersions,
     reconcileCustomGameTypes,
+    findLoadersBelowOptifine,
     reconcileCustomInstanceVersions,
     reconcileUnlinkedModpackInstances,
     findInstalledVersions,
@@ -164,6 +170,24 @@ async function reconcileCustomGameTypes({ list, versions }: Services): Promise<v
   list.rewriteEach((record) => {
     const gameType = gameTypes.get(record.id);
     return gameType ? { ...record, gameType } : record;
+  });
+}
+
+/** Earlier launchers took a client for OptiFine's also where that runs on a loader, with its mods. */
+async function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
+  const gameTypes = new Map<string, GameType>();
+  for (const { id, gameType, versionId } of list.records) {
+    if (gameType !== 'optifine') continue;
+    const libraries: string[] = [];
+    const chain = followVersionChain(versionId, (version) => versions.readStoredVersion(version));
+    for await (const { version } of chain) {
+      libraries.push(...(version.libraries ?? []).map(({ name }) => name));
+    }
+    gameTypes.set(id, detectGameTypeFromLibraries(libraries) ?? gameType);
+  }
+  list.rewriteEach((record) => {
+    const gameType = gameTypes.get(record.id) ?? record.gameType;
+    return gameType === record.gameType ? record : { ...record, gameType };
   });
 }
 

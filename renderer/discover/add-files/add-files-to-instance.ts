@@ -4,6 +4,7 @@ import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
+import { unsupportedText } from '../compatibility.ts';
 import { contentStore } from '../content-store.svelte.ts';
 import {
   addToInstanceStore,
@@ -73,12 +74,11 @@ function leaveOutUnsupported(
 ): readonly ImportFileRef[] {
   const instance = instancesStore.getById(instanceId);
   const unsupported = files.filter((file) => instance && !takesFile(instance, file));
-  if (unsupported.length === 0) return files;
+  if (!instance || unsupported.length === 0) return files;
   const areShaders = unsupported.every(({ subdir }) => subdir === 'shaderpacks');
   toastStore.push({
     icon: 'alert-triangle',
-    title: areShaders ? m.shaders_not_supported() : m.mods_not_supported(),
-    body: areShaders ? m.shaders_not_supported_desc() : m.mods_not_supported_desc(),
+    ...unsupportedText(instance, areShaders ? 'shader' : 'mod'),
     durationMs: LONG_TOAST_DURATION_MS,
   });
   return files.filter((file) => !unsupported.includes(file));

@@ -187,6 +187,17 @@ test.each([
   expect(toasts()).toEqual([word, word, 'Files imported']);
 });
 
+test('OptiFine by itself takes shaders, and no mods', async () => {
+  await haveInstances(sampleInstance({ id: 'optifine', gameType: 'optifine' }));
+  navigationStore.navigateToDetail('instance', 'optifine');
+  fakeApi.answer({ instances: { folderForZip: () => 'shaderpacks' } });
+  await drop('a.jar', 'sun.zip');
+  expect(toastStore.items[0]?.body).toBe('Loader mismatch (instance is OptiFine)');
+  expect(fakeApi.calls('instances.importFiles')).toEqual([
+    ['optifine', 'shaderpacks', [expect.stringContaining('sun.zip')]],
+  ]);
+});
+
 test('over a dialog, which instance gets the files is asked', async () => {
   navigationStore.navigateToDetail('instance', 'meadow');
   const element = document.createElement('div');

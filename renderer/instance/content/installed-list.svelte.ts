@@ -1,3 +1,4 @@
+import { takesContent } from '../../../bridge/game-types.ts';
 import {
   CONTENT_PLATFORMS,
   type ContentItem,
@@ -40,11 +41,6 @@ export class InstalledList {
     return counts;
   });
 
-  /** Nothing loads mods and shaders here. One that has mods all the same isn't as it says. */
-  readonly isVanilla = $derived.by(
-    () => this.#instance()?.gameType === 'vanilla' && this.counts.mod === 0,
-  );
-
   readonly view: InstalledView = $derived(
     this.chosenTypes.length === 1 ? this.chosenTypes[0]! : 'all',
   );
@@ -55,7 +51,8 @@ export class InstalledList {
   );
 
   readonly hasMods = $derived(
-    !this.isVanilla && (this.chosenTypes.length === 0 || this.chosenTypes.includes('mod')),
+    !this.isRestricted('mod') &&
+      (this.chosenTypes.length === 0 || this.chosenTypes.includes('mod')),
   );
 
   /** Before the search. */
@@ -124,8 +121,10 @@ export class InstalledList {
     return enabled || this.#enabledPaths.has(enabledPath) ? filePath : enabledPath;
   }
 
+  /** Nothing loads it here. An instance that has mods all the same isn't as it says. */
   isRestricted(type: InstalledType): boolean {
-    return this.isVanilla && type !== 'resourcepack' && type !== 'datapack';
+    const instance = this.#instance();
+    return instance !== undefined && !takesContent(instance, type) && this.counts.mod === 0;
   }
 
   toggleType(type: InstalledType): void {
