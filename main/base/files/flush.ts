@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
-import { open } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { errorMessage } from '../errors.ts';
@@ -22,6 +23,20 @@ export async function flushFolder(folder: string): Promise<void> {
     else await promisify(execFile)('sync');
   } catch (error) {
     log.warn(`${folder} was not flushed:`, errorMessage(error));
+  }
+}
+
+/**
+ * Fails when the drive has gone since a folder was filled: a flush ends well on one that was cut off.
+ */
+export async function checkDriveIsThere(folder: string): Promise<void> {
+  const probe = path.join(folder, `.try-${randomUUID().slice(0, 8)}`);
+  try {
+    await using file = await open(probe, 'wx');
+    await file.writeFile('there');
+    await file.sync();
+  } finally {
+    await rm(probe, { force: true }).catch(() => {});
   }
 }
 

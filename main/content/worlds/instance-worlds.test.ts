@@ -215,11 +215,17 @@ test('what a killed program left of a world is cleared, and never listed', async
   await until(() => expect(readdirSync(savesOf('one'))).toEqual(['World']));
 });
 
-test.runIf(existsSync('/dev/shm'))('a world moves to another volume, unplayed', async () => {
+/** Another file system, with the worlds of instance "two". */
+function makeVolume(): string {
   const volume = mkdtempSync('/dev/shm/worlds-');
-  onTestFinished(() => rmSync(volume, { recursive: true }));
+  onTestFinished(() => rmSync(volume, { recursive: true, force: true }));
   mkdirSync(path.join(root, 'two'));
   symlinkSync(volume, savesOf('two'));
+  return volume;
+}
+
+test.runIf(existsSync('/dev/shm'))('a world moves to another volume, unplayed', async () => {
+  const volume = makeVolume();
   addWorld('one', 'World', { 'level.dat': 'mine' });
   expect(await moveWorld('one', 'World', 'two')).toMatchObject({ success: true });
   expect(readFileSync(path.join(volume, 'World/level.dat'), 'utf8')).toBe('mine');
@@ -232,6 +238,18 @@ test.runIf(existsSync('/dev/shm'))('a world moves to another volume, unplayed', 
   clearInterval(playing);
   expect(moved).toMatchObject({ success: false, newFolderName: 'Played' });
   expect(readFileSync(path.join(savesOf('one'), 'Played/level.dat'), 'utf8')).toBe('new');
+});
+
+test.runIf(existsSync('/dev/shm'))('a world stays when the drive it moves to goes', async () => {
+  const volume = makeVolume();
+  addWorld('one', 'World', { 'level.dat': 'mine' });
+  const unplugging = setInterval(() => {
+    if (existsSync(path.join(volume, 'World'))) rmSync(volume, { recursive: true });
+  }, 1);
+  const moved = await moveWorld('one', 'World', 'two');
+  clearInterval(unplugging);
+  expect(moved).toMatchObject({ success: false });
+  expect(readFileSync(path.join(savesOf('one'), 'World/level.dat'), 'utf8')).toBe('mine');
 });
 
 test.each([

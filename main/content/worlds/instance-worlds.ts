@@ -5,6 +5,7 @@ import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { WorldInfo, WorldOperationResult } from '../../../bridge/records/worlds.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
+import { checkDriveIsThere, flushFolder } from '../../base/files/flush.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { realPlace } from '../../base/files/real-place.ts';
@@ -13,7 +14,9 @@ import { statusOf } from '../../base/files/status.ts';
 import {
   addWhenComplete,
   clearHiddenLeftovers,
+  hideForDeletion,
   isHiddenLeftover,
+  removeIfPossible,
 } from '../../base/files/whole-folders.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
@@ -209,10 +212,20 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   const openedBefore = await lastOpening(worldDir);
   const copied = await copyWorldFolder(places);
   if (!copied.success) return copied;
+  const copy = path.join(targetSavesDir, copied.newFolderName);
+  await flushFolder(copy);
+  try {
+    await checkDriveIsThere(copy);
+  } catch (error) {
+    log.warn(`${copy} is not safe, so ${worldDir} stays:`, errorMessage(error));
+    return refused('The copy may not be safe on its drive, so the world stays where it was.');
+  }
   try {
     // The copy may lack what was played meanwhile.
     if ((await lastOpening(worldDir)) !== openedBefore) throw new Error('It was played meanwhile');
-    await deleteWorldFolder(worldDir);
+    if (await isWorldLocked(worldDir)) throw new Error('It is being played');
+    // What can't be deleted stays hidden: half a world under its own name would pass for the whole.
+    await removeIfPossible(await hideForDeletion(worldDir));
     return copied;
   } catch (error) {
     log.warn(
@@ -226,7 +239,7 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   }
 }
 
-async function copyWorldFolder(places: Places): Promise<WorldOperationResult> {
+async function copyWorldFolder(places: Places) {
   const { worldDir, targetSavesDir } = places;
   try {
     const target = await addWhenComplete(
@@ -234,7 +247,7 @@ async function copyWorldFolder(places: Places): Promise<WorldOperationResult> {
       () => freeNameFor(places),
       (destination) => copyGameData([{ source: worldDir, destination }]),
     );
-    return { success: true, newFolderName: path.basename(target) };
+    return { success: true, newFolderName: path.basename(target) } as const;
   } catch (error) {
     return refused(error);
   }
