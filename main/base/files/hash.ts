@@ -1,5 +1,6 @@
 import { createHash, type Hash } from 'node:crypto';
 import { open } from 'node:fs/promises';
+import { statusOf } from './status.ts';
 
 export type HashAlgorithm = 'md5' | 'sha1' | 'sha256' | 'sha512';
 
@@ -10,6 +11,13 @@ export async function fileDigest(file: string, algorithm: HashAlgorithm): Promis
 
 export function sha1File(file: string): Promise<string> {
   return fileDigest(file, 'sha1');
+}
+
+/** Whether both files are there and equal. */
+export async function haveSameBytes(a: string, b: string): Promise<boolean> {
+  const [first, second] = await Promise.all([statusOf(a), statusOf(b)]);
+  if (!first || first.size !== second?.size) return false;
+  return (await sha1File(a)) === (await sha1File(b));
 }
 
 /** Several digests from one read of a file, in lower-case hex. */

@@ -27,6 +27,8 @@ export interface ZipRecord {
   isDirectory: boolean;
   isEncrypted: boolean;
   method: number;
+  /** The CRC-32 of the unpacked bytes. */
+  crc: number;
   compressedSize: number;
   uncompressedSize: number;
   /** Where the entry's own header begins; its data follows. */
@@ -121,6 +123,7 @@ function parseRecords(bytes: Buffer, shift: number): ZipRecord[] {
       isDirectory: name.endsWith('/'),
       isEncrypted: (bytes.readUInt16LE(at + 8) & 1) === 1,
       method: bytes.readUInt16LE(at + 10),
+      crc: bytes.readUInt32LE(at + 16),
       compressedSize,
       uncompressedSize,
       headerStart: headerStart + shift,

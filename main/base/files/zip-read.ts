@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
+import { Writable } from 'node:stream';
+import { crc32 } from 'node:zlib';
 import { assertSafeArchivePath } from './safe-paths.ts';
 import { ZipArchive, type ZipSource } from './zip-archive.ts';
 import type { ZipRecord } from './zip-directory.ts';
@@ -17,6 +19,8 @@ export interface ZipEntry extends ZipEntryInfo {
 
 /** A file up to this size is read as a whole when all of its entries are wanted. */
 const IN_MEMORY_BYTES = 64 * 1024 * 1024;
+/** A larger entry is summed up piece by piece. */
+const AT_ONCE_BYTES = 1024 * 1024;
 
 /** What an archive holds, from its directory alone. Fails on a name that could leave its folder. */
 export async function listZipEntries(file: string): Promise<ZipEntryInfo[]> {
@@ -81,6 +85,36 @@ export async function sha1ZipEntry(file: string, name: string): Promise<string> 
   const hash = createHash('sha1').setEncoding('hex');
   await archive.pipe(entry, hash);
   return hash.read() as string;
+}
+
+/**
+ * Whether each entry of a file unpacks to what its checksum says. Damaged bytes often unpack to the
+ * right length.
+ */
+export async function isWholeZip(file: string): Promise<boolean> {
+  try {
+    await using archive = await ZipArchive.open(await loadZip(file));
+    for (const entry of archive.entries) {
+      if (!entry.isDirectory && (await crcOf(archive, entry)) !== entry.crc) return false;
+    }
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+async function crcOf(archive: ZipArchive, entry: ZipRecord): Promise<number> {
+  // A stream for each of thousands of small entries would take half a minute.
+  if (entry.uncompressedSize <= AT_ONCE_BYTES) return crc32(await archive.read(entry));
+  let crc = 0;
+  const sum = new Writable({
+    write(chunk: Buffer, _encoding, done) {
+      crc = crc32(chunk, crc);
+      done();
+    },
+  });
+  await archive.pipe(entry, sum);
+  return crc;
 }
 
 /** The bytes of an archive that fits into memory; a larger one stays a path. */

@@ -6,7 +6,9 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -24,6 +26,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
+import { zip } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
@@ -584,6 +587,17 @@ describe('a repair', () => {
     expect(readFileSync(path.join(root, 'fabric', items[0]!.filePath))).not.toHaveLength(0);
   });
 
+  test('notices zeros in a mod that has kept its length and its time', async () => {
+    const { filePath, size } = await given('fabric', 'flint-api', '0.96.4');
+    const file = path.join(root, 'fabric', filePath);
+    await content.updates.scanAndIdentify('fabric');
+    const { atime, mtime } = statSync(file);
+    writeFileSync(file, Buffer.alloc(size));
+    utimesSync(file, atime, mtime);
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
+    expect(readFileSync(file)).toEqual(await bytesOf('flint-api', '0.96.4'));
+  });
+
   test('lets worlds be copied while it downloads', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
     put('fabric', item.filePath, 'half a jar');
@@ -612,6 +626,78 @@ describe('a repair', () => {
     expect(loadContentManifest('fabric')).toEqual(manifest);
     services.modrinth.recover();
     expect(await reinstall()).toMatchObject({ success: true });
+  });
+});
+
+describe('a pack that the player has edited', () => {
+  const edited = zip({ 'pack.mcmeta': '{}', 'stone.png': 'painted at home' });
+  const textOf = (file: string) => readFileSync(path.join(root, 'fabric', file));
+
+  test.each([
+    ['golden-hour', 'r5.1', 'r5.2', 'shader'],
+    ['fair-weather', '2.4', '3.0', 'datapack'],
+  ] as const)('stays beside the new version of %s', async (slug, before, after, type) => {
+    const old = await given('fabric', slug, before, type);
+    put('fabric', old.filePath, await edited);
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ healthy: 1 });
+    const { filePath } = await given('fabric', slug, after, type);
+    expect(textOf(old.filePath)).toEqual(await edited);
+    expect(loadContentManifest('fabric').content).toMatchObject([
+      { filePath, source: 'modrinth' },
+      { filePath: old.filePath, source: 'local', versionId: '' },
+    ]);
+
+    // And one that is only kept, beside the original.
+    put('fabric', `${filePath}.disabled`, await edited);
+    const { filePath: back } = await given('fabric', slug, before, type);
+    expect(back).toBe(old.filePath.replace('.zip', ' (2).zip'));
+    expect(filesOf('fabric')).toEqual([back, old.filePath, `${filePath}.disabled`].sort());
+  });
+
+  test('is replaced when it is damaged, a mod, or has come with the modpack', async () => {
+    const pack = await given('fabric', 'golden-hour', 'r5.1', 'shader');
+    const mod = await given('fabric', 'chainwork', '3.1.1');
+    const damaged = Buffer.from(await edited);
+    // All lengths are right, but not the checksum of an entry.
+    damaged[damaged.indexOf('PK\x01\x02') + 16]! ^= 1;
+    const repair = async (bytes: Buffer, change = {}) => {
+      put('fabric', pack.filePath, bytes);
+      put('fabric', mod.filePath, bytes);
+      const manifest = { ...loadContentManifest('fabric'), ...change };
+      saveContentManifest('fabric', manifest);
+      return content.manifest.verifyAndRepair('fabric');
+    };
+    expect(await repair(damaged)).toMatchObject({ repaired: 2 });
+    expect(await repair(await edited)).toMatchObject({ healthy: 1, repaired: 1 });
+    const ofPack = loadContentManifest('fabric').content.map((item) => ({
+      ...item,
+      origin: 'modpack',
+    }));
+    const modpackLink = { status: 'linked' };
+    expect(await repair(await edited, { modpackLink, content: ofPack })).toMatchObject({
+      repaired: 2,
+    });
+  });
+
+  test('is copied to an instance that has the original, and once', async () => {
+    const { filePath, ...item } = await given('fabric', 'golden-hour', 'r5.1', 'shader');
+    await given('other', 'golden-hour', 'r5.1', 'shader');
+    put('fabric', filePath, await edited);
+    put('fabric', 'resourcepacks/own.zip', 'mine');
+    put('other', 'resourcepacks/own.zip', 'another');
+    await content.manifest.refresh('fabric');
+    const wanted = [{ ...item, filePath }, ...loadContentManifest('fabric').content.slice(1)];
+    const copy = () => content.bulk.copyToInstance('fabric', 'other', wanted);
+    expect(await copy()).toEqual({ ok: 2, failed: [], skipped: [] });
+    expect(filesOf('other')).toEqual([
+      'resourcepacks/own (2).zip',
+      'resourcepacks/own.zip',
+      filePath.replace('.zip', ' (2).zip'),
+      filePath,
+    ]);
+    const ids = loadContentManifest('other').content.map(({ projectId }) => projectId);
+    expect(new Set(ids).size).toBe(4);
+    expect(await copy()).toMatchObject({ ok: 0, skipped: [{}, {}] });
   });
 });
 

@@ -8,16 +8,23 @@ import type {
   ContentSelector,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { haveSameBytes } from '../../base/files/hash.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { failureOf, refused, selectItems } from './bulk-change.ts';
-import { freeCopyName, itemContentFolder, itemPath } from './content-folders.ts';
+import { freeCopyName, isPresent, itemContentFolder, itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, type ContentTools } from './content-tools.ts';
+import { isEdited, listAsOwn } from './edited-content.ts';
 import { listNewFiles } from './reconcile-content.ts';
+
+interface Places {
+  source: InstanceRecord;
+  target: InstanceRecord;
+}
 
 /** Copies items into another instance. The source may be running. */
 export async function copyContentToInstance(
@@ -38,13 +45,17 @@ export async function copyContentToInstance(
     const skipped: typeof failed = [];
     const copies: ContentItem[] = [];
     for (const item of entries) {
-      const reason = reasonToSkip(item, manifest);
-      if (reason) {
-        skipped.push(failureOf(item, reason));
-        continue;
-      }
       try {
-        const copy = await copyItem(item, { source, target, now: tools.now() });
+        const isOwn = await isPlayersOwn(source, item);
+        const reason = isOwn
+          ? await reasonToSkipOwn(item, { source, target }, manifest)
+          : reasonToSkip(item, manifest);
+        if (reason) {
+          skipped.push(failureOf(item, reason));
+          continue;
+        }
+        const copied = await copyItem(item, { source, target }, tools.now());
+        const copy = isOwn ? await listAsOwn(target, copied, tools.now()) : copied;
         copies.push(copy);
         // So that the same file isn't copied twice.
         manifest.content.push(copy);
@@ -63,6 +74,28 @@ export async function copyContentToInstance(
   });
 }
 
+/** Whether no platform has the file, so that nobody could get it again. */
+async function isPlayersOwn(instance: InstanceRecord, item: ContentItem): Promise<boolean> {
+  if (item.contentType === 'mod' || item.contentType === 'world') return false;
+  return item.source === 'local' || isEdited(instance, item);
+}
+
+/** Another file of the same name is no reason. */
+async function reasonToSkipOwn(
+  item: ContentItem,
+  { source, target }: Places,
+  { content }: ContentManifest,
+): Promise<BulkContentError | undefined> {
+  const alike = content.filter(
+    (other) => other.contentType === item.contentType && isPresent(target, other),
+  );
+  for (const other of alike) {
+    const isSame = await haveSameBytes(itemPath(source, item), itemPath(target, other));
+    if (isSame) return 'already_installed';
+  }
+  return undefined;
+}
+
 function reasonToSkip(
   item: ContentItem,
   { content }: ContentManifest,
@@ -76,7 +109,8 @@ function reasonToSkip(
 
 async function copyItem(
   item: ContentItem,
-  { source, target, now }: { source: InstanceRecord; target: InstanceRecord; now: Date },
+  { source, target }: Places,
+  now: Date,
 ): Promise<ContentItem> {
   const file = itemPath(source, item);
   if (!existsSync(file)) throw new Error('source_file_missing' satisfies BulkContentError);

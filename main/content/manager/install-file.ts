@@ -48,6 +48,7 @@ import {
 } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
+import { isPlayersWork, listAsOwn } from './edited-content.ts';
 import { sha1OfItems } from './identify-files.ts';
 import { loadWithRenamedFiles } from './renamed-files.ts';
 
@@ -254,16 +255,21 @@ async function putInPlace(
   // Whoever has switched it off since wants it off.
   const staysDisabled = wanted.staysDisabled || before?.enabled;
   let placed: PlacedContent;
+  let kept: ContentItem | undefined;
   try {
+    if (old && (await isPlayersWork(instance, old, manifest))) {
+      kept = await listAsOwn(instance, old, tools.now());
+    }
+    const replacing = { ...wanted, staysDisabled, old, isOldKept: kept !== undefined };
     placed =
       wanted.contentType === 'world'
         ? await placeWorld(instance, arrived!, wanted)
-        : await placeFile(instance, download, { ...wanted, staysDisabled, old, manifest, arrived });
+        : await placeFile(instance, download, { ...replacing, manifest, arrived });
   } catch (error) {
     return failedWith(error);
   }
   const item = newItem({ ...wanted, old }, placed, tools.now());
-  record(instance.id, item, old);
+  record(instance.id, item, { old, kept });
   return { success: true, item };
 }
 
@@ -273,11 +279,16 @@ async function placeFile(
   {
     manifest,
     arrived,
+    isOldKept,
     ...wanted
-  }: Replacing & { manifest: ContentManifest; arrived: string | undefined },
+  }: Replacing & {
+    manifest: ContentManifest;
+    arrived: string | undefined;
+    isOldKept: boolean;
+  },
 ): Promise<PlacedContent> {
   const { directory } = instance;
-  const { old } = wanted;
+  const old = isOldKept ? undefined : wanted.old;
   const oldPath = old && itemPath(instance, old);
 
   let task = downloadTask(file, targetOf(instance, file, wanted));
@@ -314,7 +325,10 @@ async function placeFile(
   };
 }
 
-/** A switched-off copy of the old version, which nothing would ever clear away. */
+/**
+ * A switched-off copy of the old version, which nothing would ever clear away. One that the player has
+ * edited stays.
+ */
 async function removeTwin(
   instance: InstanceRecord,
   old: ContentItem,
@@ -324,6 +338,7 @@ async function removeTwin(
   const twin = itemPath(instance, { filePath });
   const isOther = manifest.content.some((item) => isSamePath(item.filePath, filePath));
   if (isOther || isSamePath(twin, newPath)) return;
+  if (await isPlayersWork(instance, { ...old, filePath }, manifest)) return;
   await removeAll(twin).catch((error: unknown) => log.warn(`Failed to remove ${twin}:`, error));
 }
 
@@ -346,6 +361,7 @@ function downloadTask({ url, size, hashes }: Download, target: string): Download
   const task = contentTask(url, target, size, hashes);
   // Nothing could tell whether a file that is there is the right one.
   task.force = !task.verifiable;
+  task.isSuspect = true;
   return task;
 }
 
@@ -392,12 +408,17 @@ function newItem(
 }
 
 /** Reads the manifest again: others may have changed it during the download. */
-function record(instanceId: string, item: ContentItem, old: ContentItem | undefined): void {
+function record(
+  instanceId: string,
+  item: ContentItem,
+  { old, kept }: { old: ContentItem | undefined; kept: ContentItem | undefined },
+): void {
   const manifest = loadContentManifest(instanceId);
   if (old) followOverride(manifest, old, item);
   const place = manifest.content.findIndex(({ filePath }) => filePath === old?.filePath);
   if (place === -1) manifest.content.push(item);
   else manifest.content[place] = item;
+  if (kept) manifest.content.push(kept);
   // What was known of another file of this name is over.
   manifest.content = manifest.content.filter(
     (other) => other === item || !isSamePath(other.filePath, item.filePath),

@@ -1,8 +1,21 @@
-import type { ModpackLink } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentManifest, ModpackLink } from '../../../bridge/records/content.ts';
+import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
+import { contentKey } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import type { ContentTools } from './content-tools.ts';
+import { isFoundItem } from './found-item.ts';
+
+/**
+ * Tells of items whether the modpack has brought them. What a pack holds itself was only found lying
+ * there; another version of it is the player's choice.
+ */
+export function modpackItems({ modpackLink }: ContentManifest): (item: ContentItem) => boolean {
+  const held = new Set(modpackLink?.overrideFiles?.map(toForwardSlashes).map(contentKey));
+  return (item) =>
+    item.origin === 'modpack' || (held.has(contentKey(item.filePath)) && isFoundItem(item));
+}
 
 /** From now on the instance is the player's own; all that the pack brought stays. */
 export async function unlinkModpack(instanceId: string, { now }: ContentTools): Promise<boolean> {

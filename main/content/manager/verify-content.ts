@@ -1,5 +1,4 @@
-import { stat } from 'node:fs/promises';
-import type { ContentItem } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
 import type {
   ContentRepairDetail,
   ContentRepairReport,
@@ -7,18 +6,15 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { fileDigest } from '../../base/files/hash.ts';
-import { sameSizeAndMtime } from '../../base/files/versioned-cache.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
-import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
 import { lookUpVersions } from '../platforms/version-lookup.ts';
-import { hashCache, type FileEntries } from './content-caches.ts';
-import { itemPath } from './content-folders.ts';
+import { isPresent } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { isInstanceRunning, lockForContent, log, type ContentTools } from './content-tools.ts';
+import { hasInstalledBytes, isPlayersWork } from './edited-content.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
 import { FILES_AT_ONCE } from './read-unless-known.ts';
 import { loadWithRenamedFiles } from './renamed-files.ts';
@@ -31,8 +27,8 @@ interface BrokenItem {
 }
 
 /**
- * Compares every recorded file with its hash and downloads again what is broken. What nobody can
- * download loses its entry.
+ * Compares every recorded file with its hash and downloads again what is broken, but not what the
+ * player has edited. What nobody can download loses its entry.
  */
 export async function verifyAndRepairContent(
   instanceId: string,
@@ -41,9 +37,9 @@ export async function verifyAndRepairContent(
   const instance = getInstances().getInstance(instanceId);
   if (!instance || isInstanceRunning(instance)) return { ...reportOf([]), success: false };
   const repair = async (): Promise<ContentRepairReport> => {
-    const { content } = await loadWithRenamedFiles(instance);
-    const damages = await findDamages(instance, content);
-    const healthy = content.filter((item) => !damages.has(item));
+    const manifest = await loadWithRenamedFiles(instance);
+    const damages = await findDamages(instance, manifest);
+    const healthy = manifest.content.filter((item) => !damages.has(item));
     const broken = [...damages].map(([item, damage]) => ({ item, damage }));
     const isKnown = ({ item }: BrokenItem): boolean => Boolean(item.versionId && item.source);
     const lost = broken.filter((each) => !isKnown(each)).map(({ item }) => item);
@@ -62,39 +58,30 @@ export async function verifyAndRepairContent(
 
 async function findDamages(
   instance: InstanceRecord,
-  content: readonly ContentItem[],
+  manifest: ContentManifest,
 ): Promise<Map<ContentItem, Damage>> {
-  const hashes = hashCache.load(instance.id);
+  const { content } = manifest;
   const limit = createLimiter(FILES_AT_ONCE);
   const damages = await Promise.all(
-    content.map((item) => limit(() => findDamage(instance, item, hashes))),
+    content.map((item) => limit(() => findDamage(instance, item, manifest))),
   );
   return new Map(content.flatMap((item, i) => (damages[i] ? [[item, damages[i]] as const] : [])));
 }
 
-/** Worlds and some files of packs have no hash; they only have to be there. */
+/**
+ * Reads each file, whatever is remembered of it: a power cut may leave its length and its time, and
+ * zeros inside.
+ */
 async function findDamage(
   instance: InstanceRecord,
   item: ContentItem,
-  hashes: FileEntries<IdentifyingHashes>,
+  manifest: ContentManifest,
 ): Promise<Damage | undefined> {
-  let facts;
+  if (!isPresent(instance, item)) return 'missing';
   try {
-    facts = await stat(itemPath(instance, item));
-  } catch {
-    return 'missing';
-  }
-  // CurseForge tells no SHA-512.
-  const algorithm = item.fileHash.sha512 ? 'sha512' : 'sha1';
-  const expected = item.fileHash[algorithm];
-  if (!expected) return undefined;
-  const known = hashes[item.filePath];
-  try {
-    const digest =
-      known && sameSizeAndMtime(known, facts)
-        ? known[algorithm]
-        : await fileDigest(itemPath(instance, item), algorithm);
-    return digest === expected.toLowerCase() ? undefined : 'hash-mismatch';
+    const isSound =
+      (await hasInstalledBytes(instance, item)) || (await isPlayersWork(instance, item, manifest));
+    return isSound ? undefined : 'hash-mismatch';
   } catch (error) {
     log.warn(`Failed to hash ${item.filePath}:`, error);
     return 'hash-mismatch';

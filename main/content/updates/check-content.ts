@@ -9,12 +9,10 @@ import {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
-import { contentKey } from '../manager/content-folders.ts';
 import { isFromProject } from '../manager/content-selectors.ts';
-import { isFoundItem } from '../manager/found-item.ts';
+import { modpackItems } from '../manager/modpack-link.ts';
 import type { UpdateCheckOptions } from '../platforms/platform-client.ts';
 import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
 import { updateCandidates } from './update-candidates.ts';
@@ -55,15 +53,11 @@ export async function checkContentUpdates(
 /** What a linked modpack brought is updated with the pack, unless the player wants it otherwise. */
 function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): ContentItem[] {
   const manifest = content.getManifest(instance.id);
-  const { modpackLink } = manifest;
-  // Mods that a pack holds itself were only found lying there. Another version is the player's choice.
-  const packPaths = new Set(modpackLink?.overrideFiles?.map(toForwardSlashes).map(contentKey));
-  const isOfPack = (item: ContentItem) =>
-    packPaths.has(contentKey(item.filePath)) && isFoundItem(item);
+  const isOfPack = modpackItems(manifest);
   const items = manifest.content.map((item) =>
     isOfPack(item) ? { ...item, origin: 'modpack' as const } : item,
   );
-  const isPackLed = modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
+  const isPackLed = manifest.modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
   // An older copy that is kept beside the one in use is to stay as it is.
   const inUse = items.filter(({ enabled }) => enabled);
   const isSpare = (item: ContentItem) =>

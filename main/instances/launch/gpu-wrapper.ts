@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
-import { copyFile, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { sha1File } from '../../base/files/hash.ts';
+import { haveSameBytes } from '../../base/files/hash.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
@@ -116,7 +116,7 @@ async function replaceJavaw(javaw: string, wrapper: string): Promise<boolean> {
   const saved = path.join(path.dirname(javaw), REPLACED_JAVA);
   const temporary = `${javaw}.${process.pid}.${temporaryFiles++}.tmp`;
   try {
-    if (await isSameFile(javaw, wrapper)) {
+    if (await haveSameBytes(javaw, wrapper)) {
       log.info('Dedicated GPU wrapper already in place as javaw.exe.');
       return true;
     }
@@ -133,10 +133,4 @@ async function replaceJavaw(javaw: string, wrapper: string): Promise<boolean> {
     );
     return false;
   }
-}
-
-async function isSameFile(a: string, b: string): Promise<boolean> {
-  if (!existsSync(a)) return false;
-  const [first, second] = await Promise.all([stat(a), stat(b)]);
-  return first.size === second.size && (await sha1File(a)) === (await sha1File(b));
 }

@@ -1,0 +1,54 @@
+import { stat } from 'node:fs/promises';
+import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { fileDigest } from '../../base/files/hash.ts';
+import { isWholeZip } from '../../base/files/zip-read.ts';
+import { isPresent, itemPath } from './content-folders.ts';
+import { newFoundItem } from './found-item.ts';
+import { hashFiles } from './identify-files.ts';
+import { modpackItems } from './modpack-link.ts';
+
+/**
+ * Whether an item is the player's own work by now, which no update or repair may replace. What a
+ * linked modpack has brought stays as the pack has it.
+ */
+export async function isPlayersWork(
+  instance: InstanceRecord,
+  item: ContentItem,
+  manifest: ContentManifest,
+): Promise<boolean> {
+  const isPackLed = manifest.modpackLink?.status === 'linked' && modpackItems(manifest)(item);
+  return !isPackLed && isEdited(instance, item);
+}
+
+/**
+ * Whether somebody has changed what was installed, rather than damaged it. Never said of a mod: the
+ * game refuses two of one, and a changed jar may be infected.
+ */
+export async function isEdited(instance: InstanceRecord, item: ContentItem): Promise<boolean> {
+  if (item.contentType === 'mod' || item.contentType === 'world') return false;
+  if (!isPresent(instance, item)) return false;
+  return !(await hasInstalledBytes(instance, item)) && isWholeZip(itemPath(instance, item));
+}
+
+/** The entry of an edited file, which no platform knows any longer. */
+export async function listAsOwn(
+  instance: InstanceRecord,
+  item: ContentItem,
+  now: Date,
+): Promise<ContentItem> {
+  const { size } = await stat(itemPath(instance, item));
+  const [hashes] = await hashFiles(instance, [item.filePath]);
+  return newFoundItem({ ...item, size }, { hashes, identity: undefined, now });
+}
+
+/** Reads the file. Worlds and some files of packs have no hash, and can be anything. */
+export async function hasInstalledBytes(
+  instance: InstanceRecord,
+  item: ContentItem,
+): Promise<boolean> {
+  // CurseForge tells no SHA-512.
+  const algorithm = item.fileHash.sha512 ? 'sha512' : 'sha1';
+  const expected = item.fileHash[algorithm]?.toLowerCase();
+  return !expected || (await fileDigest(itemPath(instance, item), algorithm)) === expected;
+}
