@@ -89,6 +89,19 @@ test('a search is reported once after typing, and clearing wins over what was ty
   expect(onSearchChange.mock.calls).toEqual([['lant'], ['']]);
 });
 
+test('Escape takes away what was just typed, and only then closes what is around the search', () => {
+  const onSearchChange = vi.fn();
+  show(SearchBar, { searchQuery: '', onSearchChange });
+  const field = document.querySelector('input')!;
+  field.value = 'lan';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  expect(press(field, 'Escape')).toBe(false);
+  flushSync();
+  expect(field.value).toBe('');
+  expect(onSearchChange.mock.calls).toEqual([['']]);
+  expect(press(field, 'Escape')).toBe(true);
+});
+
 test('a page that was left before the pause is over searches nothing more', async () => {
   vi.useFakeTimers();
   const onSearchChange = vi.fn();
