@@ -6,6 +6,7 @@ import { sampleInstance, sampleProgress } from '../../base/testing/sample-record
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
+import { instancesStore } from '../instances/instances-store.svelte.ts';
 import NewInstanceDialog from './NewInstanceDialog.svelte';
 
 downloadsStore.initializeListeners();
@@ -55,6 +56,19 @@ test('a name of blanks counts as none', async () => {
     { name: 'Minecraft 1.21.4', versionEntry: { id: '1.21.4' }, icon: expect.any(String) },
   ]);
   expect(events).toEqual(['create', 'close']);
+});
+
+test('the name that it proposes is free, and stays while the new instance arrives', async () => {
+  const proposal = () => document.querySelector('input')!.placeholder;
+  fakeApi.answer({ instances: { initialize: () => [created] } });
+  await instancesStore.initialize();
+  flushSync();
+  expect(proposal()).toBe('Minecraft 1.21.4');
+  document.body.replaceChildren();
+  show(NewInstanceDialog, { isOpen: true, defaultMinecraftVersion: '1.21.4' });
+  await fakeApi.settled();
+  flushSync();
+  expect(proposal()).toBe('Minecraft 1.21.4 (2)');
 });
 
 test.each([
