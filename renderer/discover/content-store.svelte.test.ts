@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlatformItem } from '../../bridge/content-platforms.ts';
-import type { ContentItem, ModUpdate } from '../../bridge/records/content.ts';
+import type { ContentItem, ModpackLink, ModUpdate } from '../../bridge/records/content.ts';
 import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
 import {
@@ -280,6 +280,37 @@ test('updates of the last run are shown until they are five minutes old', async 
   expect(fakeApi.calls('content.updates.checkModpack')).toEqual([]);
   await updatesStore.warmModpackUpdate('a', 30_000);
   expect(fakeApi.calls('content.updates.checkModpack')).toEqual([['a', false]]);
+});
+
+test.each([
+  ['offered before a game', {}, true],
+  ['not offered after "Don’t remind me"', { locked: true }, false],
+  ['not offered once the pack is unlinked', { status: 'unlinked' }, false],
+] as const)('an update of a modpack is %s', async (_, fields, expected) => {
+  const modpackLink: ModpackLink = {
+    status: 'linked',
+    source: 'modrinth',
+    projectId: 'pack',
+    versionId: 'old',
+    name: 'Skyforge',
+    versionNumber: '1',
+    author: '',
+    summary: '',
+    installedAt: '',
+    updatedAt: '',
+    overrideFiles: [],
+    ...fields,
+  };
+  fakeApi.answer({ content: { manifest: { get: () => ({ ...manifest(), modpackLink }) } } });
+  updatesStore.modpackUpdates.set('meadow', {
+    currentVersionId: 'old',
+    latestVersion: sampleProjectVersion(),
+    source: 'modrinth',
+    projectId: 'pack',
+    modpackName: 'Skyforge',
+  });
+  expect(await updatesStore.shouldOfferBeforeLaunch('meadow')).toBe(expected);
+  expect(await updatesStore.shouldOfferBeforeLaunch('bog')).toBe(false);
 });
 
 test('updates wait for content that is being installed, under its row', async () => {

@@ -1,6 +1,7 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import type {
   ContentItem,
+  ModpackLink,
   ModpackUpdate,
   ModpackUpdatePreview,
   ModUpdate,
@@ -80,6 +81,18 @@ export class ContentUpdatesStore {
     } catch (error) {
       console.error('The changes of a modpack update are unknown:', error);
       return null;
+    }
+  }
+
+  /** Whether the player is to be asked about an update of the instance's modpack before the game. */
+  async shouldOfferBeforeLaunch(instanceId: string): Promise<boolean> {
+    if (!this.modpackUpdates.has(instanceId)) return false;
+    try {
+      const { modpackLink } = await api.content.manifest.get(instanceId);
+      return wantsReminder(modpackLink);
+    } catch (error) {
+      console.error('Whether a reminder is wanted is unknown:', error);
+      return false;
     }
   }
 
@@ -174,6 +187,10 @@ export class ContentUpdatesStore {
 }
 
 export const contentUpdatesStore = new ContentUpdatesStore();
+
+export function wantsReminder(link: ModpackLink | null | undefined): link is ModpackLink {
+  return link?.status === 'linked' && !link.locked;
+}
 
 /** Starts the work unless it is under way for this key; either way, resolves when it ends. */
 function shareRun(
