@@ -30,7 +30,10 @@ export function nodeFile() {
 /** The back end's sources ask for it. */
 const NEEDED_NODE = [24, 5];
 
-/** Ends with one clear line. */
+/**
+ * Ends with one clear line.
+ * @returns {never}
+ */
 export function fail(line) {
   console.error(line);
   process.exit(1);

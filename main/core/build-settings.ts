@@ -11,6 +11,8 @@ const VARIABLES = {
   analyticsMeasurementId: 'TARNWICK_ANALYTICS_MEASUREMENT_ID',
   analyticsApiSecret: 'TARNWICK_ANALYTICS_API_SECRET',
   updaterPassPhrase: 'TARNWICK_UPDATER_PASS_PHRASE',
+  /** The public half of the key that signs releases. */
+  releaseKey: 'TARNWICK_RELEASE_KEY',
   discordApplicationId: 'TARNWICK_DISCORD_APPLICATION_ID',
   /** The reverse-domain identifier by which the system knows the program. */
   applicationId: 'TARNWICK_APPLICATION_ID',

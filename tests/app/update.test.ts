@@ -1,8 +1,10 @@
+import { generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { UpdaterPhase } from '../../bridge/records/updater.ts';
+import { writePublicKey } from '../../main/core/updater/release.ts';
 import { makeProgramFolder } from '../../tools/package/program-folder.ts';
 import { writeRelease } from '../../tools/package/release.ts';
 import { startServices, type Services } from '../services/all.ts';
@@ -11,6 +13,8 @@ import { Program, waitFor } from './program.ts';
 
 const OLD = '4.0.0';
 const NEW = '4.0.1';
+const { privateKey } = generateKeyPairSync('ed25519');
+const env = { TARNWICK_RELEASE_KEY: writePublicKey(privateKey) };
 
 let folder: string;
 let installed: string;
@@ -26,7 +30,7 @@ beforeAll(async () => {
   makeProgramFolder(installed, OLD);
   makeProgramFolder(path.join(folder, 'next'), NEW);
   const release = path.join(folder, 'release');
-  archive = await writeRelease(path.join(folder, 'next'), NEW, release);
+  archive = await writeRelease(path.join(folder, 'next'), NEW, release, privateKey);
   rmSync(path.join(folder, 'next'), { recursive: true });
 
   maker = await new StandIn('releases').start();
@@ -47,7 +51,7 @@ afterAll(async () => {
 
 async function start(home?: string): Promise<void> {
   const command: [string] = [path.join(installed, 'tarnwick')];
-  program = await Program.start(services, { command, ...(home && { home }) });
+  program = await Program.start(services, { command, env, ...(home && { home }) });
 }
 
 const versions = () => readdirSync(path.join(installed, 'versions')).sort();
@@ -115,9 +119,14 @@ test('an updated program in the tray is on trial only when its window is wanted'
   const own = path.join(installed, 'versions', NEW);
   // Without the starter, which would go on waiting for it.
   const command: [string, string] = [`${own}/runtime/node`, `${own}/dist/main/entry.js`];
-  program = await Program.start(services, { command, home, args: ['--hidden', '--unwatched'] });
+  program = await Program.start(services, {
+    command,
+    home,
+    env,
+    args: ['--hidden', '--unwatched'],
+  });
   await waitFor('a paused trial', async () => trial()[0] === 'previous-waiting' || undefined);
-  const second = await Program.start(services, { command, home });
+  const second = await Program.start(services, { command, home, env });
   await second.ended;
   expect(await version()).toBe(NEW);
   await waitFor('the end of the trial', async () => trial().length === 0 || undefined);

@@ -1,10 +1,11 @@
+import type { KeyObject } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { hashFile } from '../../main/base/files/hash.ts';
 import { listFilesRecursive } from '../../main/base/files/walk.ts';
 import { writeZip } from '../../main/base/files/zip-write.ts';
-import { releaseFileName, type Release } from '../../main/core/updater/app-updater.ts';
 import type { ReleaseManifest } from '../../main/core/updater/release-manifest.ts';
+import { releaseFileName, signRelease, type Release } from '../../main/core/updater/release.ts';
 
 /**
  * Packs a program folder into one archive, and writes beside it what the updater asks for: the
@@ -14,6 +15,7 @@ export async function writeRelease(
   programFolder: string,
   version: string,
   target: string,
+  signingKey: KeyObject | undefined,
 ): Promise<string> {
   const { platform, arch } = process;
   const archive = `tarnwick-${version}-${platform}-${arch}.zip`;
@@ -30,7 +32,9 @@ export async function writeRelease(
   const { sha512 } = await hashFile(path.join(target, archive), ['sha512']);
   const release: Release = { version, files: [{ url: archive, sha512 }] };
   const manifest: ReleaseManifest = { latest: version, releasedAt: new Date().toISOString() };
-  writeJson(path.join(target, releaseFileName(platform, arch)), release);
+  const name = releaseFileName(platform, arch);
+  const signature = signingKey && signRelease(name, release, signingKey);
+  writeJson(path.join(target, name), { ...release, signature });
   writeJson(path.join(target, 'releases.json'), manifest);
   return archive;
 }

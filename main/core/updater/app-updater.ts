@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { gt, prerelease, valid } from 'semver';
+import { gt, prerelease } from 'semver';
 import { fileDigest } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
-import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { streamToFileWithRetry } from '../../base/network/stream-to-file.ts';
@@ -12,22 +11,10 @@ import { Emitter } from '../../platform/emitter.ts';
 import type { Installation } from '../../platform/installation.ts';
 import type { Unsubscribe } from '../../platform/platform.ts';
 import { isOlder } from './channels.ts';
+import { readRelease, releaseFileName, type Release } from './release.ts';
 import { removeVersions, unpackVersion } from './unpack-version.ts';
 
 const log = createLogger('Updater/AutoUpdater');
-
-export interface ReleaseFile {
-  /** Relative to the feed. */
-  url: string;
-  /** In hex. */
-  sha512: string;
-}
-
-/** What a feed tells of a release for one kind of system. */
-export interface Release {
-  version: string;
-  files: ReleaseFile[];
-}
 
 interface UpdaterEvents {
   available: (release: Release) => void;
@@ -36,11 +23,6 @@ interface UpdaterEvents {
   /** It can be installed now. */
   downloaded: (version: string) => void;
   error: (error: unknown) => void;
-}
-
-/** The name under which a feed has the description of its release. */
-export function releaseFileName(platform: string, arch: string): string {
-  return `release-${platform}-${arch}.json`;
 }
 
 /**
@@ -54,15 +36,23 @@ export class AppUpdater {
   allowPrerelease = false;
   readonly #installation: Installation;
   readonly #version: string;
+  readonly #publicKey: string;
   readonly #cacheDir: string;
   readonly #events = new Emitter<UpdaterEvents>();
   readonly #downloads = singleFlight<void>();
   #found: { release: Release; feed: string } | undefined;
   #staged: string | undefined;
 
-  constructor(options: { installation: Installation; version: string; cacheDir: string }) {
+  constructor(options: {
+    installation: Installation;
+    version: string;
+    /** Of the maker, as the build settings have it. */
+    publicKey: string;
+    cacheDir: string;
+  }) {
     this.#installation = options.installation;
     this.#version = options.version;
+    this.#publicKey = options.publicKey;
     this.#cacheDir = options.cacheDir;
   }
 
@@ -70,11 +60,12 @@ export class AppUpdater {
     return this.#events.on(event, listener);
   }
 
-  /** A newer release is downloaded at once. Fails when the feed can't be read. */
+  /** A newer release is downloaded at once. Fails when the feed has none that the maker has signed. */
   async checkForUpdates(): Promise<void> {
     const { feed } = this;
-    const address = new URL(releaseFileName(process.platform, process.arch), feed);
-    const release = parseRelease(await fetchJson(address.href, { cache: 'no-store' }));
+    const name = releaseFileName(process.platform, process.arch);
+    const description = await fetchJson(new URL(name, feed).href, { cache: 'no-store' });
+    const release = readRelease(name, description, this.#publicKey);
     if (!this.#isWanted(release.version)) {
       this.#events.emit('notAvailable');
       return;
@@ -181,16 +172,4 @@ export class AppUpdater {
   #report(percent: number, bytesPerSecond = 0): void {
     this.#events.emit('progress', { percent, bytesPerSecond });
   }
-}
-
-function parseRelease(value: unknown): Release {
-  const version = isJsonObject(value) && typeof value.version === 'string' && valid(value.version);
-  if (!isJsonObject(value) || !version || !Array.isArray(value.files)) {
-    throw new Error('The feed describes no release');
-  }
-  const files = value.files.filter(
-    (file): file is ReleaseFile =>
-      isJsonObject(file) && typeof file.url === 'string' && typeof file.sha512 === 'string',
-  );
-  return { version, files };
 }

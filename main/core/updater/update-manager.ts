@@ -10,7 +10,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { broadcastToWindows } from '../bridge.ts';
-import type { AppUpdater, Release } from './app-updater.ts';
+import type { AppUpdater } from './app-updater.ts';
 import { AutoRestart } from './auto-restart.ts';
 import {
   downloadPageFor,
@@ -22,6 +22,7 @@ import {
 import { InstallAttempts } from './install-attempts.ts';
 import { findNewestRelease, type FetchManifest } from './release-lookup.ts';
 import type { ReleaseManifest } from './release-manifest.ts';
+import type { Release } from './release.ts';
 import { evaluateUpdateLock } from './update-lock.ts';
 import { classifyUpdaterError } from './updater-errors.ts';
 import type { UpdaterState, UpdaterStateFile } from './updater-state.ts';
@@ -38,7 +39,7 @@ const NO_ERROR: UpdaterError = { errorMessage: null, errorKind: null, errorStage
 export interface UpdateManagerOptions {
   version: string;
   stateFile: UpdaterStateFile;
-  /** None: this copy is updated where it came from, or the maker has named no place for releases. */
+  /** None: this copy is updated where it came from, or the maker publishes no signed releases. */
   updater: AppUpdater | undefined;
   clock: Clock;
   fetchManifest: FetchManifest;
@@ -310,7 +311,6 @@ export class UpdateManager {
     if (offered) {
       log.info(`Cross-channel offer: stable ${offered.latest}`);
       this.#latest = { ...offered, minimumSupportedVersion: manifest.minimumSupportedVersion };
-      updater.allowDowngrade = true;
     }
 
     const { latest } = this.#latest;

@@ -77,9 +77,15 @@ export function pauseTrialInTray(): void {
   if (!isAnyWindowVisible()) getInstallation()?.pauseTrial();
 }
 
-/** None for a copy that can't replace itself, or while the maker has named no place for releases. */
+/** None for a copy that can't replace itself, or can't tell the maker's releases from others. */
 function createAppUpdater(): AppUpdater | undefined {
   const installation = getInstallation();
-  if (!installation?.isWritable || !hasUpdateSources()) return undefined;
-  return new AppUpdater({ installation, version: VERSION, cacheDir: updaterCacheDir() });
+  const publicKey = buildSettings.releaseKey;
+  if (!installation?.isWritable || !hasUpdateSources() || publicKey === '') return undefined;
+  return new AppUpdater({
+    installation,
+    version: VERSION,
+    publicKey,
+    cacheDir: updaterCacheDir(),
+  });
 }
