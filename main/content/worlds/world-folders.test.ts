@@ -1,9 +1,8 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { openWorld } from '../../../tests/open-world.ts';
 import { zip } from '../../../tests/services/archives.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
 import { platformInfo } from '../../base/platform-info.ts';
@@ -117,16 +116,13 @@ describe('a world', () => {
   });
 
   test.runIf(platformInfo.isLinux)('stays whole while the game has it open', async () => {
-    const lock = path.join(world(), 'session.lock');
-    const game = spawn('flock', ['--no-fork', lock, 'sh', '-c', 'echo open; exec sleep 60']);
+    const close = await openWorld(world());
     try {
-      await once(game.stdout, 'data');
       expect(await isWorldLocked(world())).toBe(true);
       await expect(deleteWorldFolder(world())).rejects.toThrow('currently open in Minecraft');
       expect(await listFilesRecursive(world())).toHaveLength(2);
     } finally {
-      game.kill();
-      await once(game, 'close');
+      await close();
     }
     expect(await isWorldLocked(world())).toBe(false);
   });

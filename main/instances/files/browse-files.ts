@@ -11,12 +11,16 @@ import { isSamePath } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
 import { removeAsWhole } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { isWorldLocked } from '../../content/worlds/world-folders.ts';
+import { getGames } from '../../core/registry.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { resolveBelow, resolveInInstance } from './instance-path.ts';
 
 const log = createLogger('Instances/Files');
 
 const INVALID_PATH = { success: false, error: 'invalid_path' } as const;
+const WORLD_IN_USE = { success: false, error: 'instance_running' } as const;
 
 /** Folders first. */
 export async function listInstanceFiles(
@@ -75,6 +79,7 @@ export async function deleteInstanceFile(
   const file = resolveBelow(instance.directory, subPath);
   if (!file) return INVALID_PATH;
   return attempt('delete file', async () => {
+    if (await isPlayedWorld(instance, file)) return WORLD_IN_USE;
     await removeAsWhole(file);
     return { success: true };
   });
@@ -93,9 +98,27 @@ export async function renameInstanceFile(
   const isOtherCase = target !== file && isSamePath(target, file);
   if (existsSync(target) && !isOtherCase) return { success: false, error: 'collision' };
   return attempt('rename file', async () => {
+    if (await isPlayedWorld(instance, file)) return WORLD_IN_USE;
     await renameFile(file, target);
     return { success: true };
   });
+}
+
+/**
+ * Whether a game may save what lies there, or below. It would go on under the old name, and nobody
+ * could join the two halves of the world again.
+ */
+async function isPlayedWorld({ id, directory }: InstanceRecord, file: string): Promise<boolean> {
+  const [top = '', world] = path.relative(directory, file).split(path.sep);
+  if (!isSamePath(top, 'saves')) return false;
+  // Windows lets nobody take away what a game has open.
+  if (!platformInfo.isWindows && getGames().isLaunchingOrRunning(id)) return true;
+  // Another instance may have the same worlds by a link.
+  const saves = path.join(directory, top);
+  for (const name of world ? [world] : await readdir(saves).catch(() => [])) {
+    if (await isWorldLocked(path.join(saves, name))) return true;
+  }
+  return false;
 }
 
 async function describeEntry(entry: Dirent): Promise<FileEntry> {

@@ -15,10 +15,14 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
+import { openWorld } from '../../../tests/open-world.ts';
 import { openPage } from '../../../tests/page.ts';
 import { zip } from '../../../tests/services/archives.ts';
 import { StandIn } from '../../../tests/services/server.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { withArrivalsLock } from '../../core/instance-lock.ts';
+import { provideGames } from '../../core/registry.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { registerInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
 import { registerFileRequests } from './requests.ts';
@@ -135,6 +139,28 @@ describe('files', () => {
     expect(readdirSync(inside('in')).sort()).toEqual(imported);
     expect(readdirSync(inside('in/.minecraft (1)'))).toEqual(['a', 'empty']);
   });
+});
+
+test.runIf(platformInfo.isLinux)('a world that is being played stays as it is', async () => {
+  write(inside('saves/World/session.lock'));
+  write(inside('saves/Other/session.lock'));
+  const held = failed('instance_running');
+  let running = ['one'];
+  provideGames(() => gamesThatRun(() => running));
+  for (const place of ['saves', 'saves/World', 'saves/World/session.lock', 'saves/Other']) {
+    expect(await api.deleteFile('one', place)).toEqual(held);
+    expect(await api.renameFile('one', place, 'new')).toEqual(held);
+  }
+
+  // By a game of another instance that has the same worlds.
+  running = [];
+  const close = await openWorld(inside('saves/World'));
+  expect(await api.renameFile('one', 'saves', 'new')).toEqual(held);
+  expect(await api.deleteFile('one', 'saves/World')).toEqual(held);
+  expect(await api.deleteFile('one', 'saves/Other')).toEqual({ success: true });
+  await close();
+  expect(await api.renameFile('one', 'saves/World', 'new')).toEqual({ success: true });
+  expect(await api.deleteFile('one', 'saves')).toEqual({ success: true });
 });
 
 describe('a ZIP archive', () => {
