@@ -11,7 +11,7 @@ import { broadcastToWindows } from '../../core/bridge.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { InstanceDirectoryWatcher } from '../files/directory-watcher.ts';
 import { crashReportsDir } from '../records/instance-folders.ts';
-import { activeAccountSnapshot, redactSensitive } from '../sharing/redaction.ts';
+import { accountSnapshots, redactSensitive } from '../sharing/redaction.ts';
 import { shareRedacted } from '../sharing/share-log.ts';
 
 const log = createLogger('Game/Crash');
@@ -62,7 +62,7 @@ export async function emitCrashReport(instance: InstanceRecord, file: string): P
     filename,
     fullPath,
     detectedAt: Date.now(),
-    content: shortened(redactSensitive(text, activeAccountSnapshot())),
+    content: shortened(redactSensitive(text, accountSnapshots())),
   });
   return true;
 }

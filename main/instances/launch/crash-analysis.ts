@@ -4,7 +4,7 @@ import { createLogger } from '../../base/log.ts';
 import { buildCrashContext } from '../crash/crash-context.ts';
 import { getCrashWatcher } from '../crash/crash-reports.ts';
 import { evaluateCrashRules } from '../crash/crash-rules.ts';
-import { activeAccountSnapshot, redactSensitive } from '../sharing/redaction.ts';
+import { accountSnapshots, redactSensitive } from '../sharing/redaction.ts';
 import { graphicsCards } from './dedicated-gpu.ts';
 import type { RunningGame } from './running-game.ts';
 
@@ -22,7 +22,7 @@ export async function analyzeCrash(
   const tail = lines.slice(-CRASH_LOG_TAIL_LINES).join('\n');
   log.warn(
     `${instance.name} crashed with code ${exitCode}, crash report: ${crashHint ?? 'none'}\n` +
-      redactSensitive(tail, activeAccountSnapshot()),
+      redactSensitive(tail, accountSnapshots()),
   );
   try {
     const context = await buildCrashContext(instance, lines, startTime, graphicsCards);

@@ -25,8 +25,24 @@ it.each<[string, string, string]>([
   ],
   ['a token in a list', '[--accessToken, old, --x]', '[--accessToken, <REDACTED_TOKEN>, --x]'],
   ['a token in quotes', '"--accessToken" "old"', '"--accessToken" "<REDACTED_TOKEN>"'],
+  [
+    'the name of the computer',
+    'Hostname: wks-0815\nOS: Linux',
+    'Hostname: <REDACTED_HOST>\nOS: Linux',
+  ],
 ])('takes out %s', (_name, text, expected) => {
-  expect(redactSensitive(text, account, machine)).toBe(expected);
+  expect(redactSensitive(text, [account], machine)).toBe(expected);
+});
+
+it.each([
+  [
+    `-Dhttp.proxyPassword=a'b "-Dx.PASSWORD=a b" -Dpassword="a b" "-Dpassword=" -Xmx2G`,
+    '-Dhttp.proxyPassword=? "-Dx.PASSWORD=?" -Dpassword=? "-Dpassword=?" -Xmx2G',
+  ],
+  ['http://me:secret@proxy:80/b', 'http://?@proxy:80/b'],
+  ['http://proxy:80/a@b "http://proxy:80", "a@b"', 'http://proxy:80/a@b "http://proxy:80", "a@b"'],
+])('takes out passwords that nobody has told the launcher: %s', (text, expected) => {
+  expect(redactSensitive(text, [], {})).toBe(expected.replaceAll('?', '<REDACTED_TOKEN>'));
 });
 
 it.each([
@@ -36,27 +52,56 @@ it.each([
   ['Tim加入了游戏 §eTim§r_tim2', '?加入了游戏 §e?§r_?2'],
   // The game writes a message of several lines in one.
   ['[CHAT] Welcome!\\nTim joined', '[CHAT] Welcome!\\n? joined'],
+  ['Tims-MacBook-Pro.local, TIMS-PC, times-two', '?s-MacBook-Pro.local, ?S-PC, times-two'],
   ['{"text":"\\u003cTim\\u003e\\tTim"}', '{"text":"\\u003c?\\u003e\\t?"}'],
 ])('leaves a short name within a word: %s', (text, expected) => {
   const asShown = expected.replaceAll('?', '<REDACTED_OS_USER>');
-  expect(redactSensitive(text, undefined, { userName: 'Tim' })).toBe(asShown);
+  expect(redactSensitive(text, [], { userName: 'Tim' })).toBe(asShown);
   const player = { username: 'Tim', tokens: [] };
-  expect(redactSensitive(text, player, {})).toBe(expected.replaceAll('?', '<REDACTED_USERNAME>'));
+  expect(redactSensitive(text, [player], {})).toBe(expected.replaceAll('?', '<REDACTED_USERNAME>'));
 });
 
 it('takes other names out wherever they are', () => {
-  expect(redactSensitive('aTimothyb', undefined, { userName: 'Timothy' })).toBe(
-    'a<REDACTED_OS_USER>b',
-  );
-  expect(redactSensitive('aИванb', undefined, { userName: 'Иван' })).toBe('a<REDACTED_OS_USER>b');
+  expect(redactSensitive('aTimothyb', [], { userName: 'Timothy' })).toBe('a<REDACTED_OS_USER>b');
+  expect(redactSensitive('aИванb', [], { userName: 'Иван' })).toBe('a<REDACTED_OS_USER>b');
 });
 
 it('leaves short names, and what it put in itself', () => {
   const al = { username: 'Al', tokens: [] };
-  expect(redactSensitive('Al is always there', al, {})).toBe('Al is always there');
+  expect(redactSensitive('Al is always there', [al], {})).toBe('Al is always there');
   const token = { username: 'Token', tokens: ['secret'] };
-  expect(redactSensitive('secret token', token, { userName: 'user' })).toBe(
+  expect(redactSensitive('secret token', [token], { userName: 'user' })).toBe(
     '<REDACTED_TOKEN> <REDACTED_USERNAME>',
   );
-  expect(redactSensitive('Ale of marie', undefined, machine)).toBe('Ale of <REDACTED_OS_USER>');
+  expect(redactSensitive('Ale of marie', [], machine)).toBe('Ale of <REDACTED_OS_USER>');
+});
+
+it.each([
+  [
+    'C:\\Users\\Ann Lee',
+    'Ann Lee',
+    'file:/C:/Users/Ann%20Lee/a.jar',
+    'file:/C:/Users/<REDACTED_OS_USER>/a.jar',
+  ],
+  [
+    '/home/jörg',
+    'jörg',
+    'file:/home/j%C3%B6rg/a file:/home/jörg/a',
+    'file:/home/<REDACTED_OS_USER>/a file:/home/<REDACTED_OS_USER>/a',
+  ],
+  [
+    'D:\\Eigene Spiele',
+    'ann',
+    'file:/D:/Eigene%20Spiele/a "D:\\\\Eigene Spiele"',
+    'file:/<REDACTED_HOME>/a "<REDACTED_HOME>"',
+  ],
+])('takes %s out of addresses too', (homeFolder, userName, text, expected) => {
+  expect(redactSensitive(text, [], { homeFolder, userName })).toBe(expected);
+});
+
+it('takes out the names of all who play here, the longer first', () => {
+  const players = ['Daniel', 'Daniela', 'Danielas_friend'].map((username) => ({ username }));
+  expect(redactSensitive('daniel Daniela danielas_friend', players, { userName: 'daniela' })).toBe(
+    '<REDACTED_USERNAME> <REDACTED_OS_USER> <REDACTED_USERNAME>',
+  );
 });

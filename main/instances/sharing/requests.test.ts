@@ -54,7 +54,7 @@ beforeEach(() => paste.pastes.clear());
 
 const NOT_FOUND = { success: false, error: 'not_found' };
 
-it('shares the log of the launcher without the secrets of any account', async () => {
+it('shares the log of the launcher without the names and secrets of any account', async () => {
   rmSync(LOG_FILE, { force: true });
   expect(await api.app.shareLauncherLog()).toEqual(NOT_FOUND);
   mkdirSync(path.dirname(LOG_FILE), { recursive: true });
@@ -63,10 +63,12 @@ it('shares the log of the launcher without the secrets of any account', async ()
 
   const tokens = [...microsoft.tokens('minecraft'), ...microsoft.tokens('refresh')];
   expect(tokens).toHaveLength(4);
-  writeFileSync(LOG_FILE, `alex plays\n${tokens.join('\n')}`);
+  writeFileSync(LOG_FILE, `alex and steve\n${tokens.join('\n')}`);
   expect(await api.app.shareLauncherLog()).toMatchObject({ success: true });
   const [shared] = paste.pastes.values();
-  expect(shared).toBe(`<REDACTED_USERNAME> plays${'\n<REDACTED_TOKEN>'.repeat(4)}`);
+  expect(shared).toBe(
+    `<REDACTED_USERNAME> and <REDACTED_USERNAME>${'\n<REDACTED_TOKEN>'.repeat(4)}`,
+  );
 });
 
 it('shares and opens crash reports of the instance only', async () => {

@@ -3,7 +3,7 @@ import { isSuccess, requestService } from '../../accounts/signin/service-request
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { activeAccountSnapshot, redactSensitive } from './redaction.ts';
+import { accountSnapshots, redactSensitive } from './redaction.ts';
 
 const JSON_ANSWER = { Accept: 'application/json' };
 
@@ -21,7 +21,7 @@ const INSIGHTS_TIMEOUT_MS = 10_000;
  * in the log.
  */
 export function shareRedacted(text: string, label: string): Promise<ShareLogResult> {
-  const redacted = redactSensitive(text, activeAccountSnapshot());
+  const redacted = redactSensitive(text, accountSnapshots());
   return shareLogText(truncateLogForSharing(redacted), label);
 }
 
