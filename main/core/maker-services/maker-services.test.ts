@@ -3,6 +3,7 @@ import { startMaker } from '../../../tests/services/maker.ts';
 import { startOlvero } from '../../../tests/services/olvero.ts';
 import { PictureService } from '../../../tests/services/pictures.ts';
 import { replaceEndpoints } from '../endpoints.ts';
+import { appSettings } from '../settings.ts';
 import { fetchNews } from './news.ts';
 import { fetchRemoteConfig } from './remote-config.ts';
 import { fetchServer, fetchServers, trackAddressCopy } from './server-list.ts';
@@ -42,6 +43,13 @@ test('a copied address is reported, and a service out of order disturbs nobody',
   olvero.trouble('/api', { status: 400 });
   await trackAddressCopy(7);
   olvero.recover();
+});
+
+test('nothing is reported of a player who wants no usage data collected', async () => {
+  appSettings.disableAnalytics = true;
+  await trackAddressCopy(7);
+  appSettings.disableAnalytics = false;
+  expect(olvero.requests).toEqual([]);
 });
 
 test('pictures of the news get whole addresses', async () => {

@@ -8,6 +8,7 @@ import {
   type FetchOptions,
 } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../endpoints.ts';
+import { appSettings } from '../settings.ts';
 import { addressOf } from './address.ts';
 
 const log = createLogger('Servers');
@@ -39,13 +40,14 @@ export async function fetchServer(id: unknown): Promise<ServerDetail> {
   }
 }
 
-/** Tells the service that a player copied a server's address. Never fails. */
+/** Tells the service that a player copied a server's address, unless usage data is refused. Never fails. */
 export async function trackAddressCopy(id: unknown): Promise<void> {
   if (!isServerId(id)) {
     log.warn(`Ignoring ip-copy track for invalid server id: ${String(id)}`);
     return;
   }
-  if (!endpointTable.SERVER_API_BASE) return;
+  // Builds that collect nothing themselves never ask the player, so that a missing answer is no "no".
+  if (!endpointTable.SERVER_API_BASE || appSettings.disableAnalytics) return;
   try {
     const response = await fetchWithRetry(`${endpointTable.SERVER_API_BASE}/${id}/ip-copy`, {
       method: 'POST',
