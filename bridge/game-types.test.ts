@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import {
   contentLoadersFor,
+  contentTypeOf,
   detectGameTypeFromLibraries,
   fabricSlotGameTypes,
   GAME_TYPE_BY_PACK_LOADER,
@@ -53,6 +54,16 @@ it.each([
 ])('content loaders of %s', (id, all, forInstall) => {
   expect(contentLoadersFor(id)).toEqual(all);
   expect(contentLoadersFor(id, { forInstall: true })).toEqual(forInstall);
+});
+
+it.each([
+  ['mod', ['datapack'], 'datapack'],
+  ['mod', ['datapack', 'fabric'], 'mod'],
+  ['shader', ['canvas', 'vanilla'], 'resourcepack'],
+  ['shader', ['vanilla', 'iris'], 'shader'],
+  ['shader', [], 'shader'],
+] as const)('a version of a %s for %j is a %s', (type, loaders, kind) => {
+  expect(contentTypeOf({ type }, { loaders })).toBe(kind);
 });
 
 it('hands out copies of the loader lists', () => {

@@ -1,4 +1,4 @@
-import type { ContentType } from './records/content.ts';
+import type { ContentType, Project } from './records/content.ts';
 
 /** What an instance runs: the plain game, a mod loader, OptiFine, LiteLoader or a custom client. */
 export type GameType =
@@ -279,6 +279,20 @@ export function withLoadersInCommon(loaders: readonly string[], gameVersion?: st
 /** A mod's file that names no loader is for Forge: before 1.14 nearly all were, and don't say so. */
 export function modFileLoaders(named: readonly string[]): string[] {
   return named.length > 0 ? [...named] : ['forge'];
+}
+
+/**
+ * What a version of a project is. Modrinth lists data packs as mods, some beside the mod itself, and
+ * among shaders resource packs that change those of the game, or of a mod that reads them there.
+ */
+export function contentTypeOf(
+  { type }: Pick<Project, 'type'>,
+  { loaders }: { loaders: readonly string[] },
+): ContentType {
+  const areAll = (names: readonly string[]): boolean =>
+    loaders.length > 0 && loaders.every((loader) => names.includes(loader));
+  if (type === 'mod' && areAll(['datapack'])) return 'datapack';
+  return type === 'shader' && areAll(['vanilla', 'canvas']) ? 'resourcepack' : type;
 }
 
 const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);

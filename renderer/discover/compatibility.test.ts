@@ -45,6 +45,12 @@ test.each<[ContentType, Partial<InstanceRecord>, string | undefined]>([
   expect(answer).toEqual(reason ? { compatible: false, reason } : { compatible: true });
 });
 
+test('the plain game takes a shader that is a resource pack', () => {
+  const versions = [version('b', ['iris']), version('a', ['vanilla'])];
+  expect(instanceCompatibility(instance({}), 'shader', versions)).toEqual({ compatible: true });
+  expect(pickBestVersion(versions, 'shader', instance({}))?.id).toBe('a');
+});
+
 test('a project without versions fits nowhere', () => {
   expect(incompatibilityReason('mod', instance({}), [])).toBe('No versions available');
 });

@@ -1,5 +1,6 @@
 import {
   contentLoadersFor,
+  contentTypeOf,
   getGameType,
   takesContent,
   withLoadersInCommon,
@@ -40,12 +41,22 @@ export function instanceLoaders({
   return own.length > 0 ? withLoadersInCommon(own, minecraftVersion) : [gameType];
 }
 
+/** Whether the game of an instance loads what a version of a project is. */
+export function takesVersion(
+  instance: InstanceRecord,
+  type: ContentType,
+  version: Pick<FittingVersion, 'loaders'>,
+): boolean {
+  return takesContent(instance, contentTypeOf({ type }, version));
+}
+
 /** Only mods depend on the loader, and a mod that is also a data pack runs on any. */
 function versionFitsInstance(
   version: FittingVersion,
   type: ContentType,
   instance: InstanceRecord,
 ): boolean {
+  if (!takesVersion(instance, type, version)) return false;
   if (!version.gameVersions.includes(gameVersionOf(instance))) return false;
   return type !== 'mod' || hasLoader(version, ['datapack', ...instanceLoaders(instance)]);
 }
@@ -59,7 +70,7 @@ export function instanceCompatibility(
     return { compatible: false, reason: m.install_target_modpack() };
   }
   const fits = versions.some((version) => versionFitsInstance(version, type, instance));
-  if (fits && takesContent(instance, type)) return { compatible: true };
+  if (fits) return { compatible: true };
   return { compatible: false, reason: incompatibilityReason(type, instance, versions) };
 }
 
@@ -71,10 +82,8 @@ export function incompatibilityReason(
 ): string {
   if (versions.length === 0) return m.versions_none_available();
   const gameVersion = gameVersionOf(instance);
-  if (
-    takesContent(instance, type) &&
-    !versions.some(({ gameVersions }) => gameVersions.includes(gameVersion))
-  ) {
+  const taken = versions.filter((version) => takesVersion(instance, type, version));
+  if (taken.length > 0 && !taken.some(({ gameVersions }) => gameVersions.includes(gameVersion))) {
     return m.install_target_no_release({ version: gameVersion });
   }
   if (type !== 'mod') return m.install_target_not_compatible();

@@ -1,4 +1,4 @@
-import { takesContent } from '../../../bridge/game-types.ts';
+import { contentTypeOf, takesContent } from '../../../bridge/game-types.ts';
 import type {
   ContentItem,
   ContentPlatform,
@@ -14,11 +14,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { getInstances } from '../../core/registry.ts';
-import {
-  contentTypeOf,
-  instanceContentLoaders,
-  loadersForItem,
-} from '../platforms/instance-loaders.ts';
+import { instanceContentLoaders, loadersForItem } from '../platforms/instance-loaders.ts';
 import type { PlatformClient } from '../platforms/platform-client.ts';
 import { pickInstanceVersion } from '../platforms/version-choice.ts';
 import { isPresent } from './content-folders.ts';

@@ -1,4 +1,4 @@
-import { takesContent } from '../../../bridge/game-types.ts';
+import { contentTypeOf, takesContent } from '../../../bridge/game-types.ts';
 import type { ContentItem, ContentOrigin } from '../../../bridge/records/content.ts';
 import type {
   InstallContentOptions,
@@ -11,7 +11,6 @@ import { unlessAborted } from '../../base/abort.ts';
 import { withArrivalsLock, withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
-import { contentTypeOf } from '../platforms/instance-loaders.ts';
 import {
   loadContentManifest,
   saveContentManifest,

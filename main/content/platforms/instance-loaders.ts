@@ -1,10 +1,5 @@
 import { contentLoadersFor, withLoadersInCommon } from '../../../bridge/game-types.ts';
-import type {
-  ContentSource,
-  ContentType,
-  Project,
-  ProjectVersion,
-} from '../../../bridge/records/content.ts';
+import type { ContentSource, ContentType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
 /** The loaders whose mods an instance runs; none when it can't take mods. */
@@ -30,13 +25,4 @@ export function loadersForItem(
 ): string[] {
   if (type === 'mod') return [...instanceLoaders];
   return type === 'datapack' && source === 'modrinth' ? ['datapack'] : [];
-}
-
-/** What a version of a project is: Modrinth lists data packs as mods, some beside the mod itself. */
-export function contentTypeOf(
-  { type }: Pick<Project, 'type'>,
-  { loaders }: Pick<ProjectVersion, 'loaders'>,
-): ContentType {
-  const isDataPack = loaders.length > 0 && loaders.every((loader) => loader === 'datapack');
-  return type === 'mod' && isDataPack ? 'datapack' : type;
 }

@@ -6,6 +6,7 @@ import { instancesStore } from '../../library/instances/instances-store.svelte.t
 import { m } from '../../messages/messages.ts';
 import { unsupportedText } from '../compatibility.ts';
 import { contentStore } from '../content-store.svelte.ts';
+import { tellMissingShaderMod } from '../install/tell-missing-shader-mod.ts';
 import {
   addToInstanceStore,
   takesFile,
@@ -47,6 +48,9 @@ export async function addFilesToInstance(
   }
   await contentStore.refreshInstance(instanceId, { force: true });
   report({ imported, total: files.length, hasFailures, renamed });
+  if (imported > 0 && files.some(({ subdir }) => subdir === 'shaderpacks')) {
+    void tellMissingShaderMod(instanceId);
+  }
 }
 
 /** Of a page of an instance, or of a project that was opened from one. */

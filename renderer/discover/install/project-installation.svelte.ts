@@ -1,6 +1,6 @@
 import { onDestroy } from 'svelte';
 import { SvelteMap } from 'svelte/reactivity';
-import { takesContent } from '../../../bridge/game-types.ts';
+import { contentTypeOf } from '../../../bridge/game-types.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
@@ -10,10 +10,11 @@ import { navigateTo } from '../../base/routing/navigation-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
-import { instanceCompatibility, pickBestVersion } from '../compatibility.ts';
+import { instanceCompatibility, pickBestVersion, takesVersion } from '../compatibility.ts';
 import { chooseDependencies } from './choose-dependencies.ts';
 import { installTargetStore } from './install-target-store.svelte.ts';
 import { tellInstallFailure } from './tell-install-failure.ts';
+import { tellMissingShaderMod } from './tell-missing-shader-mod.ts';
 
 interface Wanted {
   /** The newest first. */
@@ -99,6 +100,7 @@ export class ProjectInstallation {
       if (!request) return false;
       note({ versionId: request.versionId, instanceId: request.instanceId });
       if (!(await run(request))) return false;
+      if (request.contentType === 'shader') void tellMissingShaderMod(request.instanceId);
       const isOnScreen = this.#isOnScreen && this.#key === key;
       if (project.type === 'modpack' && isOnScreen) navigateTo('library');
       return true;
@@ -134,10 +136,13 @@ async function prepare(
     return requestFor(project, newest, await api.instances.allocateId(project.name));
   }
   const offered = instanceId === undefined ? undefined : instancesStore.getById(instanceId);
-  const isTaken = offered && takesContent(offered, project.type);
+  const findTaken = (target: InstanceRecord): ProjectVersion | undefined =>
+    candidates.find((version) => takesVersion(target, project.type, version));
+  const isTaken = offered && findTaken(offered);
   const instance = isTaken ? offered : await pickInstance(project, candidates);
   if (!instance) return undefined;
-  const version = pickBestVersion(candidates, project.type, instance) ?? newest;
+  const version =
+    pickBestVersion(candidates, project.type, instance) ?? findTaken(instance) ?? newest;
   // Who picked the instance has read it there. Only a mod keeps the game from starting.
   const fit =
     isTaken && project.type === 'mod' && instanceCompatibility(instance, 'mod', candidates);
@@ -197,7 +202,7 @@ function requestFor(
     source: project.source,
     projectName: project.name,
     iconUrl: project.iconUrl,
-    contentType: project.type,
+    contentType: contentTypeOf(project, version),
     versionDatePublished: version.datePublished,
   };
 }

@@ -1,0 +1,32 @@
+import { getGameType } from '../../../bridge/game-types.ts';
+import { api } from '../../base/api.ts';
+import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
+
+/** By the names of their files: players often get these mods from elsewhere. */
+const SHADER_MOD = /(?:^|[^a-z])(?:iris|oculus|optifine|optifabric|angelica|shaders?[ _-]*mod)/i;
+
+/** Once an instance has got a shader: mod loaders by themselves load none. */
+export async function tellMissingShaderMod(instanceId: string): Promise<void> {
+  const { gameType = '' } = instancesStore.getById(instanceId) ?? {};
+  if (!getGameType(gameType)?.modsInstallable) return;
+  try {
+    const [files, { content }] = await Promise.all([
+      api.instances.listMods(instanceId),
+      api.content.manifest.get(instanceId),
+    ]);
+    // Only the manifest knows mods in folders of their own.
+    const mods = [...files, ...content.filter(({ contentType }) => contentType === 'mod')];
+    if (mods.some(({ enabled, filename }) => enabled && SHADER_MOD.test(filename))) return;
+  } catch (error) {
+    console.warn('Whether there is a shader mod is unknown:', error);
+    return;
+  }
+  toastStore.push({
+    icon: 'alert-triangle',
+    title: m.shader_mod_missing_title(),
+    body: m.shader_mod_missing_message(),
+    durationMs: LONG_TOAST_DURATION_MS,
+  });
+}
