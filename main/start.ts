@@ -38,6 +38,7 @@ import { logGraphicsCards } from './instances/launch/dedicated-gpu.ts';
 import { autoLaunchInstance, type LaunchSource } from './instances/launch/auto-launch.ts';
 import { getGameRunner } from './instances/launch/game-runner.ts';
 import { startQuickplay } from './instances/quickplay/quickplay-manager.ts';
+import { getInstanceManager } from './instances/records/instance-manager.ts';
 import { getPlatform } from './platform/current.ts';
 import { registerRequests } from './requests.ts';
 
@@ -177,7 +178,10 @@ function listenToProgram(): void {
   process.on('unhandledRejection', (reason) => log.error('Unhandled promise rejection:', reason));
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
 
-  windows.onCreated(() => log.debug('Browser window created'));
+  windows.onCreated((window) => {
+    log.debug('Browser window created');
+    window.on('focused', () => void getInstanceManager().takeOverOthersChanges());
+  });
   // On macOS too: the dock's icon belongs to the browser and can't bring a window back.
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');

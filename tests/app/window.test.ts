@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
@@ -27,6 +29,20 @@ async function pressUntil(key: 'Tab', text: string): Promise<void> {
     if (focused === text) return;
   }
   throw new Error(`The keyboard doesn't reach "${text}"`);
+}
+
+/** For the launcher: without a screen the page always has the focus. */
+async function leaveAndReturn(): Promise<void> {
+  const session = await page.createCDPSession();
+  let contextId: number | undefined;
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name === 'tarnwick') contextId = context.id;
+  });
+  await session.send('Runtime.enable');
+  for (const [event, hasFocus] of Object.entries({ blur: false, focus: true })) {
+    const expression = `document.hasFocus = () => ${hasFocus}; dispatchEvent(new Event('${event}'))`;
+    await session.send('Runtime.evaluate', { contextId, expression });
+  }
 }
 
 test('a returning player answers the questions of the first start by keyboard', async () => {
@@ -83,4 +99,15 @@ test('what the browser has not let move yet begins with the first picture of a w
     requestAnimationFrame(() => resolve(movement.pending));
   })`);
   expect(isHeldBack).toBe(false);
+});
+
+test('a library that is put back while the launcher runs shows when the player comes back to it', async () => {
+  const file = path.join(program.home, 'data', 'instances.json');
+  const { instances } = JSON.parse(readFileSync(file, 'utf8'));
+  const old = { ...instances[0], id: 'old-days', name: 'Old days', type: 'custom' };
+  writeFileSync(file, JSON.stringify({ instances: [...instances, old] }));
+  await leaveAndReturn();
+  const library = await page.waitForSelector('::-p-aria([name="Library"][role="button"])');
+  await library!.click();
+  await see('Old days');
 });

@@ -139,3 +139,72 @@ describe('the list', () => {
     expect(readFileSync(file, 'utf8')).not.toContain('base64');
   });
 });
+
+describe('what others write into the file', () => {
+  const read = (): { format?: number; instances: InstanceRecord[] } =>
+    JSON.parse(readFileSync(file, 'utf8'));
+  const write = (instances: unknown[], format?: number): void =>
+    writeFileSync(file, JSON.stringify({ format, instances }));
+
+  it('is there after the next change, beside what was changed here', () => {
+    const here = loadedList();
+    here.add(record('shared', { memoryMax: 1024 }));
+    const there = loadedList();
+    const change = (list: InstanceList, more: Partial<InstanceRecord>) =>
+      list.replace({ ...list.get('shared')!, ...more });
+    change(there, { playTime: 60, name: 'Theirs', memoryMax: undefined });
+    there.add(record('new'));
+    change(here, { pinned: true, name: 'Ours' });
+    expect(here.get('shared')).toMatchObject({ playTime: 60, name: 'Ours', pinned: true });
+    expect(here.get('shared')).not.toHaveProperty('memoryMax');
+    expect(storedIds()).toEqual(['shared', 'new']);
+    there.takeOverOthersChanges();
+    expect(there.records).toEqual(here.records);
+  });
+
+  it('brings back a library that was put back, and loses nothing that came since', () => {
+    const list = loadedList();
+    list.add(record('since'));
+    write([record('old', { directory: '/an/old/computer' })]);
+    list.takeOverOthersChanges();
+    expect(storedIds()).toEqual(['since', 'old']);
+    expect(list.get('old')?.directory).toBe(path.join(folder, 'instances', 'old'));
+  });
+
+  it('takes an instance away only with its folder, and never what was changed or is built in', () => {
+    const list = loadedList();
+    const builtIn = record('latest-release', { type: 'latest-release' });
+    for (const each of [record('gone'), record('kept'), record('changed'), builtIn]) list.add(each);
+    write([]);
+    for (const id of ['gone', 'changed', 'latest-release']) {
+      rmSync(path.join(folder, 'instances', id), { recursive: true });
+    }
+    list.replace(record('changed', { pinned: true }));
+    expect(storedIds()).toEqual(['kept', 'changed', 'latest-release']);
+  });
+
+  it('does not bring back what was deleted here', () => {
+    const list = loadedList();
+    list.add(record('one'));
+    loadedList().add(record('two'));
+    list.remove('one');
+    expect(storedIds()).toEqual(['two']);
+  });
+
+  it.each(['', '{"instances": [', '[]'])('changes nothing when it is "%s"', (text) => {
+    const list = loadedList();
+    list.add(record('one'));
+    list.add(record('two'));
+    writeFileSync(file, text);
+    list.takeOverOthersChanges();
+    expect(list.records).toHaveLength(2);
+    list.add(record('three'));
+    expect(storedIds()).toEqual(['one', 'two', 'three']);
+  });
+
+  it('keeps the format of a newer launcher', () => {
+    write([], 3);
+    loadedList().add(record('one'));
+    expect(read().format).toBe(3);
+  });
+});

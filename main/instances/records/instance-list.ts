@@ -6,6 +6,7 @@ import type { IconStore } from '../../content/icons/icon-store.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { uniqueInstanceId } from './instance-ids.ts';
 import type { InstanceStorage } from './instance-storage.ts';
+import { withoutEmptyFields } from './record-fields.ts';
 
 const log = createLogger('Instances');
 
@@ -16,20 +17,28 @@ const log = createLogger('Instances');
 export class InstanceList {
   readonly #storage: InstanceStorage;
   readonly #icons: IconStore;
+  readonly #onOthersChanges: () => void;
   #records: readonly InstanceRecord[] = [];
   #isLoaded = false;
   /** Ids given to somebody whose instance isn't in the list yet. */
   readonly #handedOut = new Set<string>();
   readonly #beingEmptied = new Set<string>();
 
-  constructor(storage: InstanceStorage, icons: IconStore) {
+  /** `onOthersChanges`: the list has taken over what others wrote, of which the pages don't know yet. */
+  constructor(storage: InstanceStorage, icons: IconStore, onOthersChanges = (): void => {}) {
     this.#storage = storage;
     this.#icons = icons;
+    this.#onOthersChanges = onOthersChanges;
   }
 
   load(): void {
     this.#records = this.#storage.load().instances;
     this.#isLoaded = true;
+  }
+
+  /** Each save does this by itself. */
+  takeOverOthersChanges(): void {
+    if (this.#isLoaded) this.rewrite((records) => this.#withOthersChanges(records));
   }
 
   /** In the library's order. */
@@ -79,7 +88,7 @@ export class InstanceList {
   add(record: InstanceRecord): InstanceRecord {
     if (this.get(record.id)) throw new Error(`Instance already exists: ${record.id}`);
     this.#save([...this.#records, withoutEmptyFields(record)]);
-    this.#announce();
+    this.announce();
     // Only now: nobody would ever remove the folder of an instance that couldn't be saved.
     this.#storage.ensureInstanceDirectory(record.id);
     return this.get(record.id)!;
@@ -88,13 +97,13 @@ export class InstanceList {
   replace(record: InstanceRecord): InstanceRecord {
     const next = withoutEmptyFields(record);
     this.#save(this.#records.map((each) => (each.id === record.id ? next : each)));
-    this.#announce();
+    this.announce();
     return this.get(record.id)!;
   }
 
   remove(id: string): void {
     this.#save(this.#records.filter((record) => record.id !== id));
-    this.#announce();
+    this.announce();
   }
 
   /**
@@ -121,22 +130,28 @@ export class InstanceList {
     this.rewrite((records) => records.map(change));
   }
 
+  announce(): void {
+    broadcastToWindows('instances:state-changed', { instances: [...this.#records] });
+  }
+
   #save(records: readonly InstanceRecord[]): void {
     // Nothing is known of what the file holds, so nothing may take its place.
     if (!this.#isLoaded) throw new Error('The instance list has not been loaded');
-    const next = records.map((record) => this.#withStoredIcon(record));
+    const next = this.#withOthersChanges(records).map((record) => this.#withStoredIcon(record));
     this.#storage.save({ instances: next });
     this.#records = next;
+  }
+
+  #withOthersChanges(records: readonly InstanceRecord[]): readonly InstanceRecord[] {
+    const next = this.#storage.withOthersChanges(records);
+    if (next !== records) queueMicrotask(this.#onOthersChanges);
+    return next;
   }
 
   #withStoredIcon(record: InstanceRecord): InstanceRecord {
     if (!record.icon) return record;
     const icon = this.#icons.externalizeIcon(record.id, record.icon);
     return icon === record.icon ? record : { ...record, icon };
-  }
-
-  #announce(): void {
-    broadcastToWindows('instances:state-changed', { instances: [...this.#records] });
   }
 
   #takenIds(): ReadonlySet<string> {
@@ -156,10 +171,4 @@ export class InstanceList {
       return [];
     }
   }
-}
-
-/** A field without a value is left out, in the file as for the pages. */
-function withoutEmptyFields(record: InstanceRecord): InstanceRecord {
-  const fields = Object.entries(record).filter(([, value]) => value != null);
-  return Object.fromEntries(fields) as unknown as InstanceRecord;
 }

@@ -123,6 +123,27 @@ function filesOf(id: string): string[] {
     .sort();
 }
 
+it('shows a library that the player puts back meanwhile, and adds up play time', async () => {
+  const one = await create('One');
+  const old = { ...one, id: 'old', name: 'Old', playTime: 10, playTimeByDay: {} };
+  const rest = instances.getInstances().filter(({ id }) => id !== one.id);
+  writeFileSync(
+    INSTANCES_FILE,
+    JSON.stringify({ instances: [...rest, old, { ...one, playTime: 5 }] }),
+  );
+  const shown = new Promise<InstanceRecord[]>((resolve) =>
+    api.instances.onStateChange(({ instances }) => resolve(instances)),
+  );
+  await instances.takeOverOthersChanges();
+  expect((await shown).find(({ id }) => id === 'old')).toMatchObject({ name: 'Old', playTime: 10 });
+  expect(instances.getInstance('old')).not.toHaveProperty('playTimeByDay');
+
+  const again = instances.getInstances().map((each) => ({ ...each, playTime: 100 }));
+  writeFileSync(INSTANCES_FILE, JSON.stringify({ format: 2, instances: again }));
+  instances.recordSession('old', new Date(clock.now()), 7);
+  expect(instances.getInstance('old')?.playTime).toBe(107);
+});
+
 it('has the two built-in instances from the first start on', async () => {
   expect(await api.instances.list()).toMatchObject([
     { id: 'latest-release', name: 'Latest Release', icon: 'Grass', playTime: 0 },

@@ -97,7 +97,7 @@ export class InstanceManager {
 
   constructor(options: InstanceManagerOptions) {
     const { storage, icons, versions, resolver, playtimeFile, clock = systemClock } = options;
-    this.#list = new InstanceList(storage, icons);
+    this.#list = new InstanceList(storage, icons, () => void this.#settleOthersChanges());
     this.#storage = storage;
     this.#icons = icons;
     this.#playtimeFile = playtimeFile;
@@ -109,6 +109,15 @@ export class InstanceManager {
   /** Reads the list and brings it into its present form, once. */
   initialize(): Promise<void> {
     return (this.#initializing ??= this.#initialize());
+  }
+
+  /**
+   * For the moment when the player comes back to the launcher, perhaps after putting a library back or
+   * playing at another computer that shares the data folder.
+   */
+  async takeOverOthersChanges(): Promise<void> {
+    // A drive that sleeps or doesn't answer would hold up the whole program.
+    if (await this.#storage.wake()) this.#list.takeOverOthersChanges();
   }
 
   /** In the library's order. */
@@ -190,6 +199,8 @@ export class InstanceManager {
 
   /** The game of an instance has ended. */
   recordSession(id: string, start: Date, seconds: number): void {
+    // The time that was played elsewhere counts as well.
+    this.#list.takeOverOthersChanges();
     const record = this.#list.get(id);
     if (!record || seconds * 1000 > LONGEST_SESSION_MS) return;
     // The player may have set the clock back meanwhile.
@@ -259,7 +270,16 @@ export class InstanceManager {
   async #initialize(): Promise<void> {
     this.#list.load();
     void clearLeftovers(this.#storage);
-    await repairStoredRecords({ ...this.#tools, playtime: this.#sessions });
+    await this.#repairRecords();
+  }
+
+  async #settleOthersChanges(): Promise<void> {
+    await this.#repairRecords();
+    this.#list.announce();
+  }
+
+  #repairRecords(): Promise<void> {
+    return repairStoredRecords({ ...this.#tools, playtime: this.#sessions });
   }
 
   get #sessions(): PlaytimeSessionStore {

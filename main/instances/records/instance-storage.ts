@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { uniqueBy } from '../../../bridge/unique-by.ts';
+import { errorCode } from '../../base/errors.ts';
 import {
   backupPath,
   isJsonObject,
@@ -12,9 +13,11 @@ import {
 import { keepAside } from '../../base/files/keep-aside.ts';
 import { addWhenComplete, removeIfPossible } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
+import { singleFlight } from '../../base/single-flight.ts';
 import { getDataDirStartup } from '../../core/data-dir/startup.ts';
 import { DEFAULT_JAVA_VERSION } from '../../gamefiles/versions/version-resolver.ts';
 import { isInstanceId } from './instance-ids.ts';
+import { takeOverChanges } from './others-changes.ts';
 import { readRecordFields } from './record-fields.ts';
 
 const log = createLogger('Instances/Storage');
@@ -24,7 +27,12 @@ export interface InstancesFile {
   instances: InstanceRecord[];
 }
 
-/** Earlier files have none. */
+interface StoredFile {
+  /** Earlier files have none. */
+  format?: unknown;
+  instances: unknown[];
+}
+
 const FORMAT = 2;
 
 export interface FilledInstance<T, R> {
@@ -39,6 +47,10 @@ export class InstanceStorage {
   readonly #manifestsDir: string;
   /** The file holds something that could not be read, and that a save would destroy. */
   #holdsUnread = false;
+  /** What the file held when it was last read or written here. */
+  #known: readonly InstanceRecord[] = [];
+  #format = FORMAT;
+  readonly #waking = singleFlight<boolean>();
 
   constructor(options: { file: string; instancesDir: string; manifestsDir: string }) {
     this.#file = options.file;
@@ -59,18 +71,41 @@ export class InstanceStorage {
     if (read.source === 'backup') {
       log.warn(`instances.json was ${read.liveState}; restored from .bak backup`);
     }
-    // Two records can't share a folder, and no page could tell them apart.
-    const instances = uniqueBy(read.data.instances.filter(isUsable), ({ id }) => id);
-    this.#holdsUnread = instances.length < read.data.instances.length;
-    if (this.#holdsUnread) log.error('instances.json holds records without an id of their own');
-    const records = instances.map(readRecordFields);
-    return { instances: 'format' in read.data ? records : records.map(withoutOldJava) };
+    const instances = this.#readRecords(read.data);
+    this.#known = instances;
+    return { instances };
+  }
+
+  /**
+   * The records with what others have written into the file since: a second computer that shares the
+   * data folder, or the player, who has put a library back. The records themselves when that is nothing.
+   */
+  withOthersChanges(records: readonly InstanceRecord[]): readonly InstanceRecord[] {
+    const read = readJsonWithBackup(this.#file, isInstancesFile);
+    // The backup is older than what is known already.
+    if (read?.source !== 'live') return records;
+    const states = { known: this.#known, ours: records, theirs: this.#readRecords(read.data) };
+    return takeOverChanges(states, (id) => this.#hasFolder(id));
+  }
+
+  /**
+   * Resolves when the file's drive answers, if ever, and tells whether it has the file. Only one
+   * question waits there: a few would hold up all reading and writing.
+   */
+  wake(): Promise<boolean> {
+    return this.#waking(() =>
+      readFile(this.#file).then(
+        () => true,
+        () => false,
+      ),
+    );
   }
 
   save(file: InstancesFile): void {
     getDataDirStartup().assertNotLost();
     if (this.#holdsUnread) this.#keepAside();
-    writeJsonWithBackup(this.#file, { format: FORMAT, ...file });
+    writeJsonWithBackup(this.#file, { format: this.#format, ...file });
+    this.#known = file.instances;
   }
 
   getInstancesDirectory(): string {
@@ -123,6 +158,34 @@ export class InstanceStorage {
     return this.#manifestsDir;
   }
 
+  #readRecords({ format, instances }: StoredFile): InstanceRecord[] {
+    const formatThere = typeof format === 'number' ? format : 1;
+    // A newer launcher has done more than this one knows of, and must not do it again.
+    this.#format = Math.max(this.#format, formatThere);
+    // Two records can't share a folder, and no page could tell them apart.
+    const usable = uniqueBy(instances.filter(isUsable), ({ id }) => id);
+    if (usable.length < instances.length) {
+      this.#holdsUnread = true;
+      log.error('instances.json holds records without an id of their own');
+    }
+    const records = usable.map((record) => ({
+      ...readRecordFields(record),
+      // Each computer has its own, and the data folder may have moved.
+      directory: this.getInstanceDirectory(record.id),
+    }));
+    return formatThere < 2 ? records.map(withoutOldJava) : records;
+  }
+
+  /** Whoever can't tell says yes: the folder, or that of all instances, may lie on a drive that is gone. */
+  #hasFolder(id: string): boolean {
+    try {
+      lstatSync(this.getInstanceDirectory(id));
+      return true;
+    } catch (error) {
+      return errorCode(error) !== 'ENOENT' || !existsSync(this.#instancesDir);
+    }
+  }
+
   /** Somebody may still rescue the list by hand. Fails when the files can't be kept. */
   #keepAside(): void {
     for (const file of [this.#file, backupPath(this.#file)]) {
@@ -133,7 +196,7 @@ export class InstanceStorage {
   }
 }
 
-function isInstancesFile(value: unknown): value is InstancesFile {
+function isInstancesFile(value: unknown): value is StoredFile {
   return isJsonObject(value) && Array.isArray(value.instances);
 }
 

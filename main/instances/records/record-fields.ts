@@ -27,6 +27,7 @@ const TEXTS: Fields = [
 const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
   [TEXTS, isText],
   [['memoryMax'], Number.isFinite],
+  [['playTime', 'sessionCount'], (value) => Number.isFinite(value) && (value as number) >= 0],
   [['jvmArgs', 'gameArgs', 'modLoaders'], (value) => Array.isArray(value) && value.every(isText)],
   [['resolution'], isJsonObject],
   [['modpackInfo'], (value) => isJsonObject(value) && isText(value.projectId)],
@@ -50,7 +51,15 @@ export function readRecordFields(stored: InstanceRecord): InstanceRecord {
     versionId: versionId || minecraftVersion || '',
     minecraftVersion: minecraftVersion || versionId || '',
     createdAt: record.createdAt ?? new Date(0).toISOString(),
+    playTime: record.playTime ?? 0,
+    sessionCount: record.sessionCount ?? 0,
   };
+}
+
+/** A field without a value is left out, in the file as for the pages. */
+export function withoutEmptyFields(record: InstanceRecord): InstanceRecord {
+  const fields = Object.entries(record).filter(([, value]) => value != null);
+  return Object.fromEntries(fields) as unknown as InstanceRecord;
 }
 
 function isText(value: unknown): value is string {

@@ -38,11 +38,12 @@ interface Services {
   now: () => Date;
 }
 
-/** Brings the records of the file into their present form. Each step stands for itself. */
+/**
+ * Brings the records of the file into their present form, at the start and when others have written
+ * there. Each step stands for itself.
+ */
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [
-    rebaseInstanceDirectories,
-    migratePlaytimeFields,
     migrateLegacyPlaytimeBuckets,
     backfillLoaderVersions,
     reconcileCustomGameTypes,
@@ -59,25 +60,6 @@ export async function repairStoredRecords(services: Services): Promise<void> {
       log.error(`${step.name} failed:`, error);
     }
   }
-}
-
-/** The data folder may have moved. */
-function rebaseInstanceDirectories({ list, storage }: Services): void {
-  list.rewriteEach((record) => {
-    const directory = storage.getInstanceDirectory(record.id);
-    return record.directory === directory ? record : { ...record, directory };
-  });
-}
-
-function migratePlaytimeFields({ list }: Services): void {
-  const isCount = (value: unknown): boolean => Number.isFinite(value) && (value as number) >= 0;
-  list.rewriteEach((record) => {
-    const playTime = isCount(record.playTime) ? record.playTime : 0;
-    const { sessionCount } = record;
-    const isWrong = sessionCount !== undefined && !isCount(sessionCount);
-    if (playTime === record.playTime && !isWrong) return record;
-    return { ...record, playTime, ...(isWrong && { sessionCount: 0 }) };
-  });
 }
 
 function migrateLegacyPlaytimeBuckets({ list, playtime }: Services): void {
