@@ -47,6 +47,11 @@ export function contentKey(filePath: string): string {
   return pathKey(pathWhen(true, filePath));
 }
 
+/** Mostly equal for the versions of one thing, and sometimes for two things. */
+export function versionlessKey(filePath: string): string {
+  return contentKey(filePath).replace(/[\d.]/g, '');
+}
+
 /** Where an item lies: mods may have been sorted into folders of their own. */
 export function itemContentFolder(filePath: string, type: ContentType): string {
   const root = contentFolderFor(type);

@@ -1,5 +1,7 @@
 import {
+  chmodSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -698,6 +700,61 @@ describe('a pack that the player has edited', () => {
     const ids = loadContentManifest('other').content.map(({ projectId }) => projectId);
     expect(new Set(ids).size).toBe(4);
     expect(await copy()).toMatchObject({ ok: 0, skipped: [{}, {}] });
+  });
+});
+
+describe('a new version is in use in the game where the old one was', () => {
+  const at = (file: string) => path.join(root, 'fabric', file);
+  const updateAll = async () => {
+    for (const [slug, before, after, type] of [
+      ['paper-blocks', '4.0', '4.1', 'resourcepack'],
+      ['golden-hour', 'r5.1', 'r5.2', 'shader'],
+    ] as const) {
+      await given('fabric', slug, before, type);
+      await given('fabric', slug, after, type);
+    }
+  };
+
+  test.each([
+    [
+      'options.txt',
+      'a:1\r\nresourcePacks:["vanilla","file/paper-blocks-4.0.zip","file/§b.zip"]\r\n' +
+        'incompatibleResourcePacks:["file/paper\\u002dblocks-4.0.zip"]\r\nz:"4.0"',
+      /paper(?:-|\\u002d)blocks-4.0/g,
+      'paper-blocks-4.1',
+    ],
+    ['options.txt', 'resourcePacks:["paper-blocks-4.0.zip"]\n', '4.0', '4.1'],
+    [
+      'optionsshaders.txt',
+      '#§\nshaderPack=golden-hour-r5.1.zip\nx=golden-hour-r5.1.zip',
+      '5.1',
+      '5.2',
+    ],
+    ['config/iris.properties', 'shaderPack = golden-hour-r5.1.zip\r\na=b', '5.1', '5.2'],
+  ])('by %s, of which all else stays', async (file, text, before, after) => {
+    for (const encoding of ['utf8', 'latin1'] as const) {
+      put('fabric', file, Buffer.from(text, encoding));
+      await updateAll();
+      expect(readFileSync(at(file), encoding)).toBe(text.replace(before, after));
+      rmSync(at('.'), { recursive: true });
+      saveContentManifest('fabric', { schemaVersion: 1, content: [] });
+    }
+  });
+
+  const onPosix = test.skipIf(platformInfo.isWindows);
+  onPosix('with what the player has set of a shader, but against no will of his', async () => {
+    const text = 'resourcePacks:["file/paper-blocks-4.0.zip"]';
+    const shared = put('other', 'options.txt', text);
+    mkdirSync(at('.'));
+    symlinkSync(shared, at('options.txt'));
+    const shader = 'shaderPack=golden-hour-r5.1.zip';
+    chmodSync(put('fabric', 'optionsshaders.txt', shader), 0o444);
+    put('fabric', 'shaderpacks/golden-hour-r5.1.zip.txt', 'SUN=2');
+    await updateAll();
+    expect(lstatSync(at('options.txt')).isSymbolicLink()).toBe(true);
+    expect(readFileSync(shared, 'utf8')).toBe(text.replace('4.0', '4.1'));
+    expect(readFileSync(at('optionsshaders.txt'), 'utf8')).toBe(shader);
+    expect(readFileSync(at('shaderpacks/golden-hour-r5.2.zip.txt'), 'utf8')).toBe('SUN=2');
   });
 });
 

@@ -50,6 +50,7 @@ import { isFromProject } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
 import { isPlayersWork, listAsOwn } from './edited-content.ts';
 import { sha1OfItems } from './identify-files.ts';
+import { keepInUse } from './packs-in-use.ts';
 import { loadWithRenamedFiles } from './renamed-files.ts';
 
 export const DISTRIBUTION_RESTRICTED = 'Download URL not available (distribution restricted)';
@@ -270,6 +271,7 @@ async function putInPlace(
   }
   const item = newItem({ ...wanted, old }, placed, tools.now());
   record(instance.id, item, { old, kept });
+  if (old && !kept) await keepInUse(instance.directory, [[old.filePath, item.filePath]]);
   return { success: true, item };
 }
 

@@ -4,7 +4,11 @@ import type { ContentItem, ContentManifest, FileHashes } from '../../../bridge/r
 import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { identityOf, isSameFile } from '../../base/files/status.ts';
-import { contentFolderType, contentKey } from '../../content/manager/content-folders.ts';
+import {
+  contentFolderType,
+  contentKey,
+  versionlessKey,
+} from '../../content/manager/content-folders.ts';
 import { isFoundItem } from '../../content/manager/found-item.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
@@ -187,8 +191,7 @@ export class PackedInstance {
   #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
     const names = this.#namesOf(filePath, ref);
     if (!contentFolderType(filePath)) return names;
-    const stem = contentKey(filePath).replace(/[\d.]/g, '');
-    return [`${ref.projectId ?? ''}:${stem}`, ...names];
+    return [`${ref.projectId ?? ''}:${versionlessKey(filePath)}`, ...names];
   }
 
   #namesOf(filePath: string, { source, projectId }: Partial<ProjectRef> = {}): string[] {

@@ -287,7 +287,8 @@ describe('an update', () => {
     write('config/mine.json', 'mine');
     write('mods/almanac-mine.jar', 'mine');
     write('servers.dat', 'mine');
-    write('options.txt', 'mine');
+    const options = 'mine:1\nresourcePacks:["file/paper-blocks-4.0.zip","file/mine.zip"]';
+    write('options.txt', options);
     const manifest = loadContentManifest(id);
     // Only the former version came with a list of servers.
     manifest.modpackLink!.overrideFiles.push('servers.dat');
@@ -331,7 +332,7 @@ describe('an update', () => {
     expect(Object.keys(await filesOf(id))).toEqual(files);
     expect(itemsOf(id).sort()).toEqual(files.filter((file) => /^(mods|resourcepacks)/.test(file)));
     expect(readFileSync(inInstance(id, 'config/lanterns.json'), 'utf8')).toBe('{"swing":true}');
-    expect(readFileSync(inInstance(id, 'options.txt'), 'utf8')).toBe('mine');
+    expect(readFileSync(inInstance(id, 'options.txt'), 'utf8')).toBe(options.replace('4.0', '4.1'));
     expect(readFileSync(inInstance(id, spare), 'utf8')).toBe('mine');
     expect(installations.instances.getInstance(id)).toMatchObject({ loaderVersion: '0.15.3' });
   });

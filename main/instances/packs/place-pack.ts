@@ -4,12 +4,20 @@ import path from 'node:path';
 import type { ContentItem, ModpackLink } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { mergeFolder } from '../../base/files/merge-folder.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
+import {
+  contentFolderType,
+  contentKey,
+  versionlessKey,
+} from '../../content/manager/content-folders.ts';
 import { saveContentManifest } from '../../content/manager/content-manifest.ts';
+import { keepInUse } from '../../content/manager/packs-in-use.ts';
 import { loadWithRenamedFiles } from '../../content/manager/renamed-files.ts';
+import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import { withInstanceLock } from '../../core/instance-lock.ts';
 import { InstallError } from '../../gamefiles/downloads/install-failure.ts';
 import type { InstallRun } from '../install/install-job.ts';
@@ -106,6 +114,7 @@ export function placePack(
         before: modpackLink,
       }),
     });
+    await keepInUse(instanceDir, findReplacements(instance, [...content, ...overrides]));
     getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
     onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
   });
@@ -135,6 +144,30 @@ async function switchTo(place: string, instance: PackedInstance): Promise<void> 
   if (before && before !== place) {
     await renameFile(path.join(folder, before), path.join(folder, place));
   }
+}
+
+type PlacedFile = Pick<ContentItem, 'filePath'> & Partial<ProjectRef>;
+
+/** What the new version has in place of files that are gone. */
+function findReplacements(
+  { folder, packItems, oldOverrides }: PackedInstance,
+  files: readonly PlacedFile[],
+): [before: string, after: string][] {
+  const old: PlacedFile[] = [...packItems, ...oldOverrides.map((filePath) => ({ filePath }))];
+  const known = new Set(old.map(({ filePath }) => contentKey(filePath)));
+  const added = files.filter(({ filePath }) => !known.has(contentKey(filePath)));
+  const isThere = ({ filePath }: PlacedFile): boolean =>
+    [true, false].some((isOn) => existsSync(path.join(folder, pathWhen(isOn, filePath))));
+  return old.flatMap((file) => {
+    const { filePath, source, projectId } = file;
+    const type = contentFolderType(filePath);
+    if ((type !== 'resourcepack' && type !== 'shader') || isThere(file)) return [];
+    const next =
+      added.find(
+        (other) => projectId && other.projectId === projectId && other.source === source,
+      ) ?? added.find((other) => versionlessKey(other.filePath) === versionlessKey(filePath));
+    return next ? [[filePath, next.filePath]] : [];
+  });
 }
 
 function linkTo(
