@@ -29,8 +29,10 @@ import {
   DATA_DIR,
   INSTANCES_DIR,
   INSTANCES_FILE,
+  RUNNING_GAMES_FILE,
   VERSIONS_DIR,
 } from '../../core/paths.ts';
+import { isAnyInstanceLocked, withWorldsLock } from '../../core/instance-lock.ts';
 import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
@@ -125,6 +127,8 @@ beforeEach(async () => {
 afterEach(async () => {
   runner.stopAll();
   await until(() => expect(runner.getRunningCount()).toBe(0));
+  // A command after the game still writes into its folder.
+  await until(() => expect(isAnyInstanceLocked()).toBe(false));
 });
 
 function write(file: string, content: string | Buffer): void {
@@ -414,6 +418,61 @@ describe('a launch is refused', () => {
     expect(changes.at(-1)).toEqual({ instanceId: 'one', ...end });
     expect(await api.game.getSession('one')).toMatchObject(end);
     expect(runner.isLaunchingOrRunning('one')).toBe(false);
+  });
+});
+
+describe('the command after a game', () => {
+  const steps = () => readFileSync(path.join(gameDir, 'steps'), 'utf8').trim().split('\n');
+  const waiting = 'Waiting for the post-exit command';
+  const hooks = {
+    preLaunchCommand: 'echo fetch >> steps',
+    postExitCommand: 'sleep 0.5; echo put away >> steps',
+  };
+
+  test('ends before the one that the next game begins with', async () => {
+    update(hooks);
+    plan({ stayMs: 50 });
+    await api.game.launch('one');
+    await untilState('stopped');
+    let areWorldsFree = false;
+    void withWorldsLock('one', () => (areWorldsFree = true));
+    changes.length = 0;
+    plan({ stayMs: 60_000 });
+    expect(await api.game.launch('one')).toEqual({ success: true });
+    expect(steps()).toEqual(['fetch', 'put away', 'fetch']);
+    expect(areWorldsFree).toBe(true);
+    expect(changes.map(({ crashHint }) => crashHint)).toContain(
+      'Waiting for the post-exit command',
+    );
+  });
+
+  test('holds up no game that begins without one', async () => {
+    update({ postExitCommand: hooks.postExitCommand });
+    plan({ stayMs: 50 });
+    await api.game.launch('one');
+    await untilState('stopped');
+    await api.game.launch('one');
+    expect(changes.map(({ crashHint }) => crashHint)).not.toContain(waiting);
+  });
+
+  test('is made up for when the launcher has ended before the game', async () => {
+    const instance = getInstanceManager().getInstance('one')!;
+    const game = {
+      instance: { ...instance, directory: '/moved/since' },
+      account: {},
+      startTime: 0,
+    };
+    const gone = { pid: 2 ** 22 + 1, processStart: '', nativesDir: path.join(gameDir, 'bin/old') };
+    write(RUNNING_GAMES_FILE, JSON.stringify({ games: [{ ...game, ...gone }] }));
+    update(hooks);
+    runner = new GameRunner({ java: javaWith({}) });
+    await runner.takeOver();
+    const launch = runner.launch('one');
+    await runDataDirStartup();
+    await launch;
+    expect(steps()).toEqual(['put away', 'fetch']);
+    // Once is enough.
+    expect(readFileSync(RUNNING_GAMES_FILE, 'utf8')).not.toContain(String(gone.pid));
   });
 });
 

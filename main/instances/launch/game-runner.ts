@@ -45,11 +45,17 @@ import {
 import { prepareAccount, type LaunchAccount } from './launch-account.ts';
 import { describeLaunchError, GameRunnerError } from './launch-error.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
-import { prepareLaunch, runPreLaunchCommand, type PreparedLaunch } from './launch-road.ts';
+import {
+  prepareLaunch,
+  runPreLaunchCommand,
+  type LaunchTools,
+  type PreparedLaunch,
+} from './launch-road.ts';
 import { LauncherWindows } from './launcher-windows.ts';
 import { isLeftRunning, takeOverGame, whenLeftGameEnds } from './left-game.ts';
 import { removeMaliciousMods } from './malicious-mods.ts';
 import { NewVersionCheck } from './new-version-check.ts';
+import { PostExitCommands } from './post-exit.ts';
 import { ProcessMonitor } from './process-monitor.ts';
 import type { RunningGame } from './running-game.ts';
 import { RuntimeChecks } from './runtime-checks.ts';
@@ -80,6 +86,7 @@ export class GameRunner {
   readonly #windows = new LauncherWindows();
   readonly #sessions = new GameSessionLog();
   readonly #notes = new GameNotes(RUNNING_GAMES_FILE);
+  readonly #postExit = new PostExitCommands();
   /** By instance, in the order of their start. */
   readonly #games = new Map<string, RunningGame>();
   /** Those whose game has no process yet. */
@@ -99,7 +106,7 @@ export class GameRunner {
   async takeOver(): Promise<void> {
     for (const note of this.#notes.load()) {
       if (!(await isLeftRunning(note))) {
-        this.#notes.remove(note.pid);
+        void this.#postExit.makeUp(note.instance.id, () => this.#notes.remove(note.pid));
         void removeNatives(note);
         continue;
       }
@@ -314,23 +321,22 @@ export class GameRunner {
       this.#setState(id, 'scanning');
       await unlessAborted(removeMaliciousMods(instance), signal);
       this.#setState(id, 'preparing');
-      const prepared = await prepareLaunch(
-        { instance, account, quickplay },
-        {
-          java: this.#java,
-          checks: this.#checks,
-          files: this.#files,
-          clock: this.#clock,
-          signal,
-          report: (status) => {
-            if (signal.aborted) return;
-            this.#tell({ instanceId: id, state: 'preparing', crashHint: status });
-          },
+      const tools: LaunchTools = {
+        java: this.#java,
+        checks: this.#checks,
+        files: this.#files,
+        clock: this.#clock,
+        signal,
+        report: (status) => {
+          if (signal.aborted) return;
+          this.#tell({ instanceId: id, state: 'preparing', crashHint: status });
         },
-      );
+      };
+      const prepared = await prepareLaunch({ instance, account, quickplay }, tools);
+      await this.#postExit.waitBefore(instance, tools);
       this.#setState(id, 'launching');
       getDiscordPresence().setLaunchingPresence(instance);
-      await runPreLaunchCommand(instance, { clock: this.#clock, signal });
+      await runPreLaunchCommand(instance, tools);
       signal.throwIfAborted();
       log.info('Spawning game process...');
       await this.#spawn(instance, account, prepared);
@@ -415,7 +421,6 @@ export class GameRunner {
     const { id } = instance;
     const crashHint = monitor.getCrashHint();
     game.exitCode = exitCode;
-    this.#notes.remove(process.pid);
     recordPlaytime(game, this.#clock.now());
     // A shell around the game may have gone before it.
     if (game.stopping) await game.stopping;
@@ -440,6 +445,7 @@ export class GameRunner {
     const comesBack = hasCrashed || !this.#windows.quitsWithLastGame;
     if (this.#games.size === 0 && comesBack) this.#windows.bringBack();
 
+    await this.#postExit.run(instance, () => this.#notes.remove(process.pid));
     await tidyUpAfterGame(game);
     log.info(`${instance.name} exited with code ${exitCode}`);
     if (this.#games.size > 0) return;

@@ -6,9 +6,7 @@ import { getCrashWatcher } from '../crash/crash-reports.ts';
 import { getScreenshotWatcher } from '../files/screenshot-watcher.ts';
 import { readQuickplayResults } from '../quickplay/quickplay-manager.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { effectiveLaunchOptions } from './launch-options.ts';
 import type { RunningGame } from './running-game.ts';
-import { runHook } from './shell.ts';
 
 const log = createLogger('Game/Exit');
 
@@ -56,9 +54,7 @@ export function recordPlaytime(game: RunningGame, now: number): void {
 }
 
 /** What is left to do when the windows know already that the game has ended. */
-export async function tidyUpAfterGame({ instance, nativesDir }: RunningGame): Promise<void> {
-  const { postExitCommand } = effectiveLaunchOptions(instance, appSettings);
-  if (postExitCommand) await runHook('post-exit', postExitCommand, instance.directory);
+export async function tidyUpAfterGame({ nativesDir }: RunningGame): Promise<void> {
   if (!appSettings.disableQuickplay) {
     await readQuickplayResults().catch((error: unknown) =>
       log.error('Failed to read the quickplay results:', error),

@@ -1,0 +1,79 @@
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { endedOrAborted, unlessAborted } from '../../base/abort.ts';
+import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
+import { withWorldsLock } from '../../core/instance-lock.ts';
+import { isQuitting } from '../../core/quitting.ts';
+import { appSettings } from '../../core/settings.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { effectiveLaunchOptions } from './launch-options.ts';
+import type { LaunchTools } from './launch-road.ts';
+import { runHook } from './shell.ts';
+
+const log = createLogger('Game/Exit');
+
+/** Whoever waits for a command goes on then. */
+const PATIENCE_MS = 2 * 60_000;
+
+/**
+ * Runs the players' own commands after their games. Some put their worlds away with one, and fetch
+ * them with the command before the next game.
+ */
+export class PostExitCommands {
+  /** By instance, until they have ended. */
+  readonly #running = new Map<string, Promise<void>>();
+
+  /** Resolves when the command has ended, if there is one; `begin` is called before it starts. */
+  run(instance: InstanceRecord, begin: () => void): Promise<void> {
+    return this.#follow(instance.id, runLocked(instance, begin));
+  }
+
+  /** The same for a game that has ended while no launcher ran. */
+  makeUp(instanceId: string, begin: () => void): Promise<void> {
+    const run = async (): Promise<void> => {
+      await waitForDataDirReady();
+      await getInstanceManager().initialize();
+      const instance = getInstanceManager().getInstance(instanceId);
+      if (instance) await runLocked(instance, begin);
+      else begin();
+    };
+    return this.#follow(instanceId, run());
+  }
+
+  /** Lets the command after the last game end if this launch begins with a command too. */
+  async waitBefore(
+    instance: InstanceRecord,
+    { signal, report }: Pick<LaunchTools, 'signal' | 'report'>,
+  ): Promise<void> {
+    const command = this.#running.get(instance.id);
+    if (!command || !effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return;
+    report('Waiting for the post-exit command');
+    await unlessAborted(endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)), signal);
+  }
+
+  async #follow(instanceId: string, command: Promise<void>): Promise<void> {
+    this.#running.set(instanceId, command);
+    try {
+      await command;
+    } catch (error) {
+      log.error(`No post-exit command for ${instanceId}:`, error);
+    }
+    if (this.#running.get(instanceId) === command) this.#running.delete(instanceId);
+  }
+}
+
+/** Meanwhile nobody copies, moves or deletes the worlds. */
+async function runLocked(instance: InstanceRecord, begin: () => void): Promise<void> {
+  const { postExitCommand } = effectiveLaunchOptions(instance, appSettings);
+  if (!postExitCommand) return begin();
+  // Windows would end it halfway, with the launcher. The next start makes up for it.
+  if (isQuitting() && platformInfo.isWindows) return;
+  let command: Promise<void> | undefined;
+  await withWorldsLock(instance.id, async () => {
+    begin();
+    command = runHook('post-exit', postExitCommand, instance.directory);
+    await endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS));
+  });
+  await command;
+}
