@@ -1,5 +1,6 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import { errorMessage } from '../../bridge/error-message.ts';
+import { isKeptAside } from '../../bridge/kept-aside.ts';
 import type {
   BulkContentResult,
   ContentSelector,
@@ -70,8 +71,14 @@ export class ContentStore {
   readonly #refreshes = new SvelteMap<string, Refresh>();
   readonly #refreshedAt = new Map<string, number>();
 
+  /** Without what the player only keeps. */
+  readonly contentInUse: readonly ContentItem[] = $derived.by(() => {
+    const instance = instancesStore.getById(this.#currentInstanceId ?? '');
+    return this.#installedContent.filter((item) => !instance || !isKeptAside(instance, item));
+  });
+
   readonly installedProjectIds: ReadonlySet<string> = $derived(
-    new Set(this.#installedContent.map(({ projectId }) => projectId)),
+    new Set(this.contentInUse.map(({ projectId }) => projectId)),
   );
 
   constructor(updates: ContentUpdatesStore) {

@@ -286,6 +286,8 @@ describe('installing', () => {
   });
 
   test('another version takes the place of the old one only when it is complete', async () => {
+    // It looks into folders below that for mods.
+    instances.fabric!.gameType = 'quilt';
     const old = await given('fabric', 'lanterns-everywhere', '2.0.0');
     await given('fabric', 'flint-api', '0.96.4');
     put('fabric', 'mods/extra/sorted.jar', readFileSync(path.join(root, 'fabric', old.filePath)));
@@ -846,7 +848,25 @@ describe('files that the player put there', () => {
     expect(asked()).toBe(before);
   });
 
+  test('where the game does not look are listed, and not installed for anything else', async () => {
+    rmSync(path.join(root, 'fabric/mods/renamed.jar'));
+    await content.manifest.refresh('fabric');
+    const copy = 'mods/a/b/c/copy.jar';
+    expect(entriesOf('fabric')).toContain(copy);
+    const { project, version } = await find('lanterns-everywhere', '2.1.0');
+    const { missingRequired } = await content.mods.resolveDependencies('fabric', version, project);
+    expect(missingRequired).toMatchObject([{}, { project: { name: 'Flint API' } }]);
+    const flint = await given('other', 'flint-api', '0.96.4');
+    expect(await content.bulk.copyToInstance('other', 'fabric', [flint])).toMatchObject({ ok: 1 });
+    await content.mods.remove('fabric', flint.projectId, flint.source, flint.filePath);
+    await given('fabric', 'flint-api', '0.92.0');
+    expect(filesOf('fabric')).toEqual(expect.arrayContaining([copy, 'mods/flint-api-0.92.0.jar']));
+    expect(await content.mods.findDuplicates('fabric')).toEqual([]);
+  });
+
   test('are all listed when they are copies of one mod, of which an update changes the one in use', async () => {
+    // It looks into folders below that for mods.
+    instances.fabric!.gameType = 'quilt';
     expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 2, addedLocal: 1 });
     const copies = loadContentManifest('fabric').content.filter(({ source }) => source !== 'local');
     expect(await content.mods.findDuplicates('fabric')).toMatchObject([

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { copyFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
+import type { ContentItem } from '../../../bridge/records/content.ts';
 import type {
   BulkContentError,
   BulkContentResult,
@@ -14,7 +15,13 @@ import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { failureOf, refused, selectItems } from './bulk-change.ts';
-import { freeCopyName, isPresent, itemContentFolder, itemPath } from './content-folders.ts';
+import {
+  contentFolderFor,
+  freeCopyName,
+  isPresent,
+  itemContentFolder,
+  itemPath,
+} from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, type ContentTools } from './content-tools.ts';
@@ -42,14 +49,15 @@ export async function copyContentToInstance(
   return withContentLock([sourceId, targetId], async () => {
     const { entries, failed } = selectItems(loadContentManifest(sourceId), selectors);
     const manifest = loadContentManifest(targetId);
+    const installed = manifest.content.filter((item) => !isKeptAside(target, item));
     const skipped: typeof failed = [];
     const copies: ContentItem[] = [];
     for (const item of entries) {
       try {
         const isOwn = await isPlayersOwn(source, item);
         const reason = isOwn
-          ? await reasonToSkipOwn(item, { source, target }, manifest)
-          : reasonToSkip(item, manifest);
+          ? await reasonToSkipOwn(item, { source, target }, installed)
+          : reasonToSkip(item, installed);
         if (reason) {
           skipped.push(failureOf(item, reason));
           continue;
@@ -58,16 +66,17 @@ export async function copyContentToInstance(
         const copy = isOwn ? await listAsOwn(target, copied, tools.now()) : copied;
         copies.push(copy);
         // So that the same file isn't copied twice.
-        manifest.content.push(copy);
+        installed.push(copy);
       } catch (error) {
         failed.push(failureOf(item, error));
       }
     }
     if (copies.length > 0) {
-      const present = new Set(manifest.content.map(({ projectId }) => projectId));
+      const present = new Set(installed.map(({ projectId }) => projectId));
       for (const ref of copies.flatMap(({ dependencies }) => dependencies)) {
         ref.installed = present.has(ref.projectId);
       }
+      manifest.content.push(...copies);
       saveContentManifest(targetId, manifest);
     }
     return { ok: copies.length, failed, skipped };
@@ -84,9 +93,9 @@ async function isPlayersOwn(instance: InstanceRecord, item: ContentItem): Promis
 async function reasonToSkipOwn(
   item: ContentItem,
   { source, target }: Places,
-  { content }: ContentManifest,
+  installed: readonly ContentItem[],
 ): Promise<BulkContentError | undefined> {
-  const alike = content.filter(
+  const alike = installed.filter(
     (other) => other.contentType === item.contentType && isPresent(target, other),
   );
   for (const other of alike) {
@@ -98,12 +107,12 @@ async function reasonToSkipOwn(
 
 function reasonToSkip(
   item: ContentItem,
-  { content }: ContentManifest,
+  installed: readonly ContentItem[],
 ): BulkContentError | undefined {
   if (item.contentType === 'world') return 'unsupported_content_type';
-  if (content.some((other) => isFromProject(other, item))) return 'already_installed';
+  if (installed.some((other) => isFromProject(other, item))) return 'already_installed';
   const { sha1 } = item.fileHash;
-  const isSameFile = sha1 && content.some((other) => other.fileHash.sha1 === sha1);
+  const isSameFile = sha1 && installed.some((other) => other.fileHash.sha1 === sha1);
   return isSameFile ? 'duplicate_source' : undefined;
 }
 
@@ -114,7 +123,11 @@ async function copyItem(
 ): Promise<ContentItem> {
   const file = itemPath(source, item);
   if (!existsSync(file)) throw new Error('source_file_missing' satisfies BulkContentError);
-  const folder = itemContentFolder(item.filePath, item.contentType);
+  // Another loader may not look into the folder where the game finds it here.
+  const isLost = isKeptAside(target, item) && !isKeptAside(source, item);
+  const folder = isLost
+    ? contentFolderFor(item.contentType)
+    : itemContentFolder(item.filePath, item.contentType);
   const { dir, base } = path.parse(safeJoinInside(target.directory, folder, item.filename));
   await mkdir(dir, { recursive: true });
   const filename = freeCopyName(dir, base);

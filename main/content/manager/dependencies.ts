@@ -1,4 +1,5 @@
 import { contentTypeOf, takesContent } from '../../../bridge/game-types.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type {
   ContentItem,
   ContentPlatform,
@@ -95,7 +96,7 @@ export async function findSwitchedOff(
 
 /**
  * Finds items by their project, also as the platform of the wanted ones calls it. An item whose
- * file is gone doesn't count, and of several copies the one in use does.
+ * file is gone or kept aside doesn't count, and of several copies the one in use does.
  */
 export async function lookThroughContent(
   instance: InstanceRecord,
@@ -103,7 +104,7 @@ export async function lookThroughContent(
   { platforms }: ContentTools,
 ): Promise<(projectId: string) => ContentItem | undefined> {
   const present = loadContentManifest(instance.id)
-    .content.filter((item) => isPresent(instance, item))
+    .content.filter((item) => isPresent(instance, item) && !isKeptAside(instance, item))
     .sort((a, b) => Number(a.enabled) - Number(b.enabled));
   const installed = new Map(present.map((item) => [item.projectId, item]));
   const isQuilt = instanceContentLoaders(instance).some((id) => id.toLowerCase() === 'quilt');

@@ -1,3 +1,4 @@
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type {
   DuplicateModFile,
@@ -15,7 +16,7 @@ export async function findDuplicateMods(instanceId: string): Promise<DuplicateMo
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return [];
   const mods = loadContentManifest(instanceId).content.filter(
-    ({ contentType, enabled }) => contentType === 'mod' && enabled,
+    (item) => item.contentType === 'mod' && item.enabled && !isKeptAside(instance, item),
   );
   if (mods.length < 2) return [];
   const files = await describeMods(instance, mods);

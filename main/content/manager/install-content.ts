@@ -1,4 +1,5 @@
 import { contentTypeOf, takesContent } from '../../../bridge/game-types.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem, ContentOrigin } from '../../../bridge/records/content.ts';
 import type {
   InstallContentOptions,
@@ -64,7 +65,7 @@ export function installContent(
       tools,
     });
     const item = await withContentLock(instanceId, () =>
-      noteDependencies(instanceId, result.item, wanted),
+      noteDependencies(instance, result.item, wanted),
     );
     const switchedOff = await findSwitchedOff(instance, [wanted, ...needed.projects], tools);
     const unmetNeeds = [...needed.unmet, ...unmet, ...switchedOff];
@@ -128,15 +129,16 @@ async function installDependencies(
 
 /** Writes down which of an item's dependencies are there now. */
 function noteDependencies(
-  instanceId: string,
+  instance: InstanceRecord,
   item: ContentItem,
   { version }: ProjectWithVersion,
 ): ContentItem {
-  const manifest = loadContentManifest(instanceId);
+  const manifest = loadContentManifest(instance.id);
   const entry = manifest.content.find(({ filePath }) => filePath === item.filePath);
   if (!entry) return item;
-  const present = new Set(manifest.content.map(({ projectId }) => projectId));
+  const installed = manifest.content.filter((other) => !isKeptAside(instance, other));
+  const present = new Set(installed.map(({ projectId }) => projectId));
   entry.dependencies = toContentDependencyRefs(version.dependencies, (id) => present.has(id));
-  saveContentManifest(instanceId, manifest);
+  saveContentManifest(instance.id, manifest);
   return entry;
 }

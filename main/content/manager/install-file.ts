@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type {
   ContentItem,
@@ -99,7 +100,7 @@ export async function installFile(
       errorCode: 'duplicate_source',
     };
   }
-  const old = findInstalled(manifest, wanted);
+  const old = findInstalled(instance, manifest, wanted);
   if (old && !wanted.isRepair && isCurrent(instance, old, wanted)) {
     return { success: true, item: old };
   }
@@ -166,6 +167,7 @@ async function isInstalledFromElsewhere(
     (item) =>
       mayBeSame(item) &&
       !isFromProject(item, { projectId: project.id, source: project.source }) &&
+      !isKeptAside(instance, item) &&
       isPresent(instance, item),
   );
   const hashes = await sha1OfItems(instance, candidates);
@@ -173,16 +175,18 @@ async function isInstalledFromElsewhere(
 }
 
 function findInstalled(
+  instance: InstanceRecord,
   { content }: ContentManifest,
   { project: { id: projectId, source }, filePath }: FileInstall,
 ): ContentItem | undefined {
   const copies = content.filter((item) => isFromProject(item, { projectId, source }));
   const switched = filePath && switchedPath(filePath);
+  const installed = copies.filter((item) => !isKeptAside(instance, item));
   return (
     copies.find((item) => item.filePath === filePath) ??
     copies.find((item) => item.filePath === switched) ??
-    copies.find(({ enabled }) => enabled) ??
-    copies[0]
+    installed.find(({ enabled }) => enabled) ??
+    installed[0]
   );
 }
 
@@ -251,7 +255,8 @@ async function putInPlace(
 ): Promise<InstallContentResult> {
   if (!getInstances().getInstance(instance.id)) return failed(INSTANCE_NOT_FOUND);
   const manifest = await loadWithRenamedFiles(instance);
-  const old = findInstalled(manifest, { ...wanted, filePath: before?.filePath ?? wanted.filePath });
+  const filePath = before?.filePath ?? wanted.filePath;
+  const old = findInstalled(instance, manifest, { ...wanted, filePath });
   if (before && !old) return failedWith(new Error('Installation cancelled'));
   // Whoever has switched it off since wants it off.
   const staysDisabled = wanted.staysDisabled || before?.enabled;

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem, ContentManifest, Project } from '../../../bridge/records/content.ts';
 import type {
   FileIdentity,
@@ -72,7 +73,9 @@ export async function listNewFiles(instanceId: string, tools: ContentTools): Pro
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return false;
   const unlisted = await scanRawUnmanagedFiles(instance, loadContentManifest(instanceId));
-  if (unlisted.every(({ filename }) => isSwitchedOff(filename))) return false;
+  const isUnused = (file: UnmanagedFile): boolean =>
+    isSwitchedOff(file.filename) || isKeptAside(instance, file);
+  if (unlisted.every(isUnused)) return false;
   // The disk may take longer.
   await hashFiles(
     instance,

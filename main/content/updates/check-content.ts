@@ -1,4 +1,5 @@
 import { takesContent } from '../../../bridge/game-types.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import {
   CONTENT_PLATFORMS,
   type ContentItem,
@@ -54,9 +55,9 @@ export async function checkContentUpdates(
 function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): ContentItem[] {
   const manifest = content.getManifest(instance.id);
   const isOfPack = modpackItems(manifest);
-  const items = manifest.content.map((item) =>
-    isOfPack(item) ? { ...item, origin: 'modpack' as const } : item,
-  );
+  const items = manifest.content
+    .filter((item) => !isKeptAside(instance, item))
+    .map((item) => (isOfPack(item) ? { ...item, origin: 'modpack' as const } : item));
   const isPackLed = manifest.modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
   // An older copy that is kept beside the one in use is to stay as it is.
   const inUse = items.filter(({ enabled }) => enabled);

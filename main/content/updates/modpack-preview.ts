@@ -1,3 +1,4 @@
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type {
   ContentItem,
@@ -18,7 +19,9 @@ export async function previewModpackDiff(
   { platforms, content }: UpdateTools,
 ): Promise<ModpackUpdateDiff> {
   const client = platforms[platform];
-  const installed = content.getManifest(instance.id).content;
+  const installed = content
+    .getManifest(instance.id)
+    .content.filter((item) => !isKeptAside(instance, item));
   const address = mainFileOf(latestVersion)?.url;
   if (!address) return { added: [], updated: [], removed: [] };
   let files: ModpackFileRef[];

@@ -123,6 +123,8 @@ describe('updates of content', () => {
       await given('almanac', '9.0.0', 'modrinth'),
       await given('chainwork', '3.0.0', 'curseforge'),
       await given('flint-api', '0.92.0', 'modrinth', { source: 'local' }),
+      // The player keeps it.
+      await given('chainwork', '3.0.0', 'curseforge', { filePath: 'mods/old/chainwork.jar' }),
     ]);
     expect(await cached()).toBeUndefined();
     expect(await check()).toEqual({

@@ -1,4 +1,5 @@
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
@@ -118,7 +119,7 @@ async function installWith(
   const { signal } = run;
   const { packFile, newFiles } = workspace;
   const platforms = getContentPlatforms();
-  const instance = await unlessAborted(openInstance(run, request, platforms), signal);
+  const instance = await unlessAborted(openInstance(run, request, pack, platforms), signal);
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);
   await workspace.keepOnly(missing.map(({ path }) => path));
@@ -133,14 +134,17 @@ async function installWith(
 async function openInstance(
   { instanceId, instanceDir }: InstallRun,
   { source }: ModpackInstallRequest,
+  pack: Modpack,
   platforms: ContentPlatforms,
 ): Promise<PackedInstance> {
   const { manifest } = await getContentManager().reconcileInstalling(instanceId);
   const record = getInstanceManager().getInstance(instanceId);
-  if (!record || source === 'tarnpack') return new PackedInstance(instanceDir, manifest);
-  const players = manifest.content.filter(({ origin }) => origin !== 'modpack');
+  if (!record || source === 'tarnpack') return new PackedInstance(instanceDir, manifest, pack);
+  const players = manifest.content.filter(
+    (item) => item.origin !== 'modpack' && !isKeptAside(pack, item),
+  );
   const projectOf = await findProjectsOn(source, record, players, platforms);
-  return new PackedInstance(instanceDir, manifest, projectOf);
+  return new PackedInstance(instanceDir, manifest, pack, projectOf);
 }
 
 async function readPack(

@@ -1,5 +1,6 @@
 import { closeSync, existsSync, openSync, readSync } from 'node:fs';
 import path from 'node:path';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem, ContentManifest, FileHashes } from '../../../bridge/records/content.ts';
 import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
@@ -13,7 +14,7 @@ import { isFoundItem } from '../../content/manager/found-item.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
-import type { PackFile } from './modpack.ts';
+import type { Modpack, PackFile } from './modpack.ts';
 
 const WRITTEN_BY_GAME = [...OPTION_FILES, ...SERVER_FILES];
 /** They lie beside the shader of their name. */
@@ -32,14 +33,16 @@ export class PackedInstance {
   readonly projectOf: ReadonlyMap<string, ProjectRef>;
   /** The version before. */
   readonly versionId: string | undefined;
-  /** Of the version before. */
+  /** Of the version before, without what somebody has put aside since. */
   readonly packItems: readonly ContentItem[];
   readonly playersItems: readonly ContentItem[];
+  /** Those that the game is to have. */
+  readonly playersChoice: readonly ContentItem[];
   /** Files that the version before held itself. */
   readonly oldOverrides: readonly string[];
   /** By all names that a thing has in whatever version. */
   readonly #players: ReadonlySet<string>;
-  /** Paths of what the player keeps switched off beside what the pack has. */
+  /** Paths of what the player keeps, switched off or aside, beside what the pack has. */
   readonly #spares: ReadonlySet<string>;
   /** What the player has switched on or off, by names. Undefined where files that share one differ. */
   readonly #switched: ReadonlyMap<string, boolean | undefined>;
@@ -47,6 +50,7 @@ export class PackedInstance {
   constructor(
     folder: string,
     { content, modpackLink, awayFromModpack = [] }: ContentManifest,
+    game: Pick<Modpack, 'gameType' | 'minecraftVersion'>,
     projectOf: ReadonlyMap<string, ProjectRef> = new Map(),
   ) {
     this.folder = folder;
@@ -59,21 +63,26 @@ export class PackedInstance {
     this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
     // Whoever compared the manifest with the disk took them for the player's.
     const overrides = new Set(this.oldOverrides.flatMap((filePath) => this.#keysOf(filePath)));
-    this.packItems = content.filter(({ origin }) => origin === 'modpack');
-    this.playersItems = content.filter(
-      ({ origin, filePath }) =>
-        origin !== 'modpack' && !this.#keysOf(filePath).some((key) => overrides.has(key)),
+    const isAside = (item: ContentItem) => isKeptAside(game, item);
+    const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
+    this.packItems = content.filter((item) => isOfPack(item) && !isAside(item));
+    this.playersItems = content.filter((item) =>
+      isOfPack(item)
+        ? isAside(item)
+        : !this.#keysOf(item.filePath).some((key) => overrides.has(key)),
     );
     // A switched-off copy of what the pack has is no choice of another version.
     const ofPack = new Set(this.packItems.flatMap((item) => this.#namesOf(item.filePath, item)));
     const isSpare = (item: ContentItem) =>
-      !item.enabled && allNamesOf(item).some((name) => ofPack.has(name));
+      isAside(item) || (!item.enabled && allNamesOf(item).some((name) => ofPack.has(name)));
     const spares = this.playersItems.filter(isSpare);
-    this.#spares = new Set(spares.map(({ filePath }) => pathKey(filePath)));
-    const chosen = this.playersItems.filter((item) => !spares.includes(item));
-    this.#players = new Set(chosen.flatMap(allNamesOf));
+    // The pack may have a folder of its own there.
+    const kept = spares.filter((item) => !isOfPack(item));
+    this.#spares = new Set(kept.map(({ filePath }) => pathKey(filePath)));
+    this.playersChoice = this.playersItems.filter((item) => !spares.includes(item));
+    this.#players = new Set(this.playersChoice.flatMap(allNamesOf));
     // What he has fetched for the pack is on or off as he put it there.
-    const found = chosen.flatMap(({ filePath, enabled }) =>
+    const found = this.playersChoice.flatMap(({ filePath, enabled }) =>
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
     const placed = [...this.packItems, ...this.#placedOverrides()];

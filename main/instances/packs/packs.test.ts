@@ -1,4 +1,5 @@
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -336,6 +337,31 @@ describe('an update', () => {
     expect(readFileSync(inInstance(id, spare), 'utf8')).toBe('mine');
     expect(installations.instances.getInstance(id)).toMatchObject({ loaderVersion: '0.15.3' });
   });
+
+  it.each(['update', 'repair'] as const)(
+    '(%s) brings mods that the player keeps copies of',
+    async (mode) => {
+      const id = await install('lantern-road', '1.1.0');
+      const [mods, old] = [inInstance(id, 'mods'), inInstance(id, 'mods/old')];
+      const copies = readdirSync(mods);
+      mkdirSync(old);
+      for (const name of copies) copyFileSync(path.join(mods, name), path.join(old, name));
+      // One was moved there.
+      rmSync(path.join(mods, 'chainwork-3.0.0.jar'));
+      const change = mode === 'update' ? update() : installOrRepairInstance(id, mode);
+      expect(await change).toMatchObject({ success: true });
+      const updated = [
+        'almanac-9.0.0.jar',
+        'chainwork-3.1.1.jar',
+        'flint-api-0.96.4.jar',
+        'lanterns-everywhere-2.1.0.jar',
+        'quiet-steps-1.6.0.jar',
+      ];
+      expect(readdirSync(mods)).toEqual([...(mode === 'update' ? updated : copies), 'old'].sort());
+      expect(readdirSync(old)).toEqual(copies);
+      expect(itemsOf(id)).toEqual(expect.arrayContaining(copies.map((name) => `mods/old/${name}`)));
+    },
+  );
 
   it('leaves switched off what was so before an update that was killed', async () => {
     const id = await install('lantern-road', '1.1.0');
@@ -882,7 +908,8 @@ describe('a pack from a file', () => {
       const version = { dependencies };
       return { ...file, contentType: 'mod', versionId: 'new', version } as PackFile;
     };
-    const instance = new PackedInstance(INSTANCES_DIR, { schemaVersion: 1, content: [] });
+    const game = { gameType: 'fabric', minecraftVersion: '1.20.4' } as const;
+    const instance = new PackedInstance(INSTANCES_DIR, { schemaVersion: 1, content: [] }, game);
     const isNightOn = (versionId: string | null) => {
       const mods = [
         mod('night', false),

@@ -56,7 +56,12 @@ export function placePack(
     onProgress(phaseProgress('copying_overrides', 'Copying modpack files...'));
     // The player may have switched something since the files were collected, or brought a world.
     const manifest = await loadWithRenamedFiles(getInstanceManager().getInstance(instanceId)!);
-    const instance = new PackedInstance(instanceDir, manifest, prepared.instance.projectOf);
+    const instance = new PackedInstance(
+      instanceDir,
+      manifest,
+      prepared.pack,
+      prepared.instance.projectOf,
+    );
     const overrides = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
       folder: prepared.folder,
       isRepair: instance.versionId === request.versionId,
@@ -104,7 +109,9 @@ export function placePack(
 
     onProgress(phaseProgress('building_manifest', 'Building instance manifest...'));
     const taken = new Set(places.map(pathKey));
-    const players = instance.playersItems.filter(({ filePath }) => !taken.has(pathKey(filePath)));
+    const players = instance.playersItems
+      .filter(({ filePath }) => !taken.has(pathKey(filePath)))
+      .map((item) => ({ ...item, origin: 'user' as const }));
     saveContentManifest(instanceId, {
       schemaVersion: 1,
       content: [...content, ...players],

@@ -9,7 +9,7 @@ export function switchOnRequired(files: readonly PackFile[], instance: PackedIns
   const mods = files.filter(({ contentType }) => contentType === 'mod');
   // The player may have chosen an optional one.
   const inUse = new Set(mods.filter((mod) => mod.enabled || instance.placeOf(mod) === mod.path));
-  const players = instance.playersItems.filter(
+  const players = instance.playersChoice.filter(
     ({ contentType, enabled }) => contentType === 'mod' && enabled,
   );
   const dependents = [...players, ...[...inUse].map(({ version }) => version)];

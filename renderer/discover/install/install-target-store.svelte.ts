@@ -1,6 +1,8 @@
 import { SvelteSet } from 'svelte/reactivity';
 import type { GameType } from '../../../bridge/game-types.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { api } from '../../base/api.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import type { NewInstanceDefaults } from '../compatibility.ts';
@@ -32,8 +34,9 @@ class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
     versions: readonly ProjectVersion[],
   ): Promise<string | null> {
     const installedIn = new SvelteSet<string>();
-    for (const { id } of instancesStore.instances) {
-      void hasProject(id, project.id).then((isThere) => isThere && installedIn.add(id));
+    for (const instance of instancesStore.instances) {
+      const { id } = instance;
+      void hasProject(instance, project.id).then((isThere) => isThere && installedIn.add(id));
     }
     return this.open({ project, versions, installedIn });
   }
@@ -48,10 +51,10 @@ class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
   }
 }
 
-async function hasProject(instanceId: string, wantedId: string): Promise<boolean> {
+async function hasProject(instance: InstanceRecord, wantedId: string): Promise<boolean> {
   try {
-    const { content } = await api.content.manifest.get(instanceId);
-    return content.some(({ projectId }) => projectId === wantedId);
+    const { content } = await api.content.manifest.get(instance.id);
+    return content.some((item) => item.projectId === wantedId && !isKeptAside(instance, item));
   } catch (error) {
     console.warn('The content of an instance is unknown:', error);
     return false;

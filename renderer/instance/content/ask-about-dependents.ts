@@ -12,7 +12,7 @@ export async function askAboutDependents(
   action: DependentsWarning['action'],
   items: readonly ContentItem[],
 ): Promise<'unneeded' | 'accepted' | 'refused'> {
-  const dependents = requiredDependents(items, contentStore.installedContent);
+  const dependents = requiredDependents(items, contentStore.contentInUse);
   if (dependents.length === 0) return 'unneeded';
   const targets = uniqueBy(items, contentKey);
   const isAccepted = await dependentsWarningStore.open({ action, targets, dependents });
