@@ -31,6 +31,7 @@ export class InstanceSettings {
   #modpackLink = $state.raw<ModpackLink | null>(null);
   #launcher = $state.raw<LauncherDefaults>({ discordRpc: true, dedicatedGpu: false });
   #defaultJvmArgs = $state.raw<Pick<DefaultJvmArgs, 'args' | 'source'>>({ args: [] });
+  #hasWorlds = $state(true);
   #isSaving = $state(false);
   #isApplyingVersion = $state(false);
   #isRepairing = $state(false);
@@ -41,6 +42,7 @@ export class InstanceSettings {
     this.isDefault = isDefaultInstance(instance);
     void this.#loadDefaultJvmArgs();
     void this.#loadLauncherSettings();
+    void this.#lookForWorlds();
     if (instance.modpackInfo) void this.#loadModpackLink();
   }
 
@@ -61,6 +63,11 @@ export class InstanceSettings {
   /** Those of the instance's game version; empty until they are known. */
   get defaultJvmArgs(): Pick<DefaultJvmArgs, 'args' | 'source'> {
     return this.#defaultJvmArgs;
+  }
+
+  /** Also until that is known. */
+  get hasWorlds(): boolean {
+    return this.#hasWorlds;
   }
 
   get isSaving(): boolean {
@@ -212,6 +219,15 @@ export class InstanceSettings {
       this.#launcher = { discordRpc: !disableDiscordRpc, dedicatedGpu: preferDedicatedGpu };
     } catch (error) {
       console.error('What the launcher does by default is unknown:', error);
+    }
+  }
+
+  async #lookForWorlds(): Promise<void> {
+    try {
+      const saves = await api.instances.listFiles(this.instance.id, 'saves');
+      this.#hasWorlds = saves.some(({ isDirectory }) => isDirectory);
+    } catch (error) {
+      console.error('The worlds of the instance are unknown:', error);
     }
   }
 

@@ -6,6 +6,7 @@ import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance } from '../../base/testing/sample-records.ts';
 import { findButton, press, settled, show } from '../../base/testing/shown-components.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
+import VersionChangeConfirmDialog from '../../library/instances/VersionChangeConfirmDialog.svelte';
 import { instanceSettingsDialogStore } from './instance-settings-dialog-store.svelte.ts';
 import InstanceSettingsDialog from './InstanceSettingsDialog.svelte';
 
@@ -74,6 +75,28 @@ test('what was edited in any section is stored, and the dialog closes', async ()
     ['meadow', { memoryMax: 6144, resolution: { width: 1280, height: 720, fullscreen: false } }],
   ]);
   expect(instanceSettingsDialogStore.isOpen).toBe(false);
+});
+
+test.each([
+  ['fabric', '1.20.1', 'fabric', true],
+  ['fabric', '1.21.4', 'vanilla', true],
+  ['fabric', '1.21.4', 'fabric', false],
+  ['vanilla', '1.21.4', 'fabric', false],
+] as const)('%s 1.21.4 to %s %s: worlds change %s', (fromLoader, toMcVersion, toLoader, isTold) => {
+  const change = { fromMcVersion: '1.21.4', fromLoader, toMcVersion, toLoader };
+  const question = (hasWorlds: boolean) =>
+    show(VersionChangeConfirmDialog, {
+      ...change,
+      hasWorlds,
+      isOpen: true,
+      onConfirm: () => {},
+      onClose: () => {},
+    });
+  const isShown = () => document.body.textContent.includes('Worlds change for good');
+  question(false);
+  expect(isShown()).toBe(false);
+  question(true);
+  expect(isShown()).toBe(isTold);
 });
 
 describe('another version', () => {
