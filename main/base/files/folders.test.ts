@@ -1,7 +1,15 @@
-import { lstatSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureFreeSpace, ensureWritableFolder, getDiskSpace } from './disk-space.ts';
 import { folderSize } from './folder-size.ts';
 import { listFilesRecursive, walkDirectory } from './walk.ts';
@@ -59,6 +67,18 @@ test('what is being made is no leftover', async () => {
   };
   const place = await addWhenComplete(folder, () => 'new', make);
   expect(lstatSync(place).isDirectory()).toBe(true);
+});
+
+test('what another launcher makes in a shared folder stays for a day', async () => {
+  const names = ['.deleted-00000000', '.unfinished-00000000'];
+  for (const name of names) mkdirSync(path.join(folder, name));
+  const isThere = (name: string): boolean => existsSync(path.join(folder, name));
+  await clearHiddenLeftovers(folder);
+  expect(names.every(isThere)).toBe(true);
+  vi.useFakeTimers({ now: Date.now() + 25 * 60 * 60 * 1000, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await clearHiddenLeftovers(folder);
+  expect(names.some(isThere)).toBe(false);
 });
 
 test('a volume without the space and a folder that is none are refused', async () => {

@@ -1,14 +1,25 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
+import { homedir, hostname } from 'node:os';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
+import { service } from '../service.ts';
 import { removeAll, renameFile } from './held-files.ts';
 
 const log = createLogger('Files');
 
-const HIDDEN = /^\.(?:unfinished|deleted)-/;
+/** Exactly as `hiddenName` makes them: a player's own world may begin alike. */
+const HIDDEN = /^\.(?:unfinished|deleted)-([\da-f]{4})[\da-f]{4}$/;
+
+/** Nobody makes or deletes something for longer. */
+const OTHERS_TIME_MS = 24 * 60 * 60 * 1000;
+
+/** Stands for this user of this computer, since others may share the folder. */
+const ownMark = service(() =>
+  createHash('sha1').update(`${hostname()}:${homedir()}`).digest('hex').slice(0, 4),
+);
 
 /** Hidden names of what is being made right now. */
 const beingMade = new Set<string>();
@@ -73,22 +84,37 @@ export async function removeIfPossible(target: string): Promise<void> {
   );
 }
 
-/** Of a program that was ended meanwhile. */
-export function isHiddenLeftover(name: string): boolean {
+/** What is being made or deleted, or what a program that was ended meanwhile has left of it. */
+export function isHidden(name: string): boolean {
   return HIDDEN.test(name);
 }
 
 /**
- * To be called while nobody adds or removes anything there; once it was called, everybody may. Of a
+ * To be called while nobody here adds or removes anything there; once it was called, everybody may. Of a
  * folder that has another path too, not everybody knows: what is being made stays in any case.
  */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
-  const names = readdirSync(folder).filter(
-    (name) => isHiddenLeftover(name) && !beingMade.has(name),
-  );
-  for (const name of names) await removeIfPossible(path.join(folder, name));
+  const names = readdirSync(folder).filter((name) => isHidden(name) && !beingMade.has(name));
+  for (const name of names) {
+    const leftover = path.join(folder, name);
+    if (isOwn(name) || (await isLongUntouched(leftover))) await removeIfPossible(leftover);
+  }
 }
 
-function hiddenName(folder: string, what: 'unfinished' | 'deleted'): string {
-  return path.join(folder, `.${what}-${randomUUID().slice(0, 8)}`);
+/** A name that nobody else has. */
+export function hiddenName(folder: string, what: 'unfinished' | 'deleted'): string {
+  return path.join(folder, `.${what}-${ownMark()}${randomUUID().slice(0, 4)}`);
+}
+
+function isOwn(name: string): boolean {
+  return HIDDEN.exec(name)?.[1] === ownMark();
+}
+
+async function isLongUntouched(target: string): Promise<boolean> {
+  // The change time: a folder keeps its other times when it gets another name.
+  const changedAt = await lstat(target).then(
+    ({ ctimeMs }) => ctimeMs,
+    () => Infinity,
+  );
+  return Date.now() - changedAt > OTHERS_TIME_MS;
 }

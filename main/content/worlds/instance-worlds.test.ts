@@ -16,6 +16,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { writeLevelDat } from '../../../tests/nbt.ts';
 import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
+import { hiddenName } from '../../base/files/whole-folders.ts';
 import {
   isAnyInstanceLocked,
   withArrivalsLock,
@@ -208,11 +209,13 @@ test('a copy shares nothing with its original, whatever links that has', async (
 });
 
 test('what a killed program left of a world is cleared, and never listed', async () => {
-  addWorld('one', '.unfinished-1a2b3c4d/new', { 'level.dat': 'half' });
-  addWorld('one', '.deleted-1a2b3c4d', { 'level.dat': 'half' });
-  addWorld('one', 'World', { 'level.dat': 'mine' });
-  expect(await listWorlds('one')).toMatchObject([{ folderName: 'World' }]);
-  await until(() => expect(readdirSync(savesOf('one'))).toEqual(['World']));
+  addWorld('one', `${hiddenName('', 'unfinished')}/new`, { 'level.dat': 'half' });
+  addWorld('one', hiddenName('', 'deleted'), { 'level.dat': 'half' });
+  const own = ['.deleted-scenes', '.unfinished-business', 'World'];
+  for (const name of own) addWorld('one', name, { 'level.dat': 'mine' });
+  const listed = (await listWorlds('one')).map(({ folderName }) => folderName);
+  expect(listed.sort()).toEqual(own);
+  await until(() => expect(readdirSync(savesOf('one')).sort()).toEqual(own));
 });
 
 /** Another file system, with the worlds of instance "two". */

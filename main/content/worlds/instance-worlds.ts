@@ -15,7 +15,7 @@ import {
   addWhenComplete,
   clearHiddenLeftovers,
   hideForDeletion,
-  isHiddenLeftover,
+  isHidden,
   removeIfPossible,
 } from '../../base/files/whole-folders.ts';
 import { createLimiter } from '../../base/limiter.ts';
@@ -51,7 +51,7 @@ export async function listWorlds(instanceId: string): Promise<WorldInfo[]> {
     }
     return [];
   }
-  if (names.some(isHiddenLeftover)) void clearLeftovers(instance);
+  if (names.some(isHidden)) void clearLeftovers(instance);
   const projectIds = new Map(
     loadContentManifest(instanceId)
       .content.filter(isWorldItem)
@@ -60,7 +60,7 @@ export async function listWorlds(instanceId: string): Promise<WorldInfo[]> {
   const limit = createLimiter(WORLDS_AT_ONCE);
   const worlds = await Promise.all(
     names
-      .filter((name) => !isHiddenLeftover(name))
+      .filter((name) => !isHidden(name))
       .map((name) => limit(() => readWorld(instance, name, projectIds.get(name)))),
   );
   return worlds.filter((world) => world !== undefined).sort((a, b) => timeOf(b) - timeOf(a));

@@ -26,7 +26,7 @@ import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
 import { TINY_PICTURE } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
 import { platformInfo } from '../../base/platform-info.ts';
-import { isHiddenLeftover } from '../../base/files/whole-folders.ts';
+import { isHidden } from '../../base/files/whole-folders.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -198,7 +198,7 @@ describe('a modpack of a platform', () => {
     await until(() => expect(services.modrinth.requestsTo('/data')).not.toEqual([]));
     // The next start removes what is hidden.
     const names = readdirSync(INSTANCES_DIR);
-    expect(names.filter((name) => !isHiddenLeftover(name))).toEqual(before);
+    expect(names.filter((name) => !isHidden(name))).toEqual(before);
     await api.installation.cancel(request.instanceId);
     expect(await installing).toMatchObject({ error: 'Installation cancelled' });
     expect(readdirSync(INSTANCES_DIR)).toEqual(before);

@@ -18,6 +18,7 @@ import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { until } from '../../../tests/until.ts';
+import { hiddenName } from '../../base/files/whole-folders.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -449,8 +450,8 @@ describe('deleting', () => {
     rmSync(`${INSTANCES_FILE}.tmp`, { recursive: true });
 
     const before = readdirSync(INSTANCES_DIR);
-    fill('.deleted-before', 'saves/World/level.dat');
-    fill('.unfinished-before', 'new/saves/World/level.dat');
+    fill(hiddenName('', 'deleted'), 'saves/World/level.dat');
+    fill(hiddenName('', 'unfinished'), 'new/saves/World/level.dat');
     await start().initialize();
     await until(() => expect(readdirSync(INSTANCES_DIR)).toEqual(before));
     expect(filesOf('test')).toEqual(files);
