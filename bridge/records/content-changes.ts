@@ -186,5 +186,5 @@ export type ContentRepairDetail = { filePath: string; name: string } & (
   | { status: 'healthy' }
   | { status: 'repaired'; reason: 'missing' | 'hash-mismatch' }
   | { status: 'failed'; reason: 'download-failed' | 'distribution-restricted' }
-  | { status: 'removed'; reason: 'no-source-info' }
+  | { status: 'removed'; reason: 'no-source-info' | 'replaced' }
 );

@@ -18,6 +18,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
 import type {
+  ContentItem,
   ContentPlatform,
   ContentType,
   ModpackLink,
@@ -601,6 +602,28 @@ describe('a repair', () => {
     expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
     expect(readFileSync(file)).toEqual(await bytesOf('flint-api', '0.96.4'));
   });
+
+  test.each(['modrinth', 'curseforge'] as const)(
+    'leaves alone a mod from %s that has updated itself',
+    async (platform) => {
+      await install('fabric', ['flint-api', '0.92.0', platform], { installDependencies: false });
+      const spare = await given('fabric', 'chainwork', '3.1.1');
+      const [{ filePath }] = loadContentManifest('fabric').content as [ContentItem];
+      const repairBeside = async (file: string, slug: string, number: string) => {
+        rmSync(path.join(root, 'fabric', 'mods'), { recursive: true });
+        put('fabric', file, await bytesOf(slug, number));
+        await content.manifest.verifyAndRepair('fabric');
+        return filesOf('fabric');
+      };
+      const others = [filePath, spare.filePath];
+      // Off, it is no second one.
+      const off = 'mods/flint.jar.disabled';
+      expect(await repairBeside(off, 'flint-api', '0.96.4')).toEqual([...others, off].sort());
+      const own = 'mods/flint.jar';
+      expect(await repairBeside(own, 'flint-api', '0.96.4')).toEqual([spare.filePath, own].sort());
+      expect(entriesOf('fabric')).toEqual([spare.filePath]);
+    },
+  );
 
   test('lets worlds be copied while it downloads', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');

@@ -5,6 +5,7 @@ import type {
   ProjectWithVersion,
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { isSwitchedOff } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { withArrivalsLock } from '../../core/instance-lock.ts';
@@ -13,11 +14,14 @@ import { lookUpProjects } from '../platforms/project-lookup.ts';
 import { lookUpVersions } from '../platforms/version-lookup.ts';
 import { isPresent } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, lockForContent, log, type ContentTools } from './content-tools.ts';
 import { hasInstalledBytes, isPlayersWork } from './edited-content.ts';
+import { identifyFilesByHash } from './identify-files.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
 import { FILES_AT_ONCE } from './read-unless-known.ts';
 import { loadWithRenamedFiles } from './renamed-files.ts';
+import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
 type Damage = 'missing' | 'hash-mismatch';
 
@@ -40,13 +44,17 @@ export async function verifyAndRepairContent(
     const manifest = await loadWithRenamedFiles(instance);
     const damages = await findDamages(instance, manifest);
     const healthy = manifest.content.filter((item) => !damages.has(item));
+    const missing = manifest.content.filter((item) => damages.get(item) === 'missing');
+    const replaced = await findReplaced(instance, { missing, healthy }, tools);
+    for (const item of replaced) damages.delete(item);
     const broken = [...damages].map(([item, damage]) => ({ item, damage }));
     const isKnown = ({ item }: BrokenItem): boolean => Boolean(item.versionId && item.source);
     const lost = broken.filter((each) => !isKnown(each)).map(({ item }) => item);
     return reportOf([
       ...healthy.map((item) => ({ ...namesOf(item), status: 'healthy' as const })),
       ...(await repairItems(instance, broken.filter(isKnown), tools)),
-      ...dropItems(instanceId, lost),
+      ...dropItems(instanceId, lost, 'no-source-info'),
+      ...dropItems(instanceId, replaced, 'replaced'),
     ]);
   };
   return withArrivalsLock(instanceId, () => {
@@ -86,6 +94,38 @@ async function findDamage(
     log.warn(`Failed to hash ${item.filePath}:`, error);
     return 'hash-mismatch';
   }
+}
+
+/**
+ * Mods that have updated themselves under another name, or were replaced by hand. The game refuses to
+ * start with the old version beside the new one.
+ */
+async function findReplaced(
+  instance: InstanceRecord,
+  { missing, healthy }: Record<'missing' | 'healthy', readonly ContentItem[]>,
+  tools: ContentTools,
+): Promise<ContentItem[]> {
+  const sought = missing.filter(({ contentType, enabled }) => contentType === 'mod' && enabled);
+  if (sought.length === 0) return [];
+  const unlisted = await scanRawUnmanagedFiles(instance, { content: [...missing, ...healthy] });
+  const added = unlisted.filter(
+    ({ contentType, filename }) => contentType === 'mod' && !isSwitchedOff(filename),
+  );
+  const paths = added.map(({ filePath }) => filePath);
+  const files = await identifyFilesByHash(instance, paths, tools);
+  const inUse = [
+    ...healthy.filter(({ contentType, enabled }) => contentType === 'mod' && enabled),
+    ...[...files.values()].flatMap(({ identified }) => identified ?? []),
+  ];
+  return sought.filter((item) => inUse.some((other) => isSameMod(item, other)));
+}
+
+type ModIdentity = Pick<ContentItem, 'source' | 'projectId' | 'name'>;
+
+function isSameMod(a: ModIdentity, b: ModIdentity): boolean {
+  if (a.source === b.source) return isFromProject(a, b);
+  const isKnown = a.source !== 'local' && b.source !== 'local';
+  return isKnown && a.name.toLowerCase() === b.name.toLowerCase();
 }
 
 /** One after the other. */
@@ -136,17 +176,17 @@ async function reinstall(
 }
 
 /** Takes exactly these out of the manifest, and leaves their files alone. */
-function dropItems(instanceId: string, items: readonly ContentItem[]): ContentRepairDetail[] {
+function dropItems(
+  instanceId: string,
+  items: readonly ContentItem[],
+  reason: 'no-source-info' | 'replaced',
+): ContentRepairDetail[] {
   if (items.length === 0) return [];
   const paths = new Set(items.map(({ filePath }) => filePath));
   const manifest = loadContentManifest(instanceId);
   manifest.content = manifest.content.filter(({ filePath }) => !paths.has(filePath));
   saveContentManifest(instanceId, manifest);
-  return items.map((item) => ({
-    ...namesOf(item),
-    status: 'removed',
-    reason: 'no-source-info',
-  }));
+  return items.map((item) => ({ ...namesOf(item), status: 'removed', reason }));
 }
 
 function reportOf(details: ContentRepairDetail[]): ContentRepairReport {
