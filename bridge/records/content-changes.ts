@@ -129,6 +129,8 @@ export interface FileIdentity {
   description?: string;
   source: ContentPlatform;
   versionNumber?: string;
+  /** As the platform names them. */
+  loaders?: string[];
 }
 
 /** A file in a content folder that the manifest doesn't list. */

@@ -62,6 +62,8 @@ test('an installed item is out of place by its game version first, then by its l
   expect(contentMismatch(fabric, 'mod', ['1.20.1'], ['DataPack'])).toBeUndefined();
   expect(contentMismatch(fabric, 'shader', [], ['iris'])).toBeUndefined();
   expect(contentMismatch(fabric, 'mod')).toBeUndefined();
+  const ownClient = instance({ gameType: 'custom', minecraftVersion: 'PvP' });
+  expect(contentMismatch(ownClient, 'mod', ['1.20.1'], ['forge'])).toBeUndefined();
 });
 
 test('the best version is a release of the kind that was asked for', () => {

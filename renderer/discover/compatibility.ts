@@ -115,6 +115,8 @@ export function contentMismatch(
   gameVersions: readonly string[] = [],
   loaders: readonly string[] = [],
 ): { type: 'gameVersion' | 'loader' } | undefined {
+  // Nobody knows what a client of the player's own is made from.
+  if (instance.gameType === 'custom') return undefined;
   if (gameVersions.length > 0 && !gameVersions.includes(gameVersionOf(instance))) {
     return { type: 'gameVersion' };
   }

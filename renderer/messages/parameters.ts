@@ -58,6 +58,7 @@ export const PARAMETERS = {
   downloads_queued_position: ['position'],
   drop_modpack_ignored: ['count'],
   drop_optifine_ignored: ['count'],
+  drop_other_loader: ['names'],
   drop_refused_title: ['names'],
   duplicate_instance_success_message: ['name'],
   export_error_file_name: ['file'],

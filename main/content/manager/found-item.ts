@@ -33,13 +33,13 @@ export function newFoundItem(
     installedAt: time,
     updatedAt: time,
     gameVersions: [],
-    loaders: [],
+    loaders: identity?.loaders ?? [],
     releaseType: 'release',
     dependencies: [],
   };
 }
 
-/** Nobody knows of a file that was only found for which versions it is. */
+/** Of a file that was only found, no versions of the game are written down. */
 export function isFoundItem({ gameVersions }: ContentItem): boolean {
   return gameVersions.length === 0;
 }

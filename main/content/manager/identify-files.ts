@@ -124,6 +124,7 @@ function identityOf(
     description: project?.summary || undefined,
     source,
     versionNumber: version.versionNumber,
+    loaders: version.loaders,
   };
 }
 

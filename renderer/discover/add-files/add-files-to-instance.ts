@@ -4,8 +4,9 @@ import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
-import { unsupportedText } from '../compatibility.ts';
+import { contentMismatch, otherLoader, unsupportedText } from '../compatibility.ts';
 import { contentStore } from '../content-store.svelte.ts';
+import { fileNameOf } from '../imports/file-import.svelte.ts';
 import { tellMissingShaderMod } from '../install/tell-missing-shader-mod.ts';
 import {
   addToInstanceStore,
@@ -46,11 +47,13 @@ export async function addFilesToInstance(
       console.error('Files could not be added:', error);
     }
   }
-  await contentStore.refreshInstance(instanceId, { force: true });
   report({ imported, total: files.length, hasFailures, renamed });
   if (imported > 0 && files.some(({ subdir }) => subdir === 'shaderpacks')) {
     void tellMissingShaderMod(instanceId);
   }
+  // Silent platforms may hold it up for a minute.
+  await contentStore.refreshInstance(instanceId, { force: true });
+  await tellOtherLoader(instanceId, [...files.map(({ path }) => fileNameOf(path)), ...renamed]);
 }
 
 /** Of a page of an instance, or of a project that was opened from one. */
@@ -86,6 +89,28 @@ function leaveOutUnsupported(
     durationMs: LONG_TOAST_DURATION_MS,
   });
   return files.filter((file) => !unsupported.includes(file));
+}
+
+/** Once the platforms have told what the files are. */
+async function tellOtherLoader(instanceId: string, filenames: readonly string[]): Promise<void> {
+  const instance = instancesStore.getById(instanceId);
+  if (!instance) return;
+  try {
+    const { content } = await api.content.manifest.get(instanceId);
+    const unfit = content.filter(
+      ({ filename, contentType, loaders }) =>
+        filenames.includes(filename) && contentMismatch(instance, contentType, [], loaders),
+    );
+    if (unfit.length === 0) return;
+    toastStore.push({
+      icon: 'alert-triangle',
+      title: m.drop_other_loader({ names: namesForNotice(unfit.map(({ name }) => name)) }),
+      body: otherLoader(instance),
+      durationMs: LONG_TOAST_DURATION_MS,
+    });
+  } catch (error) {
+    console.warn('What was added is unknown:', error);
+  }
 }
 
 interface Outcome {

@@ -5,7 +5,7 @@ import { until } from '../../../tests/until.ts';
 import { LAYER_HEIGHTS, openLayer } from '../../base/controls/layers.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
-import { sampleInstance } from '../../base/testing/sample-records.ts';
+import { sampleContentItem, sampleInstance } from '../../base/testing/sample-records.ts';
 import { show } from '../../base/testing/shown-components.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import {
@@ -196,6 +196,33 @@ test('OptiFine by itself takes shaders, and no mods', async () => {
   expect(fakeApi.calls('instances.importFiles')).toEqual([
     ['optifine', 'shaderpacks', [expect.stringContaining('sun.zip')]],
   ]);
+});
+
+test('a mod for another loader is told of once the platforms know it', async () => {
+  await haveInstances(sampleInstance({ gameType: 'fabric' }));
+  navigationStore.navigateToDetail('instance', 'meadow');
+  const answered = Promise.withResolvers<void>();
+  const mods = [
+    sampleContentItem({ name: 'Old', filename: 'old.jar', loaders: ['forge'] }),
+    sampleContentItem({ name: 'Chests', filename: 'a.jar', loaders: ['forge'] }),
+    sampleContentItem({ name: 'Lanterns', filename: 'b.jar', loaders: ['fabric'] }),
+  ];
+  const manifest = { schemaVersion: 1, content: mods } as const;
+  fakeApi.answer({
+    instances: { importFiles: () => ({ imported: 2, errors: [] }) },
+    content: {
+      manifest: {
+        get: () => manifest,
+        refresh: () => answered.promise.then(() => ({ manifest }) as never),
+      },
+    },
+  });
+  drag('drop', { files: ['a.jar', 'b.jar'] });
+  await until(() => expect(toasts()).toEqual(['Files imported']));
+  answered.resolve();
+  await until(() =>
+    expect(toasts()).toEqual(['Files imported', 'Made for another mod loader: Chests']),
+  );
 });
 
 test('over a dialog, which instance gets the files is asked', async () => {
