@@ -1,8 +1,10 @@
+import { isFresh } from '../../bridge/is-fresh.ts';
+
 /** Values by key that are made anew once they are older than their lifetime. */
 export class Remembered<T> {
   readonly #lifetimeMs: number;
   readonly #now: () => number;
-  readonly #values = new Map<string, { value: T; until: number }>();
+  readonly #values = new Map<string, { value: T; madeAt: number }>();
 
   constructor(lifetimeMs: number, now: () => number) {
     this.#lifetimeMs = lifetimeMs;
@@ -16,9 +18,10 @@ export class Remembered<T> {
     make: () => Promise<T>,
   ): Promise<T> {
     const known = this.#values.get(key);
-    if (!refresh && known && this.#now() < known.until) return known.value;
+    if (!refresh && known && isFresh(known.madeAt, this.#lifetimeMs, this.#now()))
+      return known.value;
     const value = await make();
-    this.#values.set(key, { value, until: this.#now() + this.#lifetimeMs });
+    this.#values.set(key, { value, madeAt: this.#now() });
     return value;
   }
 

@@ -282,6 +282,24 @@ test('updates of the last run are shown until they are five minutes old', async 
   expect(fakeApi.calls('content.updates.checkModpack')).toEqual([['a', false]]);
 });
 
+test('updates are looked for although a wrong clock has dated the last look into the future', async () => {
+  const checkedAt = Date.now() + 365 * 86_400_000;
+  fakeApi.answer({
+    content: {
+      updates: {
+        getCached: () => ({
+          mods: { checkedAt, includePrereleases: false, updates: [] },
+          modpack: { checkedAt, update: null },
+        }),
+      },
+    },
+  });
+  await updatesStore.warmModpackUpdate('a');
+  await updatesStore.checkForUpdatesIfStale('a');
+  expect(fakeApi.calls('content.updates.checkModpack')).toHaveLength(2);
+  expect(fakeApi.calls('content.updates.check')).toHaveLength(1);
+});
+
 test.each([
   ['offered before a game', {}, true],
   ['not offered after "Don’t remind me"', { locked: true }, false],

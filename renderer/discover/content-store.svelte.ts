@@ -1,5 +1,6 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import { errorMessage } from '../../bridge/error-message.ts';
+import { isFresh } from '../../bridge/is-fresh.ts';
 import { isKeptAside } from '../../bridge/kept-aside.ts';
 import type {
   BulkContentResult,
@@ -150,8 +151,8 @@ export class ContentStore {
       running.next ??= running.run.then(() => this.#startRefresh(instanceId));
       return running.next;
     }
-    const pause = Date.now() - (this.#refreshedAt.get(instanceId) ?? 0);
-    if (force || pause >= REFRESH_PAUSE_MS) await this.#startRefresh(instanceId);
+    const isRefreshed = isFresh(this.#refreshedAt.get(instanceId) ?? 0, REFRESH_PAUSE_MS);
+    if (force || !isRefreshed) await this.#startRefresh(instanceId);
   }
 
   /** Reads the instance's content from disk again. Answers whether all of it worked. */

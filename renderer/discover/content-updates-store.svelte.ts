@@ -1,4 +1,5 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
+import { isFresh } from '../../bridge/is-fresh.ts';
 import type {
   ContentItem,
   ModpackLink,
@@ -47,8 +48,8 @@ export class ContentUpdatesStore {
   }
 
   async checkForUpdatesIfStale(instanceId: string, maxAgeMs = MAX_AGE_MS): Promise<void> {
-    const isFresh = Date.now() - (this.#checkedAt.get(instanceId) ?? 0) < maxAgeMs;
-    if (this.isCheckingUpdates(instanceId) || !isFresh) await this.checkForUpdates(instanceId);
+    const isChecked = isFresh(this.#checkedAt.get(instanceId) ?? 0, maxAgeMs);
+    if (this.isCheckingUpdates(instanceId) || !isChecked) await this.checkForUpdates(instanceId);
   }
 
   /** Looks for updates of the instance's content, however recently that was done. */
@@ -63,11 +64,8 @@ export class ContentUpdatesStore {
     const running = this.#checks.get(instanceId) ?? this.#warmUps.get(instanceId);
     if (running) return running;
     await this.hydrateCachedUpdates(instanceId);
-    const lookedAt = Math.max(
-      this.#checkedAt.get(instanceId) ?? 0,
-      this.#warmedAt.get(instanceId) ?? 0,
-    );
-    if (Date.now() - lookedAt < maxAgeMs) return;
+    const looks = [this.#checkedAt, this.#warmedAt].map((times) => times.get(instanceId) ?? 0);
+    if (looks.some((lookedAt) => isFresh(lookedAt, maxAgeMs))) return;
     await shareRun(this.#warmUps, instanceId, async () => {
       await this.#checkModpack(instanceId, { force: false });
       this.#warmedAt.set(instanceId, Date.now());

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type {
   AccountSummary,
   AuthFailureReason,
@@ -170,7 +171,7 @@ export class AccountManager {
     if (type !== 'microsoft' || !refreshToken) {
       throw new AuthError('Cannot refresh non-Microsoft account');
     }
-    const isRecent = lastRefreshAt && this.#clock.now() - lastRefreshAt < RECENT_REFRESH_MS;
+    const isRecent = isFresh(lastRefreshAt ?? 0, RECENT_REFRESH_MS, this.#clock.now());
     if (!force && isRecent && !this.isTokenExpired(accountId)) return summaryOf(account);
 
     return this.#refreshOnce(() => this.#performRefresh(accountId, refreshToken), accountId);

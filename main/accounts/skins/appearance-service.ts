@@ -188,7 +188,7 @@ export class AppearanceService {
     const kept = await this.#skins.getSkinAt(uuid, url);
     if (kept) return kept;
     const picture = await fetchTexture(url);
-    if (!picture?.length) return null;
+    if (!picture) return null;
     this.#skins.storeSkin(uuid, picture, url);
     return picture;
   }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -7,11 +7,18 @@ import type { SkinUpdated } from '../../../bridge/records/skins.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import { MicrosoftServices, type Player } from '../../../tests/services/microsoft.ts';
+import { drawSkin } from '../../../tests/services/outfits.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { SkinCache } from './skin-cache.ts';
+import { fetchTexture } from './texture-download.ts';
 
-const [red, blue] = [Buffer.from('a red skin'), Buffer.from('a blue skin')];
+const [red, blue, green] = await Promise.all([
+  drawSkin('#b3402a'),
+  drawSkin('#2a59b3'),
+  drawSkin('#2ab340'),
+]);
+const page = Buffer.from('<!doctype html><h1>Blocked</h1>');
 
 let folder: string;
 let services: MicrosoftServices;
@@ -65,6 +72,16 @@ it('answers an old skin at once and tells when there is another', async () => {
   expect(heard).toHaveLength(1);
 });
 
+it('checks a skin that was kept while the clock was wrong', async () => {
+  services.wardrobe.dress(steve, red);
+  await skins.getCachedSkin(steve.uuid, 'microsoft');
+  const nextYear = new Date(clock.now() + 365 * 86_400_000);
+  utimesSync(path.join(folder, `${steve.uuid}.png`), nextYear, nextYear);
+  services.wardrobe.dress(steve, blue);
+  await skins.getCachedSkin(steve.uuid, 'microsoft');
+  await until(() => expect(heard).toHaveLength(1));
+});
+
 it('keeps uploaded bytes while the skin has the same address, also in later runs', async () => {
   services.wardrobe.dress(steve, blue);
   const { url } = steve.skins[0]!;
@@ -74,8 +91,8 @@ it('keeps uploaded bytes while the skin has the same address, also in later runs
   expect(await next.getSkinAt(steve.uuid, url)).toEqual(red);
   expect(services.requestsTo('/texture')).toEqual([]);
 
-  services.wardrobe.dress(steve, Buffer.from('a new skin'));
-  expect(await next.forceRefreshSkin(steve.uuid, 'microsoft')).toEqual(Buffer.from('a new skin'));
+  services.wardrobe.dress(steve, green);
+  expect(await next.forceRefreshSkin(steve.uuid, 'microsoft')).toEqual(green);
   expect(await next.getSkinAt(steve.uuid, url)).toBeNull();
 });
 
@@ -127,9 +144,22 @@ describe('a player without a picture', () => {
     expect(await ask()).toEqual(red);
   });
 
-  it('has one again when the file was empty', async () => {
+  it.each([
+    ['was empty', ''],
+    ['is a web page', page],
+  ])('has one again when the file %s', async (_, content) => {
     services.wardrobe.dress(steve, red);
-    writeFileSync(path.join(folder, `${steve.uuid}.png`), '');
+    writeFileSync(path.join(folder, `${steve.uuid}.png`), content);
+    expect(await ask()).toEqual(red);
+  });
+
+  it('does not wear the page of a filter', async () => {
+    services.wardrobe.dress(steve, red);
+    const { url } = steve.skins[0]!;
+    services.trouble('/texture', { status: 200, body: page.toString() });
+    expect(await ask()).toBeNull();
+    expect(await fetchTexture(url)).toBeNull();
+    services.recover();
     expect(await ask()).toEqual(red);
   });
 });

@@ -1,10 +1,12 @@
 import { readFile, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { AccountType } from '../../../bridge/records/accounts.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic, writeTextAtomic } from '../../base/files/atomic.ts';
 import { removeFileSync } from '../../base/files/held-files.ts';
+import { isPng } from '../../base/files/png.ts';
 import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
@@ -63,8 +65,8 @@ export class SkinCache {
     if (!player) return null;
     const cached = await this.#read(player);
     if (cached) {
-      const isOld = this.#clock.now() - cached.storedAt > SKIN_REVALIDATE_AGE_MS;
-      if (isOld) void this.#revalidate(player, cached.bytes);
+      const isCurrent = isFresh(cached.storedAt, SKIN_REVALIDATE_AGE_MS, this.#clock.now());
+      if (!isCurrent) void this.#revalidate(player, cached.bytes);
       return cached.bytes;
     }
     if (this.#withoutSkin.has(player.key)) return null;
@@ -95,7 +97,8 @@ export class SkinCache {
     }
     if (!url) return null;
     try {
-      return orNull(await fetchBytes(url));
+      const cape = await fetchBytes(url);
+      return isPng(cape) ? cape : null;
     } catch (error) {
       log.debug(`Cape download failed for ${uuid}: ${errorMessage(error)}`);
       return null;
@@ -122,7 +125,7 @@ export class SkinCache {
    */
   storeSkin(uuid: string, bytes: Uint8Array, address: string | undefined): void {
     const player = toPlayer(uuid, 'microsoft');
-    if (!player || bytes.length === 0) return;
+    if (!player || !isPng(bytes)) return;
     try {
       this.#write(player, bytes, address);
     } catch (error) {
@@ -157,8 +160,8 @@ export class SkinCache {
   async #revalidate(player: Player, current: Uint8Array): Promise<void> {
     const { key } = player;
     if (this.#revalidating.has(key)) return;
-    const failedAt = this.#failedAt.get(key);
-    if (failedAt !== undefined && this.#clock.now() - failedAt < SKIN_NEGATIVE_WINDOW_MS) return;
+    const failedAt = this.#failedAt.get(key) ?? -Infinity;
+    if (isFresh(failedAt, SKIN_NEGATIVE_WINDOW_MS, this.#clock.now())) return;
     this.#revalidating.add(key);
     try {
       const fresh = await this.#download(player, { reload: true });
@@ -199,7 +202,7 @@ export class SkinCache {
       log.debug(`Skin download failed for ${uuid}: ${errorMessage(error)}`);
       return 'failed';
     }
-    if (bytes.length === 0) return 'failed';
+    if (!isPng(bytes)) return 'failed';
     this.#forgetTrouble(player);
     try {
       this.#write(player, bytes, url);
@@ -213,8 +216,8 @@ export class SkinCache {
     const file = this.#fileOf(player);
     try {
       const [bytes, { mtimeMs }] = await Promise.all([readFile(file), stat(file)]);
-      // An empty file is what a crash may leave.
-      return bytes.length > 0 ? { bytes, storedAt: mtimeMs } : undefined;
+      // A crash may leave an empty file, and earlier versions have kept the pages of filters.
+      return isPng(bytes) ? { bytes, storedAt: mtimeMs } : undefined;
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') log.debug(`Can't read ${file}:`, errorMessage(error));
       return undefined;
@@ -266,10 +269,6 @@ function toPlayer(uuid: string, accountType: AccountType): Player | undefined {
 
 function isSame(a: Uint8Array, b: Uint8Array): boolean {
   return Buffer.compare(a, b) === 0;
-}
-
-function orNull(bytes: Uint8Array): Uint8Array | null {
-  return bytes.length > 0 ? bytes : null;
 }
 
 function tellChange({ uuid, accountType }: Player): void {

@@ -1,4 +1,5 @@
 import { errorMessage } from '../../base/errors.ts';
+import { isPng } from '../../base/files/png.ts';
 import { createLogger } from '../../base/log.ts';
 import { plainFetch } from '../../base/network/net-fetch.ts';
 import { endpointTable } from '../../core/endpoints.ts';
@@ -12,8 +13,9 @@ export async function fetchTexture(address: string): Promise<Uint8Array | null> 
   if (!url) return null;
   try {
     const response = await plainFetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
-    if (response.ok) return await response.bytes();
-    await response.discard();
+    const bytes = await response.bytes();
+    // Filters, as schools have them, answer with a page of their own.
+    if (response.ok && isPng(bytes)) return bytes;
     log.debug(`Texture ${url.pathname} -> ${response.status}`);
   } catch (error) {
     log.debug(`Texture ${url.pathname} could not be fetched:`, errorMessage(error));

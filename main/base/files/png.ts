@@ -11,3 +11,7 @@ export function readPngSize(bytes: Uint8Array): { width: number; height: number 
     head.toString('latin1', 12, 16) === 'IHDR';
   return isPng ? { width: head.readUInt32BE(16), height: head.readUInt32BE(20) } : undefined;
 }
+
+export function isPng(bytes: Uint8Array): boolean {
+  return readPngSize(bytes) !== undefined;
+}

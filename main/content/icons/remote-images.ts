@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
@@ -64,7 +65,7 @@ export class RemoteImages {
     if (!request.persist) return this.#memory.get(keyOf(request)) ?? this.#fetchOnce(request);
     const stored = await this.#readStored(request);
     if (!stored) return this.#fetchOnce(request);
-    if (stored.ageMs > REFRESH_AGE_MS) {
+    if (!isFresh(stored.storedAt, REFRESH_AGE_MS, this.#clock.now())) {
       this.#fetchOnce(request).catch((error: unknown) =>
         log.debug(`Failed to refresh ${request.remote}:`, errorMessage(error)),
       );
@@ -79,7 +80,7 @@ export class RemoteImages {
   async #fetchOnce(request: RemoteImageRequest): Promise<Buffer | undefined> {
     const key = keyOf(request);
     const failedAt = this.#failedAt.get(key) ?? -Infinity;
-    if (this.#clock.now() - failedAt < FAILURE_PAUSE_MS) return undefined;
+    if (isFresh(failedAt, FAILURE_PAUSE_MS, this.#clock.now())) return undefined;
     try {
       const bytes = await this.#shareFetch(() => this.#fetch(request), key);
       if (bytes) this.#failedAt.delete(key);
@@ -119,11 +120,11 @@ export class RemoteImages {
 
   async #readStored(
     request: RemoteImageRequest,
-  ): Promise<{ bytes: Buffer; ageMs: number } | undefined> {
+  ): Promise<{ bytes: Buffer; storedAt: number } | undefined> {
     const file = this.#fileOf(request);
     try {
       const [bytes, { mtimeMs }] = await Promise.all([readFile(file), stat(file)]);
-      return bytes.length > 0 ? { bytes, ageMs: this.#clock.now() - mtimeMs } : undefined;
+      return bytes.length > 0 ? { bytes, storedAt: mtimeMs } : undefined;
     } catch {
       // Not there yet, or unreadable: it is fetched.
       return undefined;

@@ -32,7 +32,9 @@ export class TtlCache {
   get<T>(key: string): T | null {
     const entry = this.#entries.get(key);
     if (!entry) return null;
-    if (this.#clock.now() - entry.storedAt <= entry.lifetimeMs) return entry.data as T;
+    const age = this.#clock.now() - entry.storedAt;
+    // The clock may have been set back since.
+    if (age >= 0 && age <= entry.lifetimeMs) return entry.data as T;
     this.#entries.delete(key);
     return null;
   }

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { ThirdPartyJavaProvider } from '../../../bridge/records/java.ts';
 import { errorMessage } from '../../base/errors.ts';
 import {
@@ -142,7 +143,7 @@ export class DiscoClient {
     const { entries } = this.#loadCache();
     const known = entries[key];
     const lifetimeMs = known?.packages.length ? LIFETIME_MS : EMPTY_LIFETIME_MS;
-    if (known && this.#now() - known.timestamp < lifetimeMs) return known;
+    if (known && isFresh(known.timestamp, lifetimeMs, this.#now())) return known;
     try {
       // The next question would wait as long as the last one, and as much in vain.
       if (this.#unreachable) throw this.#unreachable;

@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { readJsonWithBackup, writeJsonWithBackup } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
@@ -24,7 +25,7 @@ interface StoredPatches {
 export class LibraryPatchStore {
   readonly #file: string;
   readonly #now: () => number;
-  #current: { patches: LibraryPatchSet; until: number } | undefined;
+  #current: { patches: LibraryPatchSet; since: number; lifetimeMs: number } | undefined;
 
   constructor({ file, now = Date.now }: { file: string; now?: () => number }) {
     this.#file = file;
@@ -34,26 +35,27 @@ export class LibraryPatchStore {
   /** Never fails. */
   async getPatches(): Promise<LibraryPatchSet> {
     const now = this.#now();
-    if (this.#current && now < this.#current.until) return this.#current.patches;
+    const known = this.#current;
+    if (known && isFresh(known.since, known.lifetimeMs, now)) return known.patches;
 
     const stored = readJsonWithBackup(this.#file, isStoredPatches)?.data;
     const builtIn = builtInPatches();
     const fallback = stored && timeOf(stored.data) >= timeOf(builtIn) ? stored.data : builtIn;
-    if (stored && fallback === stored.data && now - stored.fetchedAt < LIFETIME_MS) {
-      return this.#keep(fallback, stored.fetchedAt + LIFETIME_MS);
+    if (stored && fallback === stored.data && isFresh(stored.fetchedAt, LIFETIME_MS, now)) {
+      return this.#keep(fallback, stored.fetchedAt, LIFETIME_MS);
     }
     try {
       const fetched = await fetchPatches();
       this.#store({ fetchedAt: now, data: fetched });
-      return this.#keep(fetched, now + LIFETIME_MS);
+      return this.#keep(fetched, now, LIFETIME_MS);
     } catch (error) {
       log.warn('Failed to fetch library patches, using fallback:', errorMessage(error));
-      return this.#keep(fallback, now + FALLBACK_LIFETIME_MS);
+      return this.#keep(fallback, now, FALLBACK_LIFETIME_MS);
     }
   }
 
-  #keep(patches: LibraryPatchSet, until: number): LibraryPatchSet {
-    this.#current = { patches, until };
+  #keep(patches: LibraryPatchSet, since: number, lifetimeMs: number): LibraryPatchSet {
+    this.#current = { patches, since, lifetimeMs };
     return patches;
   }
 

@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import type { Clock } from '../../base/clock.ts';
 import { createLogger } from '../../base/log.ts';
@@ -29,7 +30,7 @@ export class FilesReadyCheck {
   /** The answer may be some seconds old. */
   async check(version: ResolvedVersion): Promise<FilesReady> {
     const known = this.#results.get(version.id);
-    if (known && this.#clock.now() - known.takenAt < FRESH_MS) return known.result;
+    if (known && isFresh(known.takenAt, FRESH_MS, this.#clock.now())) return known.result;
     const takenAt = this.#clock.now();
     const result = await lookAtFiles(version);
     this.#results.set(version.id, { result, takenAt });

@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -30,8 +31,8 @@ export class RuntimeChecks {
     component: string,
     { onCheck, onDamage }: CheckListeners,
   ): Promise<{ success: boolean; error?: string }> {
-    const passedAt = this.#passedAt.get(component);
-    if (passedAt !== undefined && this.#clock.now() - passedAt < FRESH_MS) return { success: true };
+    const passedAt = this.#passedAt.get(component) ?? -Infinity;
+    if (isFresh(passedAt, FRESH_MS, this.#clock.now())) return { success: true };
     onCheck?.();
     try {
       const result = await this.#java.verifyAndRepair(component, ({ missing, mismatched }) => {

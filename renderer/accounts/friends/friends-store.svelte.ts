@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { FriendEntry, FriendMutation, FriendsList } from '../../../bridge/records/friends.ts';
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
@@ -104,7 +105,7 @@ export class FriendsStore {
 
   /** Asks the service anew, but not for every impatient press. */
   async refresh(): Promise<void> {
-    if (Date.now() - this.#lastManualRefreshAt < FRIENDS_MANUAL_REFRESH_MS) return;
+    if (isFresh(this.#lastManualRefreshAt, FRIENDS_MANUAL_REFRESH_MS)) return;
     this.#lastManualRefreshAt = Date.now();
     if (this.#run) this.#run.lastFetchAt = 0;
     await this.#tick({ force: true });
@@ -207,7 +208,7 @@ export class FriendsStore {
       run.lastFetchAt = 0;
       return;
     }
-    if (!force && Date.now() - run.lastFetchAt < this.#interval) return;
+    if (!force && isFresh(run.lastFetchAt, this.#interval)) return;
     run.isFetching = true;
     if (!friendPrivacyStore.isKnown) void friendPrivacyStore.load();
     if (!friendBlocklistStore.isKnown) void friendBlocklistStore.refresh();

@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { AccountSummary, SkinVariant } from '../../../bridge/records/accounts.ts';
 import type { ServiceResult, ServiceResultCode } from '../../../bridge/records/service-result.ts';
 import type {
@@ -72,7 +73,7 @@ export class SkinStore {
   async refreshNow(): Promise<void> {
     const load = this.#load;
     if (!load || this.busy || this.refreshing) return;
-    if (Date.now() - this.#lastRefreshAt < REFRESH_PAUSE_MS) return;
+    if (isFresh(this.#lastRefreshAt, REFRESH_PAUSE_MS)) return;
     this.#lastRefreshAt = Date.now();
     this.refreshing = true;
     await this.#read(load, { force: true });

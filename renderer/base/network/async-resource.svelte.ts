@@ -1,5 +1,6 @@
 import { untrack } from 'svelte';
 import { errorMessage } from '../../../bridge/error-message.ts';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import { MISSING_SERVICE_TEXT } from '../../../bridge/missing-service.ts';
 import { networkStatusStore } from './network-status-store.svelte.ts';
 
@@ -162,7 +163,7 @@ class Resource<Data> implements AsyncResource<Data> {
   #isFresh(): boolean {
     const { ttlMs } = this.#options;
     if (this.#data === null || this.#lastFetched === null || ttlMs <= 0) return false;
-    return Date.now() - this.#lastFetched < ttlMs;
+    return isFresh(this.#lastFetched, ttlMs);
   }
 
   #cancel(): void {

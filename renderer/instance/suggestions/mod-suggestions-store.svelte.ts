@@ -25,7 +25,7 @@ export interface SuggestedMod {
 class ModSuggestionsStore {
   readonly dismissed = new SvelteSet(loadDismissedSuggestions());
   readonly #installing = new SvelteSet<string>();
-  /** Null: there is nothing to install, or nobody could tell. */
+  /** Null: there is nothing to install. */
   readonly #found = new SvelteMap<string, SuggestedMod | null>();
   readonly #lookups = new Set<string>();
 
@@ -48,6 +48,9 @@ class ModSuggestionsStore {
       getProject(projectId, source),
       getVersions({ id: projectId, source, type: 'mod' }, filter),
     ]);
+    this.#lookups.delete(key);
+    // Nobody could tell: it is looked up again.
+    if (project.kind === 'error' || versions.kind === 'error') return;
     const fitting = versions.kind === 'ok' ? versions.value : [];
     const [version] = fitting;
     const hashes = new Set(
@@ -55,7 +58,6 @@ class ModSuggestionsStore {
     );
     const isThere = project.kind === 'ok' && version;
     this.#found.set(key, isThere ? { project: project.value, version, hashes } : null);
-    this.#lookups.delete(key);
   }
 
   /** For all instances. */

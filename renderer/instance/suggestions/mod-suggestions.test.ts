@@ -1,5 +1,5 @@
 import { flushSync } from 'svelte';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
@@ -11,6 +11,7 @@ import {
 } from '../../base/testing/sample-records.ts';
 import { findButton, show } from '../../base/testing/shown-components.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
+import { modSuggestionsStore } from './mod-suggestions-store.svelte.ts';
 import {
   applicableSuggestions,
   builtinSuggestions,
@@ -110,4 +111,17 @@ test.each([
   await fakeApi.settled();
   flushSync();
   expect(findButton('Install') !== undefined).toBe(isSuggested);
+});
+
+test('a library that nobody could look up is looked up again', async () => {
+  const instance = sampleInstance({ gameType: 'neoforge' });
+  const [suggestion] = dependencySuggestions([needing('Chainwork', 'library')], 'neoforge');
+  const getVersions = vi.fn(() => {
+    throw new Error('offline: no network');
+  });
+  fakeApi.answer({ content: { modrinth: { getProject: () => sampleProject(), getVersions } } });
+  await modSuggestionsStore.resolve(suggestion!, instance);
+  expect(modSuggestionsStore.find(suggestion!, instance)).toBeUndefined();
+  await modSuggestionsStore.resolve(suggestion!, instance);
+  expect(getVersions).toHaveBeenCalledTimes(2);
 });

@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { CrashReport } from '../../../bridge/records/crash.ts';
 import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
@@ -90,7 +91,7 @@ export class CrashAnnouncer {
   }
 
   #wasJustShown(instanceId: string): boolean {
-    return Date.now() - (this.#shownAt.get(instanceId) ?? -Infinity) < SUPPRESS_MS;
+    return isFresh(this.#shownAt.get(instanceId) ?? -Infinity, SUPPRESS_MS);
   }
 }
 

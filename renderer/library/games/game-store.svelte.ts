@@ -1,6 +1,7 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
 import { errorMessage } from '../../../bridge/error-message.ts';
 import { appendLogLines } from '../../../bridge/game-log.ts';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { CrashFinding } from '../../../bridge/records/crash.ts';
 import type {
   GameInstallResult,
@@ -196,7 +197,7 @@ export class GameStore {
     { force = false }: { force?: boolean } = {},
   ): Promise<InstalledAnswer> {
     const cached = this.getInstallation(instanceId);
-    if (cached && !force && Date.now() - cached.checkedAt < INSTALL_STATUS_TTL_MS) return cached;
+    if (cached && !force && isFresh(cached.checkedAt, INSTALL_STATUS_TTL_MS)) return cached;
 
     this.installationChecksInFlight.add(instanceId);
     try {
