@@ -826,7 +826,7 @@ describe('files that the player put there', () => {
       removed: 1,
       manifest: {
         content: [
-          { filePath: 'mods/renamed.jar', name: 'Flint API', loaders: ['fabric'] },
+          { filePath: 'mods/renamed.jar', name: 'Flint API', loaders: ['fabric', 'quilt'] },
           { filePath: 'mods/a/b/c/copy.jar', name: 'Flint API', source: 'modrinth' },
         ],
       },
