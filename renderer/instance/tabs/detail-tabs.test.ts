@@ -1,6 +1,9 @@
+import { flushSync } from 'svelte';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { show } from '../../base/testing/shown-components.ts';
 import { DetailTabsStore } from './detail-tabs-store.svelte.ts';
 import { normalizeDetailTabsConfig } from './detail-tabs.ts';
+import DetailTabsEditor from './DetailTabsEditor.svelte';
 
 const DEFAULT = {
   order: ['content', 'worlds', 'screenshots', 'files', 'console'],
@@ -58,4 +61,16 @@ describe('the layout', () => {
     again.reset();
     expect(new DetailTabsStore().config).toEqual(DEFAULT);
   });
+});
+
+test('a tab that the keyboard moves keeps the focus', () => {
+  show(DetailTabsEditor, {});
+  const panel = document.getElementById('detail-tabs-editor')!;
+  panel.dispatchEvent(Object.assign(new Event('toggle'), { newState: 'open' }));
+  flushSync();
+  const grip = panel.querySelector('button')!;
+  grip.focus();
+  grip.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }));
+  expect(panel.querySelectorAll('h3 + div > div')[1]?.contains(grip)).toBe(true);
+  expect(document.activeElement).toBe(grip);
 });
