@@ -1,11 +1,9 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
-import path from 'node:path';
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage, isDiskFull } from '../../base/errors.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
-import { realPlace } from '../../base/files/real-place.ts';
 import {
   clearHiddenLeftovers,
   hideForDeletion,
@@ -41,11 +39,7 @@ export async function deleteInstance(
   if (!record) throw instanceNotFound(id);
   if (isDefaultInstance(record)) throw refusal('Cannot delete default instances');
   assertNotPlaying(id);
-  if (deleteData) {
-    // One that is itself a link goes without what it leads to.
-    const place = path.join(await realPlace(storage.getInstancesDirectory()), id);
-    await assertNotLinked(id, place, tools);
-  }
+  if (deleteData) await assertNotLinked(id, tools);
   // They would go on writing into the folder.
   await Promise.all([getInstaller().cancelAndWait(id), getRunningImports().cancelAndWait(id)]);
   assertNotPlaying(id);
@@ -98,7 +92,7 @@ export async function purgeInstanceData(id: string, tools: InstanceTools): Promi
 
   const folder = storage.getInstanceDirectory(id);
   await list.whileUnusable(id, async () => {
-    await assertNotLinked(id, await realPlace(folder), tools);
+    await assertNotLinked(id, tools);
     await withInstanceLock(id, () => emptyFolder(folder));
   });
   try {
@@ -128,6 +122,9 @@ async function putFolderAside(folder: string): Promise<string | undefined> {
 async function emptyFolder(folder: string): Promise<void> {
   let left: string[];
   try {
+    const status = await lstat(folder).catch(() => undefined);
+    // What a link leads to may be another launcher's.
+    if (status?.isSymbolicLink()) await removeAll(folder);
     await mkdir(folder, { recursive: true });
     await clearDirectoryContents(folder);
     left = await readdir(folder);

@@ -525,12 +525,15 @@ describe('deleting', () => {
       expect(await api.instances.delete('test')).toEqual({ success: true });
     });
 
-    it('keeps them where a built-in instance is the link itself', async () => {
+    it('keeps them where a built-in instance is the link itself, which goes', async () => {
       const files = filesOf('test');
-      rmSync(path.join(INSTANCES_DIR, 'latest-snapshot'), { recursive: true });
-      symlinkSync(inTest(), path.join(INSTANCES_DIR, 'latest-snapshot'), 'junction');
-      expect(await api.instances.purge('latest-snapshot')).toMatchObject({ code: 'FILES_LINKED' });
+      const snapshot = path.join(INSTANCES_DIR, 'latest-snapshot');
+      rmSync(snapshot, { recursive: true });
+      symlinkSync(inTest(), snapshot, 'junction');
+      expect(await api.instances.purge('latest-snapshot')).toEqual({ success: true });
       expect(filesOf('test')).toEqual(files);
+      expect(lstatSync(snapshot).isDirectory()).toBe(true);
+      expect(readdirSync(snapshot)).toEqual([]);
     });
   });
 

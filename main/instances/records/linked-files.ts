@@ -23,15 +23,16 @@ const PATIENCE_MS = 10_000;
 
 /**
  * For whoever is about to delete the files of an instance: fails when another one has some of them by
- * a link, such as the worlds that both play. `place` is where they really lie.
+ * a link, such as the worlds that both play. An instance that is itself a link goes without what it
+ * leads to.
  */
-export async function assertNotLinked(
-  id: string,
-  place: string,
-  { list, storage }: InstanceTools,
-): Promise<void> {
+export async function assertNotLinked(id: string, { list, storage }: InstanceTools): Promise<void> {
   // A link may name the one path or the other.
-  const folders = [storage.getInstanceDirectory(id), place];
+  const parents = [
+    storage.getInstancesDirectory(),
+    await realPlace(storage.getInstancesDirectory()),
+  ];
+  const folders = parents.map((parent) => path.join(parent, id));
   const check = async ({ id: other, name }: InstanceRecord): Promise<void> => {
     const places: string[] = [];
     const search = findPlaces(storage.getInstanceDirectory(other), places);
