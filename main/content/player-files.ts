@@ -6,3 +6,16 @@ export const OPTION_FILES: readonly string[] = [
   'optionsshaders.txt',
   'hotbar.nbt',
 ];
+
+/**
+ * Folders in which mods keep what belongs to worlds, by the names of these: maps, marked places and
+ * plans of buildings.
+ */
+export const MAP_FOLDERS: readonly string[] = [
+  'journeymap',
+  'xaero',
+  'XaeroWaypoints',
+  'XaeroWorldMap',
+  'voxelmap',
+  'schematics',
+];

@@ -13,6 +13,7 @@ import {
 it.each([
   ['saves', true, true],
   ['mods', true, false],
+  ['XaeroWaypoints', true, false],
   ['versions', false, false],
 ])('a shared folder gives %s to a modded game: %s, to the plain one: %s', (name, modded, plain) => {
   expect(isCopiedInstanceEntry(name, 'fabric')).toBe(modded);

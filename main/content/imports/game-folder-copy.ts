@@ -7,7 +7,7 @@ import { copyTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
-import { OPTION_FILES, SERVER_FILES } from '../player-files.ts';
+import { MAP_FOLDERS, OPTION_FILES, SERVER_FILES } from '../player-files.ts';
 
 const log = createLogger('Instance/Import');
 
@@ -23,7 +23,7 @@ const ALWAYS_SHARED = new Set([
   ...OPTION_FILES,
   ...SERVER_FILES,
 ]);
-const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks']);
+const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks', ...MAP_FOLDERS]);
 
 /** A world's lock belongs to the game that has it open. */
 const COPY_OPTIONS = { leaveOut: /^session\.lock$/i, followLinks: true };

@@ -16,7 +16,7 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
+import { MAP_FOLDERS, OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import { withFilesLock } from '../../core/instance-lock.ts';
 import { isInstallComplete } from './install-complete.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
@@ -27,7 +27,8 @@ const log = createLogger('Instances');
 const DUPLICATE_GROUPS: Record<DuplicateGroup, readonly string[]> = {
   mods: ['mods', 'config', 'kubejs', 'scripts', 'defaultconfigs', 'datapacks'],
   resourcepacks: ['resourcepacks', 'shaderpacks'],
-  worlds: ['saves'],
+  // Without the worlds, a new one would get the map of an old one that was called the same.
+  worlds: ['saves', ...MAP_FOLDERS],
   screenshots: ['screenshots'],
   servers: SERVER_FILES,
   options: OPTION_FILES,
@@ -91,7 +92,10 @@ async function copyFiles(
 async function copyPackFiles(source: InstanceRecord, folder: string): Promise<void> {
   const { content, modpackLink } = loadContentManifest(source.id);
   const overrides = modpackLink?.overrideFiles?.map(toForwardSlashes) ?? [];
-  const groups = Object.values(DUPLICATE_GROUPS).flat();
+  // A pack also brings settings for maps.
+  const groups = Object.values(DUPLICATE_GROUPS)
+    .flat()
+    .filter((entry) => !MAP_FOLDERS.includes(entry));
   const isInGroup = (file: string): boolean =>
     groups.some((entry) => isInsidePath(file, path.join(source.directory, entry)));
   const copies = [...overrides, ...content.map(({ filePath }) => filePath)]

@@ -309,6 +309,7 @@ describe('a copy', () => {
       'saves/World/level.dat',
       'saves/World/session.lock',
       'saves/World/SESSION.LOCK',
+      'schematics/house.litematic',
       'shaderpacks/s.zip',
       'screenshots/1.png',
       'options.txt',
@@ -340,7 +341,16 @@ describe('a copy', () => {
 
   it.each([
     [{ options: true }, ['options.txt'], []],
-    [{ worlds: true, mods: false }, ['saves/World/level.dat'], ['saves/World']],
+    [
+      { worlds: true, mods: false },
+      [
+        'journeymap/config/a.json',
+        'journeymap/data/sp/World/0,0.png',
+        'saves/World/level.dat',
+        'schematics/house.litematic',
+      ],
+      ['saves/World'],
+    ],
     [
       { mods: true },
       filesOfMods,
@@ -371,7 +381,7 @@ describe('a copy', () => {
     const copying = api.instances.duplicate('source', { name: 'Copy', include });
     expect(await api.instances.delete('source')).toMatchObject({ success: true });
     await copying;
-    expect(filesOf('copy')).toHaveLength(filesOfMods.length + 3);
+    expect(filesOf('copy')).toHaveLength(filesOfMods.length + 5);
   });
 
   it('waits for no download, and takes nothing of it', async () => {
