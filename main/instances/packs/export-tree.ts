@@ -17,6 +17,7 @@ import { isInsidePath, pathKey, toForwardSlashes } from '../../base/files/safe-p
 import { statusOf } from '../../base/files/status.ts';
 import { isCopiedInstanceEntry } from '../../content/imports/game-folder-copy.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { MAP_FOLDERS } from '../../content/player-files.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 
 /** What the game and its loaders make anew. */
@@ -42,8 +43,31 @@ const SIGN_INS = [
   'meteor-client/accounts.nbt',
   'liquidbounce/accounts.json',
 ];
-/** They are the player's own, and large. */
-const NOT_CHOSEN_AT_FIRST = new Set(['saves', 'screenshots']);
+/**
+ * The player's own, in lower case: worlds and copies of them, pictures and recordings, and what mods
+ * keep by the addresses of the servers that he plays on.
+ */
+const NOT_CHOSEN_AT_FIRST = new Set([
+  'saves',
+  'backup',
+  'backups',
+  'simplebackups',
+  'screenshots',
+  'replay_recordings',
+  'replay_videos',
+  'flashback',
+  'journeymap',
+  'voxelmap',
+  'xaero',
+  'xaerowaypoints',
+  'xaeroworldmap',
+  'baritone',
+  '.bobby',
+  'distant_horizons_server_data',
+  'downloads',
+  'server-resource-packs',
+  'local',
+]);
 const JUNK = new Set(['session.lock', '.ds_store', 'thumbs.db']);
 
 /** Undefined for an instance that can be exported. */
@@ -71,8 +95,9 @@ async function listExportCandidates(
   const offered = await offeredFolders(directory);
   const folders = offered.map(async ({ name, isLink }): Promise<ExportCandidate> => {
     // Other links may lead to what is nobody else's business.
-    const isOfGame = !isLink || isCopiedInstanceEntry(name, gameType);
-    const defaultChecked = isOfGame && !NOT_CHOSEN_AT_FIRST.has(name);
+    const isOfGame =
+      !isLink || (isCopiedInstanceEntry(name, gameType) && !MAP_FOLDERS.includes(name));
+    const defaultChecked = isOfGame && !NOT_CHOSEN_AT_FIRST.has(name.toLowerCase());
     const entries = (await offeredIn(directory, name)).map(async (entry) => ({
       ...entry,
       size: entry.size ?? (await folderSize(path.join(directory, entry.path))),

@@ -168,6 +168,16 @@ it('what lies elsewhere is in the pack too, but unasked only what belongs to the
   expect(await readZipEntry(PACK, 'overrides/config/file')).toBeDefined();
 });
 
+it('worlds, their copies and what tells of private servers are in a pack only if asked for', async () => {
+  await create('fabric');
+  const own = ['saves', 'Backups', 'replay_recordings', 'XaeroWaypoints', '.bobby'];
+  for (const folder of [...own, 'schematics']) write(`${folder}/file`, 'x');
+  const { candidates } = await api.instances.exportTarnpackPreview(id);
+  const unticked = candidates.filter(({ defaultChecked }) => !defaultChecked);
+  expect(unticked.map((each) => each.path).sort()).toEqual(own.sort());
+  expect(candidates.map((each) => each.path)).toContain('schematics');
+});
+
 it('no pack holds how the player signs in', async () => {
   await create('fabric');
   const secrets = [
