@@ -1,4 +1,6 @@
 import { getGameType } from '../../../bridge/game-types.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
+import type { ContentItem } from '../../../bridge/records/content.ts';
 import { api } from '../../base/api.ts';
 import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -9,15 +11,16 @@ const SHADER_MOD = /(?:^|[^a-z])(?:iris|oculus|optifine|optifabric|angelica|shad
 
 /** Once an instance has got a shader: mod loaders by themselves load none. */
 export async function tellMissingShaderMod(instanceId: string): Promise<void> {
-  const { gameType = '' } = instancesStore.getById(instanceId) ?? {};
-  if (!getGameType(gameType)?.modsInstallable) return;
+  const instance = instancesStore.getById(instanceId);
+  if (!instance || !getGameType(instance.gameType)?.modsInstallable) return;
   try {
     const [files, { content }] = await Promise.all([
       api.instances.listMods(instanceId),
       api.content.manifest.get(instanceId),
     ]);
     // Only the manifest knows mods in folders of their own.
-    const mods = [...files, ...content.filter(({ contentType }) => contentType === 'mod')];
+    const isMod = (item: ContentItem) => item.contentType === 'mod' && !isKeptAside(instance, item);
+    const mods = [...files, ...content.filter(isMod)];
     if (mods.some(({ enabled, filename }) => enabled && SHADER_MOD.test(filename))) return;
   } catch (error) {
     console.warn('Whether there is a shader mod is unknown:', error);
