@@ -48,12 +48,13 @@ export async function readCurseforgeManifest(file: string): Promise<CurseforgeMa
   return { ...manifest, image: namedIcon(manifest.image) } as unknown as CurseforgeManifest;
 }
 
-/** Undefined for a pack of the plain game. */
+/** Undefined for a pack of the plain game; perhaps one that nobody here knows. */
 export function curseforgePrimaryLoader({ minecraft }: CurseforgeManifest): PackLoader | undefined {
-  const { modLoaders = [] } = minecraft;
-  const { id = '' } = modLoaders.find(({ primary }) => primary) ?? modLoaders[0] ?? {};
-  const name = LOADERS.find((loader) => id.toLowerCase().startsWith(`${loader}-`));
-  if (name === undefined) return undefined;
+  const loaders = (minecraft.modLoaders ?? []).filter(({ id }) => /-./.test(id));
+  const id = (loaders.find(({ primary }) => primary) ?? loaders[0])?.id;
+  if (id === undefined) return undefined;
+  const isNamed = (loader: string): boolean => id.toLowerCase().startsWith(`${loader}-`);
+  const name = LOADERS.find(isNamed) ?? id.split(/-(?=\d)/, 1)[0]!;
   const version = id.slice(name.length + 1);
   return { name, version: name === 'neoforge' ? withoutGameVersion(version) : version };
 }

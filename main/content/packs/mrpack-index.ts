@@ -30,12 +30,13 @@ export interface PackLoader {
   version: string;
 }
 
-const LOADERS = [
+/** By their names in a pack. */
+const LOADERS = new Map([
   ['fabric-loader', 'fabric'],
   ['quilt-loader', 'quilt'],
   ['forge', 'forge'],
   ['neoforge', 'neoforge'],
-] as const;
+]);
 
 /** Reads what a pack says of itself, without unpacking it. */
 export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
@@ -50,13 +51,11 @@ export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
   return index as unknown as MrpackIndex;
 }
 
-/** Undefined for a pack of the plain game. */
+/** Undefined for a pack of the plain game; perhaps one that nobody here knows. */
 export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoader | undefined {
-  for (const [key, name] of LOADERS) {
-    const version = dependencies[key];
-    if (version) return { name, version };
-  }
-  return undefined;
+  const { minecraft: _, ...loaders } = dependencies;
+  const key = [...LOADERS.keys(), ...Object.keys(loaders)].find((each) => loaders[each]);
+  return key === undefined ? undefined : { name: LOADERS.get(key) ?? key, version: loaders[key]! };
 }
 
 /** Without those that only servers need. */

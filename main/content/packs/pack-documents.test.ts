@@ -5,6 +5,7 @@ import {
   mrpackFileState,
   mrpackLoader,
   type MrpackFile,
+  type MrpackIndex,
 } from './mrpack-index.ts';
 import { namedIcon } from './tarnpack-icon.ts';
 import { validateTarnpackManifest } from './tarnpack-manifest.ts';
@@ -76,15 +77,25 @@ it.each([
   [[{ id: 'FORGE-47.2.0' }], { name: 'forge', version: '47.2.0' }],
   [[{ id: 'forge-1' }, { id: 'neoforge-2', primary: true }], { name: 'neoforge', version: '2' }],
   [[{ id: 'neoforge-1.20.1-47.1.106' }], { name: 'neoforge', version: '47.1.106' }],
-  [[{ id: 'rift-1' }], undefined],
+  [[{ id: 'legacy-fabric-0.15.3' }], { name: 'legacy-fabric', version: '0.15.3' }],
+  [[{ id: 'rift-1' }], { name: 'rift', version: '1' }],
+  [[{ id: 'forge-', primary: true }, { id: '' }, { id: null }], undefined],
   [undefined, undefined],
 ])('a CurseForge pack with the loaders %j', (modLoaders, expected) => {
   const minecraft = { version: '1.20.1', modLoaders };
   expect(curseforgePrimaryLoader({ minecraft } as CurseforgeManifest)).toEqual(expected);
 });
 
-it('an mrpack may be for the plain game', () => {
-  expect(mrpackLoader({ minecraft: '1.20.4' })).toBeUndefined();
+it.each([
+  [
+    { rift: '1', 'fabric-loader': '0.15.3' },
+    { name: 'fabric', version: '0.15.3' },
+  ],
+  [{ rift: '1' }, { name: 'rift', version: '1' }],
+  [{ forge: '', neoforge: null }, undefined],
+])('an mrpack with the loaders %j', (loaders, expected) => {
+  const dependencies = { minecraft: '1.20.4', ...loaders } as MrpackIndex['dependencies'];
+  expect(mrpackLoader(dependencies)).toEqual(expected);
 });
 
 it.each([
