@@ -34,6 +34,7 @@ export type InstallFailureReason =
   | 'rate_limited'
   | 'http'
   | 'io'
+  | 'held_by_game'
   | 'dead_link'
   | 'hash_mismatch'
   | 'unknown';

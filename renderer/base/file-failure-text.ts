@@ -1,8 +1,9 @@
 import { errorMessage } from '../../bridge/error-message.ts';
 import { m } from '../messages/messages.ts';
 
-/** Of work on files. Players don't know the system's word for a full drive. */
+/** Of work on files. Players don't know the words of the system and of the back end. */
 export function fileFailureText(error: unknown): string {
   const { code } = Object(error) as { code?: unknown };
+  if (errorMessage(error) === 'instance_running') return m.mods_switch_running();
   return code === 'ENOSPC' || code === 'EDQUOT' ? m.install_fail_io() : errorMessage(error);
 }

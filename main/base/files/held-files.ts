@@ -54,6 +54,11 @@ export function removeFileSync(file: string): void {
   }
 }
 
+/** Whether a failure may be another program's, which has the file open. */
+export function isHeld(error: unknown): boolean {
+  return HELD.has(errorCode(error) ?? '');
+}
+
 export async function retryWhileHeld(
   attempt: () => Promise<void>,
   { system = platformInfo.platform, pause = (ms) => sleep(ms), waits = WAITS_MS }: Patience = {},
@@ -85,9 +90,8 @@ export function retryWhileHeldSync(
 }
 
 function isPassing(error: unknown, system: PlatformName): boolean {
-  const code = errorCode(error) ?? '';
   // Elsewhere a refusal is about rights, and stays.
-  return code === STILL_FILLED || (system === 'win32' && HELD.has(code));
+  return errorCode(error) === STILL_FILLED || (system === 'win32' && isHeld(error));
 }
 
 async function isFolderOfWindows(target: string): Promise<boolean> {

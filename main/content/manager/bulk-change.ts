@@ -10,7 +10,7 @@ import type { Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { resolveSelectors } from './content-selectors.ts';
-import { isInstanceRunning } from './content-tools.ts';
+import { isHeldByGame, isInstanceRunning } from './content-tools.ts';
 
 /** No page shows more items than this; the rest of a longer list is left alone. */
 const MAX_SELECTORS = 2000;
@@ -45,7 +45,9 @@ export async function changeMany(
         isChanged ||= outcome !== 'unchanged';
         if (outcome === 'removed') removed.add(item);
       } catch (error) {
-        failed.push(failureOf(item, error));
+        // It may have started since.
+        const reason = isHeldByGame(instance, error) ? 'instance_running' : error;
+        failed.push(failureOf(item, reason));
       }
     }
     manifest.content = manifest.content.filter((item) => !removed.has(item));

@@ -656,6 +656,36 @@ describe('a repair', () => {
   });
 });
 
+test.runIf(platformInfo.isLinux)(
+  'a file that the running game keeps from being updated, deleted and switched is told as such',
+  async () => {
+    const { filePath: before, ...flint } = await given('fabric', 'flint-api', '0.92.0');
+    // Nobody can delete or rename a device there, as on Windows what a program has open.
+    symlinkSync('/dev/pts', path.join(root, 'fabric/held'));
+    const filePath = 'held/ptmx';
+    const held = [{ ...flint, filePath, fileHash: {} }];
+    saveContentManifest('fabric', { schemaVersion: 1, content: held });
+    const { projectId, source } = flint;
+    const attempts = async () => [
+      await install('fabric', ['flint-api', '0.96.4'], { filePath, installDependencies: false }),
+      await content.mods.remove('fabric', projectId, source, filePath),
+      await content.mods.toggle('fabric', projectId, source, filePath),
+    ];
+    expect(await attempts()).toMatchObject([
+      { failure: { reason: 'io' } },
+      { error: expect.stringContaining('E') },
+      { error: expect.stringContaining('E') },
+    ]);
+    running = ['fabric'];
+    expect(await attempts()).toMatchObject([
+      { failure: { reason: 'held_by_game' } },
+      { error: 'instance_running' },
+      { error: 'instance_running' },
+    ]);
+    expect(filesOf('fabric')).toEqual([before]);
+  },
+);
+
 describe('a pack that the player has edited', () => {
   const edited = zip({ 'pack.mcmeta': '{}', 'stone.png': 'painted at home' });
   const textOf = (file: string) => readFileSync(path.join(root, 'fabric', file));

@@ -1,5 +1,7 @@
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { isHeld } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
 import { withContentLock, withFilesLock, type Lock } from '../../core/instance-lock.ts';
 import { getGames } from '../../core/registry.ts';
@@ -21,6 +23,16 @@ export const NOT_IN_MANIFEST = 'Content not found in manifest';
 export function lockForContent(items: readonly Pick<ContentItem, 'contentType'>[]): Lock {
   const hasWorld = items.some(({ contentType }) => contentType === 'world');
   return hasWorld ? withFilesLock : withContentLock;
+}
+
+/** Whether a file can't be changed since the game has it open, as on Windows. */
+export function isHeldByGame(instance: Pick<InstanceRecord, 'id'>, error: unknown): boolean {
+  return isHeld(error) && isInstanceRunning(instance);
+}
+
+/** Why a file could not be changed, as pages are told. */
+export function changeFailure(instance: Pick<InstanceRecord, 'id'>, error: unknown): string {
+  return isHeldByGame(instance, error) ? 'instance_running' : errorMessage(error);
 }
 
 /** A game has its files open, and reads them again at any time. */

@@ -48,7 +48,7 @@ import {
   toContentDependencyRefs,
 } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
-import { INSTANCE_NOT_FOUND, log, type ContentTools } from './content-tools.ts';
+import { INSTANCE_NOT_FOUND, isHeldByGame, log, type ContentTools } from './content-tools.ts';
 import { isPlayersWork, listAsOwn } from './edited-content.ts';
 import { sha1OfItems } from './identify-files.ts';
 import { keepInUse } from './packs-in-use.ts';
@@ -272,7 +272,10 @@ async function putInPlace(
         ? await placeWorld(instance, arrived!, wanted)
         : await placeFile(instance, download, { ...replacing, manifest, arrived });
   } catch (error) {
-    return failedWith(error);
+    if (!isHeldByGame(instance, error)) return failedWith(error);
+    const detail = errorMessage(error);
+    const failure = { reason: 'held_by_game', retryable: true, detail } as const;
+    return failedWith(new InstallError(detail, failure));
   }
   const item = newItem({ ...wanted, old }, placed, tools.now());
   record(instance.id, item, { old, kept });

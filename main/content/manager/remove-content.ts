@@ -7,7 +7,6 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
-import { errorMessage } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 import { withContentLock, type Lock } from '../../core/instance-lock.ts';
@@ -17,7 +16,12 @@ import { changeMany, type Change } from './bulk-change.ts';
 import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem, resolveSelectors } from './content-selectors.ts';
-import { INSTANCE_NOT_FOUND, lockForContent, NOT_IN_MANIFEST } from './content-tools.ts';
+import {
+  changeFailure,
+  INSTANCE_NOT_FOUND,
+  lockForContent,
+  NOT_IN_MANIFEST,
+} from './content-tools.ts';
 
 /** Deletes an item's file, or the world that it is. */
 export function removeContent(
@@ -65,7 +69,8 @@ function dropItem(
     try {
       await prepare(instance, item, manifest);
     } catch (error) {
-      return { success: false, error: errorMessage(error) || 'Failed to remove content' };
+      const reason = changeFailure(instance, error) || 'Failed to remove content';
+      return { success: false, error: reason };
     }
     manifest.content = manifest.content.filter((other) => other !== item);
     saveContentManifest(instanceId, manifest);

@@ -8,7 +8,6 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
-import { errorCode, errorMessage } from '../../base/errors.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
@@ -18,8 +17,8 @@ import { itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { findItem } from './content-selectors.ts';
 import {
+  changeFailure,
   INSTANCE_NOT_FOUND,
-  isInstanceRunning,
   log,
   NOT_IN_MANIFEST,
   type ContentTools,
@@ -41,9 +40,7 @@ export function toggleContent(
       await switchItem(instance, item, { manifest, enabled: !item.enabled, now: now() });
     } catch (error) {
       log.warn(`Failed to switch ${item.filePath}:`, error);
-      // Windows renames no file that the game has open.
-      const isHeld = errorCode(error) !== undefined && isInstanceRunning(instance);
-      return { success: false, error: isHeld ? 'instance_running' : errorMessage(error) };
+      return { success: false, error: changeFailure(instance, error) };
     }
     saveContentManifest(instanceId, manifest);
     return { success: true };

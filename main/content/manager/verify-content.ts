@@ -1,3 +1,4 @@
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
 import type {
   ContentRepairDetail,
@@ -44,8 +45,7 @@ export async function verifyAndRepairContent(
     const manifest = await loadWithRenamedFiles(instance);
     const damages = await findDamages(instance, manifest);
     const healthy = manifest.content.filter((item) => !damages.has(item));
-    const missing = manifest.content.filter((item) => damages.get(item) === 'missing');
-    const replaced = await findReplaced(instance, { missing, healthy }, tools);
+    const replaced = await findReplaced(instance, manifest, damages, tools);
     for (const item of replaced) damages.delete(item);
     const broken = [...damages].map(([item, damage]) => ({ item, damage }));
     const isKnown = ({ item }: BrokenItem): boolean => Boolean(item.versionId && item.source);
@@ -102,22 +102,23 @@ async function findDamage(
  */
 async function findReplaced(
   instance: InstanceRecord,
-  { missing, healthy }: Record<'missing' | 'healthy', readonly ContentItem[]>,
+  manifest: ContentManifest,
+  damages: ReadonlyMap<ContentItem, Damage>,
   tools: ContentTools,
 ): Promise<ContentItem[]> {
-  const sought = missing.filter(({ contentType, enabled }) => contentType === 'mod' && enabled);
-  if (sought.length === 0) return [];
-  const unlisted = await scanRawUnmanagedFiles(instance, { content: [...missing, ...healthy] });
-  const added = unlisted.filter(
-    ({ contentType, filename }) => contentType === 'mod' && !isSwitchedOff(filename),
-  );
+  const isInUse = (file: Pick<ContentItem, 'contentType' | 'filePath'>): boolean =>
+    file.contentType === 'mod' && !isSwitchedOff(file.filePath) && !isKeptAside(instance, file);
+  const mods = manifest.content.filter(isInUse);
+  const missing = mods.filter((item) => damages.get(item) === 'missing');
+  if (missing.length === 0) return [];
+  const added = (await scanRawUnmanagedFiles(instance, manifest)).filter(isInUse);
   const paths = added.map(({ filePath }) => filePath);
   const files = await identifyFilesByHash(instance, paths, tools);
-  const inUse = [
-    ...healthy.filter(({ contentType, enabled }) => contentType === 'mod' && enabled),
+  const there = [
+    ...mods.filter((item) => !missing.includes(item)),
     ...[...files.values()].flatMap(({ identified }) => identified ?? []),
   ];
-  return sought.filter((item) => inUse.some((other) => isSameMod(item, other)));
+  return missing.filter((item) => there.some((other) => isSameMod(item, other)));
 }
 
 type ModIdentity = Pick<ContentItem, 'source' | 'projectId' | 'name'>;

@@ -12,6 +12,7 @@ import { statusOf } from '../../base/files/status.ts';
 import { removeAsWhole } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { changeFailure } from '../../content/manager/content-tools.ts';
 import { isWorldLocked } from '../../content/worlds/world-folders.ts';
 import { getGames } from '../../core/registry.ts';
 import { getPlatform } from '../../platform/current.ts';
@@ -51,7 +52,7 @@ export async function openInstanceFolder(
   await mkdir(folder, { recursive: true }).catch((error: unknown) =>
     log.warn('Failed to ensure directory exists:', errorMessage(error)),
   );
-  return attempt('open directory', async () => {
+  return attempt(instance, 'open directory', async () => {
     if (!(await stat(folder)).isDirectory()) return INVALID_PATH;
     await getPlatform().shell.openPath(folder);
     return { success: true };
@@ -64,7 +65,7 @@ export async function revealInstanceFile(
 ): Promise<SuccessResult> {
   const file = resolveInInstance(instance, subPath);
   if (!file) return INVALID_PATH;
-  return attempt('reveal file', async () => {
+  return attempt(instance, 'reveal file', async () => {
     await getPlatform().shell.showItemInFolder(file);
     return { success: true };
   });
@@ -78,7 +79,7 @@ export async function deleteInstanceFile(
   if (subPath.trim() === '') return { success: false, error: 'cannot_delete_root' };
   const file = resolveBelow(instance.directory, subPath);
   if (!file) return INVALID_PATH;
-  return attempt('delete file', async () => {
+  return attempt(instance, 'delete file', async () => {
     if (await isPlayedWorld(instance, file)) return WORLD_IN_USE;
     await removeAsWhole(file);
     return { success: true };
@@ -97,7 +98,7 @@ export async function renameInstanceFile(
   // Where letter case doesn't count, a name may still change its own.
   const isOtherCase = target !== file && isSamePath(target, file);
   if (existsSync(target) && !isOtherCase) return { success: false, error: 'collision' };
-  return attempt('rename file', async () => {
+  return attempt(instance, 'rename file', async () => {
     if (await isPlayedWorld(instance, file)) return WORLD_IN_USE;
     await renameFile(file, target);
     return { success: true };
@@ -132,11 +133,15 @@ async function describeEntry(entry: Dirent): Promise<FileEntry> {
   };
 }
 
-async function attempt(what: string, work: () => Promise<SuccessResult>): Promise<SuccessResult> {
+async function attempt(
+  instance: InstanceRecord,
+  what: string,
+  work: () => Promise<SuccessResult>,
+): Promise<SuccessResult> {
   try {
     return await work();
   } catch (error) {
     log.error(`Failed to ${what}:`, error);
-    return { success: false, error: errorMessage(error) };
+    return { success: false, error: changeFailure(instance, error) };
   }
 }

@@ -1,5 +1,6 @@
 import type { ContentItem, ModUpdate } from '../../../bridge/records/content.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
+import { fileFailureText } from '../../base/file-failure-text.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
@@ -50,9 +51,7 @@ export class RowActions {
     const isSelected = this.#selection.has(item);
     const answer = await contentStore.toggleMod(this.#instanceId, item);
     if (!answer.success) {
-      const isHeld = answer.error === 'instance_running';
-      const reason = isHeld ? m.mods_switch_running() : answer.error;
-      tellFailure(m.mods_switch_failed({ name: item.name }), reason);
+      tellFailure(m.mods_switch_failed({ name: item.name }), answer.error);
     } else if (isSelected) this.#selection.add(pathWhen(!item.enabled, item.filePath));
   }
 
@@ -101,6 +100,7 @@ export class RowActions {
   }
 }
 
-function tellFailure(title: string, body: string): void {
+function tellFailure(title: string, reason: string): void {
+  const body = fileFailureText(new Error(reason));
   toastStore.push({ icon: 'alert-triangle', tone: 'error', title, body });
 }

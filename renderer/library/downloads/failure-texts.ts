@@ -60,6 +60,7 @@ function reasonMessage({ reason, status = 0, detail }: InstallFailure): string |
   if (reason === 'rate_limited') return m.install_fail_rate_limited();
   if (reason === 'hash_mismatch') return m.install_fail_hash_mismatch();
   if (reason === 'io') return m.install_fail_io();
+  if (reason === 'held_by_game') return m.mods_switch_running();
   if (reason === 'dead_link') return m.install_fail_dead_link();
   if (reason === 'manual_download') return m.install_fail_manual_download({ mods: detail });
   if (reason === 'duplicate_source') return m.install_already_installed_message();
