@@ -362,6 +362,22 @@ describe('installing', () => {
     expect(await install('fabric', ['flint-api', '0.96.4', 'curseforge'])).toEqual(refusal);
   });
 
+  test.each([
+    ['in use', {}, 1, { errorCode: 'duplicate_source' }],
+    ['switched off', { enabled: false }, 0, { success: true }],
+    ['for another loader', { loaders: ['forge'] }, 0, { success: true }],
+    ['called otherwise', { name: 'Flint' }, 0, { success: true }],
+  ])(
+    'with another version of it from the other platform, which is %s',
+    async (_how, change, questions, result) => {
+      const item = await given('fabric', 'flint-api', '0.92.0');
+      saveContentManifest('fabric', { schemaVersion: 1, content: [{ ...item, ...change }] });
+      services.curseforge.requests.length = 0;
+      expect(await install('fabric', ['flint-api', '0.96.4', 'curseforge'])).toMatchObject(result);
+      expect(services.curseforge.requestsTo('/v1/fingerprints')).toHaveLength(questions);
+    },
+  );
+
   test('what only the pages of CurseForge may hand out is refused', async () => {
     const withheld = ['gilded-compass', '1.0.9', 'curseforge'] as const;
     expect(await install('fabric', [...withheld])).toEqual({

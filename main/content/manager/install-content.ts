@@ -1,6 +1,6 @@
 import { contentTypeOf, takesContent } from '../../../bridge/game-types.ts';
 import { isKeptAside } from '../../../bridge/kept-aside.ts';
-import type { ContentItem, ContentOrigin } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentOrigin, Project } from '../../../bridge/records/content.ts';
 import type {
   InstallContentOptions,
   InstallContentResult,
@@ -12,6 +12,9 @@ import { unlessAborted } from '../../base/abort.ts';
 import { withArrivalsLock, withContentLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
+import { instanceContentLoaders } from '../platforms/instance-loaders.ts';
+import { filterVersionsByLoaders } from '../platforms/version-choice.ts';
+import { isPresent } from './content-folders.ts';
 import {
   loadContentManifest,
   saveContentManifest,
@@ -19,7 +22,8 @@ import {
 } from './content-manifest.ts';
 import { INSTANCE_NOT_FOUND, lockForContent, log, type ContentTools } from './content-tools.ts';
 import { findSwitchedOff, lookThroughContent, resolveDependencies } from './dependencies.ts';
-import { failed, installErrorOf, installFile } from './install-file.ts';
+import { failed, FROM_ELSEWHERE, installErrorOf, installFile } from './install-file.ts';
+import { findProjectsOn } from './other-platform.ts';
 import { listNewFiles } from './reconcile-content.ts';
 
 export interface ContentInstallOptions extends InstallContentOptions {
@@ -48,6 +52,10 @@ export function installContent(
       contentType !== 'world' &&
       (await unlessAborted(listNewFiles(instanceId, tools), abortSignal));
     const { project, version } = wanted;
+    if (contentType === 'mod' && !filePath) {
+      const isThere = isInUseFromElsewhere(instance, project, tools);
+      if (await unlessAborted(isThere, abortSignal)) return FROM_ELSEWHERE;
+    }
     const install = { project, version, contentType, origin, filePath, abortSignal };
     const result = await installFile(instance, install, tools, lockForContent([install]));
     if (!result.success) return result;
@@ -76,6 +84,28 @@ export function installContent(
       ...(unmetNeeds.length > 0 && { unmetNeeds }),
     };
   });
+}
+
+/**
+ * Whether the instance runs another version of a mod that came from elsewhere: the game refuses two.
+ * The project's platform is only asked about mods of the same name.
+ */
+async function isInUseFromElsewhere(
+  instance: InstanceRecord,
+  { id, name, source }: Project,
+  { platforms }: ContentTools,
+): Promise<boolean> {
+  const namesakes = loadContentManifest(instance.id).content.filter(
+    (item) =>
+      item.enabled &&
+      item.contentType === 'mod' &&
+      item.name.toLowerCase() === name.toLowerCase() &&
+      !isKeptAside(instance, item) &&
+      isPresent(instance, item),
+  );
+  const fitting = filterVersionsByLoaders(namesakes, instanceContentLoaders(instance));
+  const projectOf = await findProjectsOn(source, instance, fitting, platforms);
+  return [...projectOf.values()].some(({ projectId }) => projectId === id);
 }
 
 interface Needed {

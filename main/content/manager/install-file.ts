@@ -54,6 +54,11 @@ import { sha1OfItems } from './identify-files.ts';
 import { keepInUse } from './packs-in-use.ts';
 import { loadWithRenamedFiles } from './renamed-files.ts';
 
+export const FROM_ELSEWHERE: InstallContentResult = {
+  success: false,
+  error: 'This mod is already installed from another source',
+  errorCode: 'duplicate_source',
+};
 export const DISTRIBUTION_RESTRICTED = 'Download URL not available (distribution restricted)';
 
 export interface FileInstall extends ProjectWithVersion {
@@ -94,11 +99,7 @@ export async function installFile(
 
   const manifest = loadContentManifest(instance.id);
   if (await isInstalledFromElsewhere(instance, manifest, wanted, file)) {
-    return {
-      success: false,
-      error: 'This mod is already installed from another source',
-      errorCode: 'duplicate_source',
-    };
+    return FROM_ELSEWHERE;
   }
   const old = findInstalled(instance, manifest, wanted);
   if (old && !wanted.isRepair && isCurrent(instance, old, wanted)) {
