@@ -70,6 +70,7 @@ import type {
   HostsRepairResult,
   HostsScanResult,
   ManualScanResult,
+  RemovedMod,
   ThreatReport,
 } from './records/security.ts';
 import type { ServerDetail, ServerList } from './records/servers.ts';
@@ -457,6 +458,8 @@ export const API = {
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
     /** Games that a shortcut could not start, once. They are to be started as by the play button. */
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
+    /** Mods that were deleted before a launch, once. */
+    takeRemovedMods: request<() => RemovedMod[]>('game:take-removed-mods'),
     isRunning: request<(instanceId: string) => boolean>('game:is-running'),
     isInstalled: request<(instanceId: string) => InstalledAnswer>('game:is-installed'),
     install:

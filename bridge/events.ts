@@ -1,7 +1,7 @@
 import type { AuthState } from './records/accounts.ts';
 import type { CrashReport } from './records/crash.ts';
 import type { FriendsAttributes, FriendsList, PresenceList } from './records/friends.ts';
-import type { GameOutput, GameStateChanged, ModsRemoved } from './records/game.ts';
+import type { GameOutput, GameStateChanged } from './records/game.ts';
 import type {
   InstallationCompleted,
   InstallationFailed,
@@ -62,7 +62,8 @@ export interface Events {
 
   'game:state-changed': GameStateChanged;
   'game:output': GameOutput;
-  'game:mods-removed': ModsRemoved;
+  /** Before a launch. They are there to take. */
+  'game:mods-removed': Record<string, never>;
   /** There is one to take. */
   'game:failed-start': Record<string, never>;
   'crash:report-detected': CrashReport;

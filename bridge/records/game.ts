@@ -1,7 +1,6 @@
 import type { ContentRepairReport } from './content-changes.ts';
 import type { CrashFinding } from './crash.ts';
 import type { QuickplayTarget } from './quickplay.ts';
-import type { RemovedMod } from './security.ts';
 import type { SuccessResult } from './success-result.ts';
 
 export type GameSessionState =
@@ -13,6 +12,7 @@ export type LaunchErrorCode =
   | 'VERSION_NOT_RESOLVED'
   | 'JAVA_NOT_FOUND'
   | 'ACCOUNT_NOT_FOUND'
+  | 'MALICIOUS_MOD'
   | 'LAUNCH_FAILED'
   | 'LAUNCH_BLOCKED'
   | 'LAUNCH_FILES_BROKEN'
@@ -25,7 +25,7 @@ export type LaunchResult = SuccessResult<
   unknown,
   {
     code?: LaunchErrorCode;
-    /** The underlying error's own text. */
+    /** The underlying error's own text, or what it is about. */
     details?: string;
   }
 >;
@@ -64,11 +64,6 @@ export interface GameOutput {
 export interface FailedStart {
   instanceId: string;
   instanceName: string;
-}
-
-export interface ModsRemoved {
-  instanceId: string;
-  removed: RemovedMod[];
 }
 
 export interface InstalledAnswer {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import {
   chmodSync,
   existsSync,
@@ -8,6 +9,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { Resolver } from 'node:dns/promises';
+import fsPromises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
@@ -32,6 +35,7 @@ import {
   RUNNING_GAMES_FILE,
   VERSIONS_DIR,
 } from '../../core/paths.ts';
+import { THREAT_DATA } from '../../content/malware/threat-data.ts';
 import { isAnyInstanceLocked, withWorldsLock } from '../../core/instance-lock.ts';
 import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
@@ -418,6 +422,43 @@ describe('a launch is refused', () => {
     expect(changes.at(-1)).toEqual({ instanceId: 'one', ...end });
     expect(await api.game.getSession('one')).toMatchObject(end);
     expect(runner.isLaunchingOrRunning('one')).toBe(false);
+  });
+});
+
+describe('a bad mod', () => {
+  const mod = path.join(gameDir, 'mods/tlskincape.jar');
+
+  test('is told of by a launcher that stays in sight', async () => {
+    write(mod, 'mod');
+    plan({ stayMs: 60_000 });
+    const [window] = platform.windows.list();
+    setMainWindow(window!);
+    expect(await api.game.launch('one')).toEqual({ success: true });
+    await untilState('running');
+    expect(existsSync(mod)).toBe(false);
+    expect(window).toMatchObject({ isVisible: true, isMinimized: false });
+    expect(await api.game.takeRemovedMods()).toMatchObject([{ reason: 'incompatible-name' }]);
+    expect(await api.game.takeRemovedMods()).toEqual([]);
+  });
+
+  test.each([
+    ['malicious', 'evil.jar', 'MALICIOUS_MOD'],
+    ['malicious, but switched off', 'evil.jar.disabled', undefined],
+    ['only incompatible', 'tlskincape.jar', undefined],
+  ])('that is %s and can’t be deleted: %s', async (_, name, code) => {
+    write(path.join(gameDir, 'mods', name), 'mod');
+    const known = THREAT_DATA.malwareSha1 as string[];
+    known.push(createHash('sha1').update('mod').digest('hex'));
+    const rm = vi.spyOn(fsPromises, 'rm').mockRejectedValue(new Error('In use'));
+    syncBuiltinESMExports();
+    try {
+      const answer = await api.game.launch('one');
+      expect(answer).toMatchObject(code ? { code, details: name } : { success: true });
+    } finally {
+      rm.mockRestore();
+      syncBuiltinESMExports();
+      known.pop();
+    }
   });
 });
 

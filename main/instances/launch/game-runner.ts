@@ -319,7 +319,8 @@ export class GameRunner {
     const { id } = instance;
     try {
       this.#setState(id, 'scanning');
-      await unlessAborted(removeMaliciousMods(instance), signal);
+      // The launcher then has something to tell, and stays in sight.
+      const hasLostMods = await unlessAborted(removeMaliciousMods(instance), signal);
       this.#setState(id, 'preparing');
       const tools: LaunchTools = {
         java: this.#java,
@@ -339,7 +340,7 @@ export class GameRunner {
       await runPreLaunchCommand(instance, tools);
       signal.throwIfAborted();
       log.info('Spawning game process...');
-      await this.#spawn(instance, account, prepared);
+      await this.#spawn(instance, account, { ...prepared, staysInSight: hasLostMods });
     } catch (error) {
       // A launcher that is out of sight could not tell how it ended.
       if (this.#games.size === 0) this.#windows.bringBack();
@@ -368,7 +369,7 @@ export class GameRunner {
   async #spawn(
     instance: InstanceRecord,
     account: LaunchAccount,
-    prepared: PreparedLaunch,
+    prepared: PreparedLaunch & { staysInSight: boolean },
   ): Promise<void> {
     const { id } = instance;
     const process = startGame(prepared.command, {
@@ -401,7 +402,7 @@ export class GameRunner {
     process.once('spawn', () => {
       this.#setState(id, 'running');
       getDiscordPresence().setGamePresence(instance, account);
-      this.#windows.gameStarted(instance);
+      if (!prepared.staysInSight) this.#windows.gameStarted(instance);
       noteLastPlayed(instance);
     });
     // Who is told that the game runs may end the launcher at once.

@@ -5,17 +5,19 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 export class GameRunnerError extends Error {
   override name = 'GameRunnerError';
   readonly code: LaunchErrorCode;
+  readonly details: string | undefined;
 
-  constructor(code: LaunchErrorCode, message: string, cause?: unknown) {
-    super(message, { cause });
+  constructor(code: LaunchErrorCode, message: string, details?: string) {
+    super(message);
     this.code = code;
+    this.details = details;
   }
 }
 
 export interface LaunchFailure {
   message: string;
   code?: LaunchErrorCode;
-  /** The underlying error's own text. */
+  /** The underlying error's own text, or what it is about. */
   details?: string;
 }
 
@@ -47,7 +49,10 @@ const SYSTEM_CODES: Partial<Record<keyof typeof MESSAGES, readonly string[]>> = 
 
 /** What to tell the player of any failure of a launch. */
 export function describeLaunchError(error: unknown): LaunchFailure {
-  if (error instanceof GameRunnerError) return { message: error.message, code: error.code };
+  if (error instanceof GameRunnerError) {
+    const { message, code, details } = error;
+    return { message, code, ...(details && { details }) };
+  }
   const details = errorMessage(error);
   const systemCode = errorCode(error);
   if (systemCode === undefined && !isProgrammingError(error) && details !== '') {

@@ -1,19 +1,43 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { RemovedMod } from '../../../bridge/records/security.ts';
 import { createLogger } from '../../base/log.ts';
-import { scanInstanceMods } from '../../content/malware/mod-scan.ts';
+import { scanInstanceMods, type ModScanResult } from '../../content/malware/mod-scan.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
+import { GameRunnerError } from './launch-error.ts';
 
 const log = createLogger('Game/Launch');
 
-/** The launch goes on with the mods that are left, whatever the scan finds. */
-export async function removeMaliciousMods(instance: InstanceRecord): Promise<void> {
-  try {
-    const { removed } = await scanInstanceMods(instance, { contentScan: false });
-    if (removed.length === 0) return;
+/** Until a window tells the player. */
+const untold: RemovedMod[] = [];
+
+/** The launch goes on with the mods that are left. Answers whether the player is to hear of others. */
+export async function removeMaliciousMods(instance: InstanceRecord): Promise<boolean> {
+  const { removed, undeletable } = await scan(instance);
+  if (removed.length > 0) {
     const names = removed.map(({ filename }) => filename);
     log.warn(`Mods removed from ${instance.name} before its launch:`, names);
-    broadcastToWindows('game:mods-removed', { instanceId: instance.id, removed });
+    untold.push(...removed);
+    broadcastToWindows('game:mods-removed', {});
+  }
+  if (undeletable.length > 0) {
+    const message = 'A malicious mod could not be deleted, and would start with the game.';
+    throw new GameRunnerError('MALICIOUS_MOD', message, undeletable.join('\n'));
+  }
+  return removed.length > 0;
+}
+
+/** For the window that tells of them. */
+export function takeRemovedMods(): RemovedMod[] {
+  return untold.splice(0);
+}
+
+async function scan(
+  instance: InstanceRecord,
+): Promise<Pick<ModScanResult, 'removed' | 'undeletable'>> {
+  try {
+    return await scanInstanceMods(instance, { contentScan: false });
   } catch (error) {
     log.error(`The mods of ${instance.name} could not be scanned:`, error);
+    return { removed: [], undeletable: [] };
   }
 }

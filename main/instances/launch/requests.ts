@@ -15,6 +15,7 @@ import { enableDedicatedGpu } from './dedicated-gpu.ts';
 import { getDefaultJvmArgs } from './default-jvm-args.ts';
 import { getGameRunner } from './game-runner.ts';
 import { describeLaunchError } from './launch-error.ts';
+import { takeRemovedMods } from './malicious-mods.ts';
 import { installOrRepairInstance } from './repair-instance.ts';
 
 const log = createLogger('Game');
@@ -68,6 +69,7 @@ export function registerGameRequests(): void {
     takeUnseenCrashes: (window) =>
       isMainWindowAwake(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
     takeFailedStarts: (window) => (isMainWindowAwake(window) ? takeFailedStarts() : []),
+    takeRemovedMods: (window) => (isMainWindowAwake(window) ? takeRemovedMods() : []),
   });
 }
 

@@ -259,6 +259,7 @@ export const sampleAnswers: EveryAnswer = {
     getRunning: () => [],
     takeUnseenCrashes: () => [],
     takeFailedStarts: () => [],
+    takeRemovedMods: () => [],
     getLog: () => [],
     getSession: () => idle,
     isRunning: no,

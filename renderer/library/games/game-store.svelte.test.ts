@@ -5,6 +5,7 @@ import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleProgress } from '../../base/testing/sample-records.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { GameStore } from './game-store.svelte.ts';
@@ -237,6 +238,21 @@ test('a crash that no window has seen is shown when one opens', async () => {
   await until(() => expect(record()).toMatchObject({ findings, logBuffer: ['last words'] }));
   vi.advanceTimersByTime(2000);
   expect(crashDialogStore.data).toMatchObject({ instanceId: 'meadow', exitCode: 1 });
+});
+
+test('mods that were removed before a launch are told of until the player has seen it', async () => {
+  const removed = [
+    { path: '/mods/evil.jar', filename: 'evil.jar', reason: 'malicious-hash' as const },
+    { path: '/mods/cape.jar', filename: 'cape.jar', reason: 'incompatible-name' as const },
+  ];
+  fakeApi.answer({ game: { takeRemovedMods: () => removed.splice(0) } });
+  fakeApi.fire('game:mods-removed', {});
+  await until(() => expect(toastStore.items).toHaveLength(2));
+  vi.advanceTimersByTime(3_600_000);
+  expect(toastStore.items.map(({ title, body }) => [title, body])).toEqual([
+    ['Removed malicious mods', 'evil.jar'],
+    ['Removed incompatible mods', 'cape.jar'],
+  ]);
 });
 
 test('what a shortcut could not start is installed and started here, without a crash', async () => {

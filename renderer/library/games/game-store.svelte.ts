@@ -11,10 +11,10 @@ import type {
   InstalledAnswer,
   LaunchErrorCode,
   LaunchResult,
-  ModsRemoved,
 } from '../../../bridge/records/game.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
+import type { RemovedMod } from '../../../bridge/records/security.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { showAlert, type AlertOptions } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
@@ -114,7 +114,7 @@ export class GameStore {
       api.game.onStateChange((change) => this.#followState(change)),
       api.game.onOutput((output) => this.#followOutput(output)),
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
-      api.game.onModsRemoved((removal) => announceRemovedMods(removal)),
+      api.game.onModsRemoved(() => void this.#tellOfRemovedMods()),
       api.game.onFailedStart(() => void this.#retryFailedStarts()),
       authStore.onChange(() => void this.#retryFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
@@ -451,9 +451,24 @@ export class GameStore {
       for (const instanceId of await api.game.takeUnseenCrashes()) {
         await this.#adoptCrash(instanceId);
       }
+      await this.#tellOfRemovedMods();
       await this.#retryFailedStarts();
     } catch (error) {
       console.warn('[game-store] The games of before are unknown:', error);
+    }
+  }
+
+  async #tellOfRemovedMods(): Promise<void> {
+    try {
+      const removed = await api.game.takeRemovedMods();
+      const isIncompatible = ({ reason }: RemovedMod): boolean => reason === 'incompatible-name';
+      announceRemovedMods(
+        m.security_mods_removed_title(),
+        removed.filter((mod) => !isIncompatible(mod)),
+      );
+      announceRemovedMods(m.security_mods_incompatible_title(), removed.filter(isIncompatible));
+    } catch (error) {
+      console.warn('[game-store] Mods that were removed are unknown:', error);
     }
   }
 
@@ -522,12 +537,14 @@ function warnOfPartialRepair({ runtimeRepairFailed, error }: GameInstallResult):
   showAlert({ type: 'warning', title: m.instance_repair_partial_title(), message });
 }
 
-function announceRemovedMods({ removed }: ModsRemoved): void {
+/** Malware may have done its work already: the notice waits until the player has seen it. */
+function announceRemovedMods(title: string, removed: readonly RemovedMod[]): void {
   if (removed.length === 0) return;
   toastStore.push({
     icon: 'alert-triangle',
-    title: m.security_mods_removed_title(),
+    title,
     body: removed.map(({ filename }) => filename).join(', '),
+    durationMs: Infinity,
   });
 }
 

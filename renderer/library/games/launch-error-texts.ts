@@ -6,6 +6,7 @@ const TEXTS: Partial<Record<LaunchErrorCode, () => string>> = {
   LAUNCH_FILES_BROKEN: m.launch_error_files_broken,
   LAUNCH_NO_SPACE: m.launch_error_no_space,
   LAUNCH_RESOURCES: m.launch_error_resources,
+  MALICIOUS_MOD: m.launch_error_malicious_mod,
   LAUNCH_FAILED: m.launch_error_generic,
 };
 
