@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PasteService } from '../../../tests/services/paste.ts';
 import type { Trouble } from '../../../tests/services/server.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
@@ -52,6 +52,18 @@ it('shares neither nothing nor without a network', async () => {
   expect(service.requests).toEqual([]);
   await service.stop();
   expect(await shareLogText('text', 'test')).toEqual({ success: false, error: 'offline' });
+});
+
+it('gives a long text more time on a slow line', async () => {
+  // A hundred times as fast.
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) =>
+    timeout.call(AbortSignal, Math.round(ms / 100)),
+  );
+  service.trouble('/1/log', { delayMs: 400 });
+  expect(await shareLogText('text', 'test')).toEqual({ success: false, error: 'offline' });
+  expect(await shareLogText('x'.repeat(5_000_000), 'test')).toMatchObject({ success: true });
+  vi.restoreAllMocks();
 });
 
 const numbered = (count: number) => Array.from({ length: count }, (_, i) => `line ${i}`);

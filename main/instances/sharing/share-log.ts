@@ -14,6 +14,8 @@ const MAX_LINES = 25_000;
 const CUT_MARK = '[tarnwick: log truncated]\n';
 
 const UPLOAD_TIMEOUT_MS = 15_000;
+/** What a slow line carries in one second more. */
+const UPLOAD_BYTES_PER_SECOND = 50_000;
 const INSIGHTS_TIMEOUT_MS = 10_000;
 
 /**
@@ -55,6 +57,8 @@ interface Paste {
 }
 
 async function upload(text: string): Promise<Paste | ShareLogError> {
+  // A form would make up to three times as much of a log that isn't Latin.
+  const body = JSON.stringify({ content: text });
   let answer;
   try {
     answer = await requestService(
@@ -65,10 +69,9 @@ async function upload(text: string): Promise<Paste | ShareLogError> {
           ...JSON_ANSWER,
           'Content-Type': 'application/json',
         },
-        // A form would make up to three times as much of a log that isn't Latin.
-        body: JSON.stringify({ content: text }),
+        body,
       },
-      UPLOAD_TIMEOUT_MS,
+      UPLOAD_TIMEOUT_MS + Math.ceil(Buffer.byteLength(body) / UPLOAD_BYTES_PER_SECOND) * 1000,
     );
   } catch (error) {
     log.debug('The paste service did not answer:', errorMessage(error));
