@@ -1,7 +1,7 @@
 import { LOG_PASTE_HOST } from '../../../bridge/public-hosts.ts';
 import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { buildSettings } from '../build-settings.ts';
-import { endpointTable } from '../endpoints.ts';
+import { endpointTable, type EndpointName } from '../endpoints.ts';
 
 /** Each with all that lies below it. */
 const DOMAINS = [
@@ -23,6 +23,17 @@ const DOMAINS = [
   LOG_PASTE_HOST,
 ];
 
+/**
+ * Without these nobody misses anything: the system looks up names too, and the information pages lie
+ * at a public host. Who blocks DNS over HTTPS means to.
+ */
+const DISPENSABLE: readonly string[] = [
+  'CLOUDFLARE_DNS_URL',
+  'GOOGLE_DNS_URL',
+  'FRACTUREISER_INFO_URL',
+  'WEEDHACK_INFO_URL',
+] satisfies EndpointName[];
+
 /** Whether the launcher or the game needs a host. Whoever blocks analytics means to. */
 export function isLauncherDomain(name: string): boolean {
   const host = normalizeHost(name);
@@ -43,7 +54,8 @@ function analyticsHosts(): string[] {
 }
 
 function endpointHosts(): Set<string> {
-  return new Set(Object.values(endpointTable).map(hostOf));
+  const needed = Object.entries(endpointTable).filter(([name]) => !DISPENSABLE.includes(name));
+  return new Set(needed.map(([, address]) => hostOf(address)));
 }
 
 function hostOf(address: string): string {

@@ -31,6 +31,8 @@ test.each([
   ['modrinth.com mojang.com', []],
   ['0.0.0.0', []],
   ['0.0.0.0 www.google-analytics.com google-analytics.com', []],
+  ['0.0.0.0 cloudflare-dns.com dns.google', []],
+  ['140.82.121.4 github.com', []],
 ])('the hosts line "%s"', (line, hostnames) => {
   // A service on this machine, as in tests, blocks nobody.
   replaceEndpoints({ SERVERS_API_URL: 'http://localhost:1234' });
