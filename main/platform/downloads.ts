@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { errorMessage } from '../base/errors.ts';
+import { errorMessage, isDiskFull } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
 import type { BrowserConnection, BrowserEvent } from './browser/connection.ts';
 import type { Dialogs } from './platform.ts';
@@ -44,9 +44,9 @@ export class PageDownloads {
     } else if (method === 'Browser.downloadProgress') {
       const { guid, state } = params as { guid: string; state: string };
       if (state === 'inProgress') return;
-      this.#finish(guid, state === 'completed').catch((error: unknown) =>
-        log.error('A file of a page could not be saved:', error),
-      );
+      this.#finish(guid, state === 'completed')
+        .catch((error: unknown) => this.#tellFailure(error))
+        .catch((error: unknown) => log.warn('Nobody was told of that:', error));
     }
   }
 
@@ -55,9 +55,24 @@ export class PageDownloads {
     this.#targets.delete(guid);
     const fetched = path.join(this.#folder, guid);
     try {
-      if (isComplete && target) await copyFile(fetched, target);
+      if (!target) return;
+      if (!isComplete) throw new Error('The browser has stopped before the end.');
+      await copyFile(fetched, target);
     } finally {
       await rm(fetched, { force: true });
     }
+  }
+
+  async #tellFailure(error: unknown): Promise<void> {
+    log.error('A file of a page could not be saved:', error);
+    await this.#dialogs.message({
+      type: 'error',
+      title: 'Save File',
+      message: isDiskFull(error)
+        ? 'The file could not be saved: the disk is full.'
+        : 'The file could not be saved. Try another folder.',
+      detail: errorMessage(error),
+      buttons: ['OK'],
+    });
   }
 }
