@@ -50,14 +50,23 @@ export function takesVersion(
   return takesContent(instance, contentTypeOf({ type }, version));
 }
 
-/** Only mods depend on the loader, and a mod that is also a data pack runs on any. */
+/**
+ * Only mods depend on the loader, and a mod that is also a data pack runs on any. A world is
+ * converted by newer versions of the game, and damaged by older ones.
+ */
 function versionFitsInstance(
   version: FittingVersion,
   type: ContentType,
   instance: InstanceRecord,
 ): boolean {
   if (!takesVersion(instance, type, version)) return false;
-  if (!version.gameVersions.includes(gameVersionOf(instance))) return false;
+  const gameVersion = gameVersionOf(instance);
+  if (type === 'world') {
+    const { gameVersions } = version;
+    const isOlder = (id: string) => compareVersionStrings(id, gameVersion) <= 0;
+    return gameVersions.length === 0 || gameVersions.some(isOlder);
+  }
+  if (!version.gameVersions.includes(gameVersion)) return false;
   return type !== 'mod' || hasLoader(version, ['datapack', ...instanceLoaders(instance)]);
 }
 

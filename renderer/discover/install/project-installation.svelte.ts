@@ -143,9 +143,9 @@ async function prepare(
   if (!instance) return undefined;
   const version =
     pickBestVersion(candidates, project.type, instance) ?? findTaken(instance) ?? newest;
-  // Who picked the instance has read it there. Only a mod keeps the game from starting.
-  const fit =
-    isTaken && project.type === 'mod' && instanceCompatibility(instance, 'mod', candidates);
+  // Who picked the instance has read it there. Other content does no harm.
+  const isRisky = project.type === 'mod' || project.type === 'world';
+  const fit = isTaken && isRisky && instanceCompatibility(instance, project.type, candidates);
   const mismatch = fit && !fit.compatible ? fit.reason : undefined;
   await takeTurn(instance.id);
   const dependencies = await chooseDependencies(instance.id, version, project, { mismatch });

@@ -152,6 +152,22 @@ test('a mod that was made for something else asks first, and says why', async ()
   expect(started()).toMatchObject([{ instanceId: 'meadow', versionId: 'lanterns-2.1' }]);
 });
 
+test.each([
+  [['1.20.1', '1.21.4'], undefined],
+  [['1.12.2'], undefined],
+  [['1.21.4'], 'No release for Minecraft 1.20.1'],
+])(
+  'a map for %j is installed, unless the game is older and the player has second thoughts',
+  async (gameVersions, mismatch) => {
+    answerVersion({ gameVersions, loaders: [] });
+    await install({ type: 'world' }, target);
+    expect(dependencyProposalStore.payload?.mismatch).toBe(mismatch);
+    dependencyProposalStore.cancel();
+    await settle();
+    expect(started()).toHaveLength(mismatch ? 0 : 1);
+  },
+);
+
 test('the plain game can not be picked for a mod', async () => {
   const plain = sampleInstance({ id: 'plain', name: 'Plain', minecraftVersion: '1.21.4' });
   fakeApi.answer({ instances: { initialize: () => [plain, meadow] } });
