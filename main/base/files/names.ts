@@ -8,9 +8,12 @@ export function isSafeName(name: string): boolean {
   return /^[A-Za-z0-9_.-]+$/.test(name) && !/^\.+$/.test(name);
 }
 
-/** The same for versions of the game: "1.14 Pre-Release 5", "fabric-loader-0.4.8+build.159-1.14". */
+/**
+ * Whether a version of the game may have the name, and so its folder: "1.14 Pre-Release 5",
+ * "fabric-loader-0.4.8+build.159-1.14", "[1.8.9] Ann's Client (PvP)".
+ */
 export function isVersionName(name: string): boolean {
-  return /^[\w.+-]+(?: [\w.+-]+)*$/.test(name) && !name.endsWith('.');
+  return /^[\w.+&'()[\]-]+(?: [\w.+&'()[\]-]+)*$/.test(name) && !name.endsWith('.');
 }
 
 /** Whether a text can name something directly in a folder, on this system if not on every one. */

@@ -66,6 +66,8 @@ test.each([
   ['a\n', false, false],
   ['1.14 Pre-Release 5', false, true],
   ['0.4.8+build.159', false, true],
+  ["[1.8.9] Ann's Client (PvP & more)", false, true],
+  ['1.8.9!', false, false],
   [' a', false, false],
   ['a ', false, false],
 ])('%j is a safe name: %s, and one of a version: %s', (name, isSafe, isVersion) => {

@@ -210,11 +210,11 @@ describe('a file without a known hash', () => {
 });
 
 describe('a job', () => {
-  test('outlives a short outage', async () => {
+  test('outlives an outage that is shorter than its waits together', async () => {
     service.trouble('/file', { status: 503 });
-    setTimeout(() => service.recover(), 500);
-    expect(await run([file()], { firstWaitMs: 1000 })).toMatchObject({ success: true });
-    expect(service.requests.length).toBeLessThan(5);
+    setTimeout(() => service.recover(), 1200);
+    expect(await run([file()], { firstWaitMs: 100 })).toMatchObject({ success: true });
+    expect(service.requests.length).toBe(5);
   });
 
   test.skipIf(process.platform !== 'linux')('ends at once when the disk is full', async () => {

@@ -7,7 +7,6 @@ import { endedOrAborted } from '../../base/abort.ts';
 import { errorCode } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import type { ByteCallback } from '../../base/network/fetch-file.ts';
-import { backoffDelay } from '../../base/network/retry.ts';
 import {
   classifyDownloadError,
   failureText,
@@ -34,9 +33,8 @@ const GONE = new Set([404, 410]);
 /** No file can be saved any more. */
 const DISK_REFUSES = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
 
-/** Between two attempts, so that a short outage doesn't use them up. */
+/** Between the first two attempts, then twice as long each time. */
 const FIRST_WAIT_MS = 1000;
-const LONGEST_WAIT_MS = 6000;
 
 export interface DownloadJobResult {
   success: boolean;
@@ -238,10 +236,11 @@ export class DownloadJob {
     return 'ended';
   }
 
+  /** Never shorter by chance: an unlucky file would use up its attempts within a short outage. */
   async #waitAfter({ attempts }: DownloadTask): Promise<void> {
-    const limits = { baseDelayMs: this.#firstWaitMs, maxDelayMs: LONGEST_WAIT_MS };
     const { signal } = this.#cancelling;
-    await endedOrAborted(sleep(backoffDelay(attempts, limits), undefined, { signal }), signal);
+    const waitMs = this.#firstWaitMs * 2 ** (attempts - 1);
+    await endedOrAborted(sleep(waitMs, undefined, { signal }), signal);
   }
 
   #phaseOf(task: DownloadTask): DownloadPhase {
