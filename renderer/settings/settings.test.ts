@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { JavaDeleteResult } from '../../bridge/records/java.ts';
 import type { StorageSummary } from '../../bridge/records/storage.ts';
+import { until } from '../../tests/until.ts';
 import { alertDialogStore } from '../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
@@ -166,10 +167,15 @@ test('what is removed at once is reported at once, and a late listing changes no
   const storage = new StorageOverview();
   const close = storage.open();
   await fakeApi.settled();
+  const listed = storage.items;
+  fakeApi.fire('storage:item-size', { kind: 'instance', id: 'a', sizeBytes: 20 });
   fakeApi.fire('storage:item-size', { kind: 'instance', id: 'b', sizeBytes: 30 });
+  // With hundreds of instances, sorting the list for each size would freeze the window.
+  expect(storage.items).toBe(listed);
+  await until(() => expect(storage.items).not.toBe(listed));
   expect(storage.items.map(({ id }) => id)).toEqual(['b', 'a', 'linked-from-b']);
   for (const item of storage.items) storage.toggle(item);
-  expect(storage.selectedBytes).toBe(30);
+  expect(storage.selectedBytes).toBe(50);
 
   await storage.uninstall(storage.selected.toReversed());
   expect(removed).toEqual(['b', 'linked-from-b']);

@@ -30,6 +30,9 @@ export interface StorageItem {
 
 export type StorageOrder = 'size' | 'name' | 'lastPlayed';
 
+/** Sizes arrive one by one, and each that is shown sorts the list anew. */
+const SIZES_SHOWN_EVERY_MS = 500;
+
 const EMPTY: StorageSummary = {
   basePath: '',
   totalBytes: 0,
@@ -43,6 +46,8 @@ export class StorageOverview {
   #summary = $state.raw(EMPTY);
   #dataDir = $state.raw<DataDirInfo>();
   #sizes = $state.raw<ReadonlyMap<string, number>>(new Map());
+  readonly #arrivedSizes = new Map<string, number>();
+  #sizesTimer: ReturnType<typeof setTimeout> | undefined;
   #selection = $state.raw<ReadonlySet<string>>(new Set());
   #isLoading = $state(true);
   #isUninstalling = $state(false);
@@ -114,12 +119,15 @@ export class StorageOverview {
     );
     const subscriptions = [
       api.storage.onItemSize(({ kind, id, sizeBytes }) => {
-        this.#sizes = new Map(this.#sizes).set(`${kind}:${id}`, sizeBytes);
+        this.#arrivedSizes.set(`${kind}:${id}`, sizeBytes);
+        this.#sizesTimer ??= setTimeout(() => this.#showSizes(), SIZES_SHOWN_EVERY_MS);
       }),
       api.instances.onStateChange(() => void this.load()),
     ];
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
+      clearTimeout(this.#sizesTimer);
+      this.#sizesTimer = undefined;
     };
   }
 
@@ -164,6 +172,12 @@ export class StorageOverview {
       title: m.settings_storage_uninstall_failed_title({ count: failures.length }),
       message: failures.join('\n'),
     });
+  }
+
+  #showSizes(): void {
+    this.#sizesTimer = undefined;
+    this.#sizes = new Map([...this.#sizes, ...this.#arrivedSizes]);
+    this.#arrivedSizes.clear();
   }
 
   #compare(a: StorageItem, b: StorageItem): number {
