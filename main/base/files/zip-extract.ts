@@ -30,12 +30,13 @@ export async function extractZipEntry(
 
 /**
  * Unpacks an archive below a folder, over what is there. The first name that could leave the
- * folder ends it, also when that entry would be left out.
+ * folder ends it, also when that entry would be left out. Once aborted, it begins no further entry.
  */
 export async function extractZip(
   file: string,
   folder: string,
   placeOf: PlaceEntry = (name) => name,
+  signal?: AbortSignal,
 ): Promise<void> {
   await using archive = await ZipArchive.open(file);
   const createFolder = createFolderOnce();
@@ -63,6 +64,7 @@ export async function extractZip(
     for (const entry of remaining) {
       if (failures.length > 0) return;
       try {
+        signal?.throwIfAborted();
         assertSafeArchivePath(entry.storedName);
         const place = placeOf(entry.name);
         if (place === undefined) continue;

@@ -141,6 +141,26 @@ test('only what the filter wants is unpacked, over what is there', async () => {
   expect(await readFile(path.join(folder, 'a.so'), 'utf8')).toBe('new');
 });
 
+test('who cancels waits for the entries that are being written, and for no others', async () => {
+  const names = Array.from({ length: 100 }, (_, n) => `${n}.txt`);
+  await write(Object.fromEntries(names.map((name) => [name, name])));
+  const cancelling = new AbortController();
+  const target = path.join(folder, 'out');
+  let asked = 0;
+  const unpacking = extractZip(
+    file,
+    target,
+    (name) => {
+      // Each is asked about twice: first for the space that all need.
+      if (++asked > names.length) cancelling.abort();
+      return name;
+    },
+    cancelling.signal,
+  );
+  await expect(unpacking).rejects.toThrow('aborted');
+  expect(await readdir(target)).toEqual(['0.txt']);
+});
+
 test('an archive that lists the folder itself is unpacked', async () => {
   await write({ '#/': '', '#/a.txt': 'a' });
   await tamper('#/', './');

@@ -25,7 +25,7 @@ export async function unpackOverrides(
   packFile: string,
   { overrideFolders }: Modpack,
   instance: PackedInstance,
-  { folder, isRepair }: { folder: string; isRepair: boolean },
+  { folder, isRepair, signal }: { folder: string; isRepair: boolean; signal: AbortSignal },
 ): Promise<Override[]> {
   const entries = await listZipEntries(packFile);
   /** By path in the instance; later folders win. */
@@ -46,6 +46,7 @@ export async function unpackOverrides(
   const places = new Map<string, string>();
   const own: Override[] = [];
   for (const [filePath, entry] of winners) {
+    signal.throwIfAborted();
     const place = placeOf(filePath);
     const stays = instance.isPlayers(place) || (isRepair && instance.hasSettings(place));
     if (!stays) places.set(entry, place);
@@ -57,6 +58,6 @@ export async function unpackOverrides(
     // The disk may be slow, and the files thousands: others must get their turn.
     await nextTurn();
   }
-  await extractZip(packFile, folder, (entry) => places.get(entry));
+  await extractZip(packFile, folder, (entry) => places.get(entry), signal);
   return own;
 }

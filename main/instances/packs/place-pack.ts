@@ -65,6 +65,7 @@ export function placePack(
     const overrides = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
       folder: prepared.folder,
       isRepair: instance.versionId === request.versionId,
+      signal: run.signal,
     });
     await assertLinksLead(prepared.folder, instanceDir);
     run.beginChange();
