@@ -1,17 +1,20 @@
 import { takesContent } from '../../../bridge/game-types.ts';
 import { isKeptAside } from '../../../bridge/kept-aside.ts';
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import {
   CONTENT_PLATFORMS,
   type ContentItem,
   type ContentPlatform,
   type ModUpdate,
   type ModUpdateCheckResult,
+  type ProjectVersion,
 } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { getInstances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
+import { versionlessKey } from '../manager/content-folders.ts';
 import { isFromProject } from '../manager/content-selectors.ts';
 import { modpackItems } from '../manager/modpack-link.ts';
 import type { UpdateCheckOptions } from '../platforms/platform-client.ts';
@@ -85,13 +88,30 @@ async function checkPlatform(
     const newest = await platforms[platform].checkUpdates(candidates, gameVersion, options);
     const updates = [...newest].flatMap(([key, latestVersion]): ModUpdate[] => {
       const mod = items.find(({ filePath }) => filePath === key);
-      return mod ? [{ mod, latestVersion, source: platform, contentType: mod.contentType }] : [];
+      if (!mod || isOfOther(mod, latestVersion, items)) return [];
+      return [{ mod, latestVersion, source: platform, contentType: mod.contentType }];
     });
     return { updates, errors: 0 };
   } catch (error) {
     log.warn(`Failed to check ${instance.id} on ${platform}:`, errorMessage(error));
     return { updates: [], errors: candidates.length };
   }
+}
+
+/**
+ * Some projects hold several packs, whose files are called alike but for their digits. Whoever has two
+ * of them would have one of them twice.
+ */
+function isOfOther(
+  item: ContentItem,
+  version: ProjectVersion,
+  items: readonly ContentItem[],
+): boolean {
+  if (item.contentType === 'mod') return false;
+  const name = versionlessKey(mainFileOf(version)?.filename ?? '');
+  const isCalledSo = ({ filename }: ContentItem): boolean => versionlessKey(filename) === name;
+  const others = items.filter((other) => isFromProject(other, item));
+  return !isCalledSo(item) && others.some(isCalledSo);
 }
 
 /** Nothing if the item is gone or has another version by now. It may have been switched. */

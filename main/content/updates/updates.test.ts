@@ -143,6 +143,15 @@ describe('updates of content', () => {
     expect((await check()).found[0]).toEqual(['Lanterns Everywhere', '2.2.0-beta.1']);
   });
 
+  it('give nobody a resource pack twice where a project holds several', async () => {
+    const pack = await given('paper-blocks', '4.0', 'modrinth', { contentType: 'resourcepack' });
+    const other = { ...pack, name: 'Night', filename: 'paper-night-4.0.zip', filePath: 'other' };
+    save([other]);
+    expect((await check()).found).toEqual([['Night', '4.1']]);
+    save([other, pack]);
+    expect((await check()).found).toEqual([['Paper Blocks', '4.1']]);
+  });
+
   it('stay known while a platform can not be asked', async () => {
     const lanterns = await given('lanterns-everywhere', '2.0.0', 'modrinth');
     const chainwork = await given('chainwork', '3.0.0', 'curseforge');
