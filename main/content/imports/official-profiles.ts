@@ -17,8 +17,9 @@ import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
 import {
   findVersionJsonPath,
   readOtherVersionFile,
-  rootOfVersionChain,
+  versionsIn,
 } from '../../gamefiles/versions/other-game-folder.ts';
+import { rootOfVersionChain } from '../../gamefiles/versions/version-folders.ts';
 
 const log = createLogger('Instance/Import');
 
@@ -126,7 +127,7 @@ export async function classifyProfileVersion(
   const ornitheVersion = gameType === 'ornithe' ? ornitheGameVersion(version) : undefined;
   return {
     gameType,
-    minecraftVersion: ornitheVersion ?? (await rootOfVersionChain(root, versionId)),
+    minecraftVersion: ornitheVersion ?? (await rootOfVersionChain(versionId, versionsIn(root))),
   };
 }
 

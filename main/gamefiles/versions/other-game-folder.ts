@@ -39,22 +39,16 @@ export async function findAssetIndexInChain(
   gameDir: string,
   id: string,
 ): Promise<AssetIndexReference | undefined> {
-  for await (const { version } of chainIn(gameDir, id)) {
+  for await (const { version } of followVersionChain(id, versionsIn(gameDir))) {
     if (version.assetIndex) return version.assetIndex;
   }
   return undefined;
 }
 
-/** The id at the end of the chain, whether or not its description is there. */
-export async function rootOfVersionChain(gameDir: string, id: string): Promise<string> {
-  let root = id;
-  for await (const { version } of chainIn(gameDir, id)) root = version.inheritsFrom ?? root;
-  return root;
-}
-
-function chainIn(gameDir: string, id: string) {
-  return followVersionChain(id, async (next): Promise<VersionJson | undefined> => {
-    const file = await findVersionJsonPath(gameDir, next);
+/** Reads the descriptions there, for those who follow a chain of them. */
+export function versionsIn(gameDir: string): (id: string) => Promise<VersionJson | undefined> {
+  return async (id) => {
+    const file = await findVersionJsonPath(gameDir, id);
     return file === undefined ? undefined : readOtherVersionFile(file);
-  });
+  };
 }

@@ -2,16 +2,13 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  findAssetIndexInChain,
-  findVersionJsonPath,
-  rootOfVersionChain,
-} from './other-game-folder.ts';
+import { findAssetIndexInChain, findVersionJsonPath, versionsIn } from './other-game-folder.ts';
 import {
   isVersionManaged,
   listLocalVersions,
   markVersionChainManaged,
   markVersionManaged,
+  rootOfVersionChain,
   unmarkVersionManaged,
 } from './version-folders.ts';
 
@@ -71,11 +68,7 @@ test('versions of another launcher are found by folder or by id, and followed to
   expect(await findAssetIndexInChain(gameDir, 'usual')).toEqual(assetIndex);
   expect(await findAssetIndexInChain(gameDir, 'evil')).toBeUndefined();
   const starts = ['usual', 'circle', 'evil', 'missing', '1.6.4-Forge9.11.1.965'];
-  expect(await Promise.all(starts.map((id) => rootOfVersionChain(gameDir, id)))).toEqual([
-    '1.20.4',
-    'circle',
-    '../..',
-    'missing',
-    '1.6.4',
-  ]);
+  expect(
+    await Promise.all(starts.map((id) => rootOfVersionChain(id, versionsIn(gameDir)))),
+  ).toEqual(['1.20.4', 'circle', '../..', 'missing', '1.6.4']);
 });

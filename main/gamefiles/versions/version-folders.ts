@@ -110,6 +110,18 @@ export async function listLocalVersions(versionsDir = VERSIONS_DIR): Promise<Ver
   return versions.flat();
 }
 
+/** The id at the end of the chain, whether or not its description is there. */
+export async function rootOfVersionChain(
+  start: string,
+  read: (id: string) => Promise<VersionJson | undefined>,
+): Promise<string> {
+  let root = start;
+  for await (const { version } of followVersionChain(start, read)) {
+    root = version.inheritsFrom ?? root;
+  }
+  return root;
+}
+
 /**
  * A version and those that it extends, one after the other, for as long as their descriptions can
  * be read. Ids that could leave the folder, and circles, end the walk.

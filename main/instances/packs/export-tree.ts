@@ -74,7 +74,10 @@ const JUNK = new Set(['session.lock', '.ds_store', 'thumbs.db']);
 export function exportBlockReason(instance: InstanceRecord | null): ExportBlockReason | undefined {
   if (!instance) return 'not_found';
   if (isDefaultInstance(instance)) return 'default_instance';
-  if (!hasVersionSource(instance.gameType)) return 'unsupported_loader';
+  const { gameType, loaderVersion } = instance;
+  // Whoever imports the pack has to find the loader.
+  const isKnown = hasVersionSource(gameType) && (gameType === 'vanilla' || Boolean(loaderVersion));
+  if (!isKnown) return 'unsupported_loader';
   return isInstallComplete(instance) ? undefined : 'install_incomplete';
 }
 

@@ -23,6 +23,7 @@ import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { RecordingPlatform } from '../../platform/recording.ts';
+import { exportBlockReason } from './export-tree.ts';
 
 const PACK = path.join(DATA_DIR, '..', 'mine.tarnpack');
 
@@ -254,6 +255,9 @@ it('some instances can not be exported', async () => {
   expect(await reasonFor(id)).toBe('install_incomplete');
   expect(await exportChosen()).toMatchObject({ error: 'install_incomplete' });
   installations.instances.updateInstance(id, { installComplete: true });
+  const { loaderVersion, ...ofUnknownBuild } = installations.instances.getInstance(id)!;
+  expect(loaderVersion).toBeDefined();
+  expect(exportBlockReason(ofUnknownBuild)).toBe('unsupported_loader');
   write('no folder', '');
   const code = expect.stringMatching(/^E[A-Z]+$/);
   expect(await exportChosen([], inInstance('no folder', 'mine.tarnpack'))).toMatchObject({ code });

@@ -5,7 +5,11 @@ import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
 import { getInstaller, type InstallTarget } from './installer.ts';
 import type { InstanceTools } from './instance-tools.ts';
-import { resolveLoaderInstaller } from './loader-version.ts';
+import {
+  readGameVersion,
+  readLoaderVersionFromVersionJson,
+  resolveLoaderInstaller,
+} from './loader-version.ts';
 
 /** A version from a picker, looked up: what an instance's record says of it, and how it is installed. */
 export interface ChosenVersion {
@@ -32,19 +36,23 @@ async function chooseDescribed(
   { versions, resolver }: InstanceTools,
 ): Promise<ChosenVersion> {
   const { url, sha1, id } = entry;
+  const isLocal = url.startsWith(LOCAL_VERSION_SCHEME);
   const version = await resolver.resolve(
     await versions.getVersionJson({ url, sha1, id }),
     versions,
   );
+  // A client of the player's own need not differ from the game in what its description says.
+  const gameType = isLocal && version.gameType === 'vanilla' ? 'custom' : version.gameType;
   const loader = isModded(entry)
     ? { minecraftVersion: gameVersionOf(entry) || id, loaderVersion: entry.loader }
-    : { minecraftVersion: id, loaderVersion: undefined };
-  // A client of the player's own need not differ from the game in what its description says.
-  const isCustom = url.startsWith(LOCAL_VERSION_SCHEME) && version.gameType === 'vanilla';
+    : {
+        minecraftVersion: isLocal ? await readGameVersion(id, gameType, versions) : id,
+        loaderVersion: readLoaderVersionFromVersionJson(version),
+      };
   return {
     fields: {
       versionId: id,
-      gameType: isCustom ? 'custom' : version.gameType,
+      gameType,
       ...loader,
       javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
     },

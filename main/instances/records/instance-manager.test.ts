@@ -12,7 +12,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import type { Api } from '../../../bridge/api.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import type { VersionEntry } from '../../../bridge/records/versions.ts';
+import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
@@ -203,13 +203,31 @@ describe('creating', () => {
     expect(heard.mock.calls).toEqual([[{ instanceId: 'my-game', instanceName: 'My Game', error }]]);
   });
 
-  it('knows a client of the player’s own', async () => {
-    const version = await getVersionCache().getVersionJson(await newest('vanilla'));
+  /** A copy of a version that the player has put there under a name of his own. */
+  async function bringVersion(original: VersionEntry): Promise<VersionEntry> {
+    const version = await getVersionCache().getVersionJson(original);
     mkdirSync(path.join(VERSIONS_DIR, 'mine'));
     const description = JSON.stringify({ ...version, id: 'mine' });
     writeFileSync(path.join(VERSIONS_DIR, 'mine', 'mine.json'), description);
-    const entry = { id: 'mine', type: 'custom', url: 'local:mine', time: '', releaseTime: '' };
-    const versionEntry = entry as VersionEntry;
+    return { id: 'mine', type: 'custom', url: 'local:mine', time: '', releaseTime: '' };
+  }
+
+  it('knows for which game a loader’s version of the player’s own is made', async () => {
+    const original = await newest('fabric', '1.20.1');
+    const versionEntry = await bringVersion(original);
+    const result = await api.instances.create({ name: 'Mine', versionEntry });
+    expect(result).toMatchObject({
+      instance: {
+        versionId: 'mine',
+        gameType: 'fabric',
+        minecraftVersion: '1.20.1',
+        loaderVersion: (original as ModdedVersionEntry).loader,
+      },
+    });
+  });
+
+  it('knows a client of the player’s own', async () => {
+    const versionEntry = await bringVersion(await newest('vanilla'));
     const fields = { gameType: 'custom', minecraftVersion: 'mine' };
     const result = await api.instances.create({ name: 'Mine', versionEntry });
     expect(result).toMatchObject({ instance: fields });

@@ -1,8 +1,11 @@
+import type { GameType } from '../../../bridge/game-types.ts';
 import type { LibraryEntry } from '../../../bridge/records/version-json.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
+import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { rootOfVersionChain } from '../../gamefiles/versions/version-folders.ts';
 
 const LOADER_LIBRARIES = ['net.fabricmc:fabric-loader:', 'org.quiltmc:quilt-loader:'];
 
@@ -16,6 +19,23 @@ export function readLoaderVersionFromVersionJson({
     LOADER_LIBRARIES.some((library) => name.toLowerCase().startsWith(library)),
   );
   return (loader && mavenVersion(loader.name)) || undefined;
+}
+
+/**
+ * The game version for which a version on this machine was made: the one at the end of what it
+ * extends. Of the player's own clients without a loader nobody knows what fits; they stand for
+ * themselves.
+ */
+export async function readGameVersion(
+  versionId: string,
+  gameType: GameType,
+  versions: VersionCache,
+): Promise<string> {
+  if (gameType === 'custom') return versionId;
+  const read = (id: string) => versions.readStoredVersion(id);
+  const description = gameType === 'ornithe' ? await read(versionId) : undefined;
+  const ofOrnithe = description && ornitheGameVersion(description);
+  return ofOrnithe ?? rootOfVersionChain(versionId, read);
 }
 
 /** One build of Forge or NeoForge. */

@@ -102,6 +102,18 @@ it('finds the loader versions that records lack', async () => {
   expect(records.three).not.toHaveProperty('loaderVersion');
 });
 
+it('finds the game of a loader’s version that had only a name of its own', async () => {
+  const libraries = [{ name: 'net.fabricmc:fabric-loader:0.14.9' }];
+  storeVersion('mine', { inheritsFrom: 'base', libraries });
+  storeVersion('base', { inheritsFrom: '1.20.1' });
+  const own = { versionId: 'mine', minecraftVersion: 'mine' };
+  expect(await loadOne({ ...own, gameType: 'fabric' })).toMatchObject({
+    minecraftVersion: '1.20.1',
+    loaderVersion: '0.14.9',
+  });
+  expect(await loadOne({ ...own, gameType: 'custom' })).toMatchObject(own);
+});
+
 it('gives Babric the Java that its mods want, unless the player has chosen one', async () => {
   const babric = { gameType: 'babric', loaderVersion: '0.15.3' } as const;
   const records = await load(

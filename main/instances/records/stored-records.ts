@@ -21,7 +21,7 @@ import type { VersionResolver } from '../../gamefiles/versions/version-resolver.
 import { createDefaultInstance, DEFAULT_INSTANCES } from './default-instances.ts';
 import type { InstanceList } from './instance-list.ts';
 import type { InstanceStorage } from './instance-storage.ts';
-import { readLoaderVersionFromVersionJson } from './loader-version.ts';
+import { readGameVersion, readLoaderVersionFromVersionJson } from './loader-version.ts';
 import type { PlaytimeSessionStore } from './playtime-sessions.ts';
 
 const log = createLogger('Instances');
@@ -48,6 +48,7 @@ export async function repairStoredRecords(services: Services): Promise<void> {
     backfillLoaderVersions,
     reconcileCustomGameTypes,
     findLoadersBelowOptifine,
+    findGamesBelowLoaders,
     reconcileCustomInstanceVersions,
     reconcileUnlinkedModpackInstances,
     findInstalledVersions,
@@ -170,6 +171,22 @@ async function findLoadersBelowOptifine({ list, versions }: Services): Promise<v
   list.rewriteEach((record) => {
     const gameType = gameTypes.get(record.id) ?? record.gameType;
     return gameType === record.gameType ? record : { ...record, gameType };
+  });
+}
+
+/**
+ * Earlier launchers took the name of a loader's version that the player has put there himself for that
+ * of the game, for which no mod is made.
+ */
+async function findGamesBelowLoaders({ list, versions }: Services): Promise<void> {
+  const gameVersions = new Map<string, string>();
+  for (const { id, gameType, versionId, minecraftVersion } of list.records) {
+    if (gameType === 'vanilla' || minecraftVersion !== versionId) continue;
+    gameVersions.set(id, await readGameVersion(versionId, gameType, versions));
+  }
+  list.rewriteEach((record) => {
+    const minecraftVersion = gameVersions.get(record.id) ?? record.minecraftVersion;
+    return minecraftVersion === record.minecraftVersion ? record : { ...record, minecraftVersion };
   });
 }
 

@@ -1,3 +1,4 @@
+import { hasVersionSource } from '../../../bridge/game-types.ts';
 import type {
   InstancePatch,
   InstanceRecord,
@@ -56,7 +57,7 @@ export class InstanceEdits {
   constructor(instance: InstanceRecord) {
     const { gameType, versionId, disableDiscordRpc, resolution } = instance;
     // Their game versions are on disk only, where the picker finds them by their own ids.
-    const isLocal = gameType === 'custom' || gameType === 'optifine';
+    const isLocal = !hasVersionSource(gameType);
 
     this.#storedName = instance.name;
     this.name = instance.name;
