@@ -164,6 +164,7 @@ export const PARAMETERS = {
   updater_next_check: ['when'],
   versions_count: ['count'],
   versions_pagination: ['current', 'total'],
+  welcome_done_left_behind: ['names'],
   welcome_manifest_profiles: ['count'],
   welcome_merge_footer_summary: ['size', 'free'],
   welcome_merge_separate_desc: ['count', 'size'],

@@ -41,7 +41,7 @@ export function analyzeSharing(
 export function groupImportItems(items: readonly ImportItem[]): ImportGrouping {
   const byFolder = Map.groupBy(
     items.filter(({ importable }) => importable),
-    ({ id, gameDirKey, sharesGameDir }) => gameDirKey ?? (sharesGameDir ? ':root:' : `:own:${id}`),
+    folderKeyOf,
   );
   const all = Array.from(byFolder, ([key, members]): ImportGroup => ({
     key,
@@ -57,6 +57,11 @@ export function groupImportItems(items: readonly ImportItem[]): ImportGrouping {
       .flatMap(({ members }) => members)
       .sort(lastUsedFirst),
   };
+}
+
+/** Equal for items that play in the same folder. */
+export function folderKeyOf({ id, gameDirKey, sharesGameDir }: ImportItem): string {
+  return gameDirKey ?? (sharesGameDir ? ':root:' : `:own:${id}`);
 }
 
 /** The last part of a path of any system. */

@@ -1,6 +1,6 @@
 import type { ImportItem, SharedGameDirAnalysis } from '../../../bridge/records/launcher-import.ts';
 import { api } from '../../base/api.ts';
-import { analyzeSharing, listImportItems } from '../imports/import-items.ts';
+import { analyzeSharing, folderKeyOf, listImportItems } from '../imports/import-items.ts';
 import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts';
 
 export type WelcomeCategory = 'saves' | 'mods' | 'resourcepacks' | 'shaderpacks';
@@ -18,7 +18,7 @@ const CATEGORIES: readonly WelcomeCategory[] = ['saves', 'mods', 'resourcepacks'
 const SHOWN_ICONS = 3;
 
 /** Whether the first start offers to take over the data of the previous major version. */
-class WelcomeImportStore {
+export class WelcomeImportStore {
   #resolved = $state(false);
   #shouldShow = $state(false);
   #legacyDir = $state<string | null>(null);
@@ -30,6 +30,10 @@ class WelcomeImportStore {
 
   /** Lines about profiles that stayed behind while others came across. */
   failures = $state.raw<readonly string[]>([]);
+
+  /** Those that can't come across, with worlds in their folders. */
+  #staying = $state.raw<readonly ImportItem[]>([]);
+  #broughtFolders = $state.raw<ReadonlySet<string>>(new Set());
 
   /** The question is settled: the start may go on. */
   get resolved(): boolean {
@@ -64,6 +68,17 @@ class WelcomeImportStore {
 
   get importedCount(): number {
     return this.#importedCount;
+  }
+
+  /** Names of the profiles whose worlds have come with no other one. */
+  get leftBehind(): string[] {
+    return this.#staying
+      .filter((item) => !this.#broughtFolders.has(folderKeyOf(item)))
+      .map(({ name }) => name);
+  }
+
+  noteBrought(items: readonly ImportItem[]): void {
+    this.#broughtFolders = new Set(items.map(folderKeyOf));
   }
 
   async initialize(): Promise<void> {
@@ -116,9 +131,27 @@ class WelcomeImportStore {
       this.#profiles = profiles;
       this.#analysis = analysis;
       this.#manifest = manifestOf(profiles, analysis);
+      void this.#findStaying(dir, items, analysis);
     } catch (error) {
       console.warn('The folder of the previous version could not be measured:', error);
       this.#manifestEmpty = true;
+    }
+  }
+
+  /** Every list has a profile for the newest release, which many have never played. */
+  async #findStaying(
+    dir: string,
+    items: readonly ImportItem[],
+    analysis: SharedGameDirAnalysis,
+  ): Promise<void> {
+    const staying = items.filter(({ importable }) => !importable);
+    const isMeasured = this.#profiles.some(({ sharesGameDir }) => sharesGameDir);
+    try {
+      const { categories } = isMeasured ? analysis : await analyzeSharing(dir, staying);
+      const hasWorlds = categories.some(({ name }) => name === 'saves');
+      this.#staying = staying.filter(({ sharesGameDir }) => !sharesGameDir || hasWorlds);
+    } catch (error) {
+      console.warn('Whether worlds stay behind is unknown:', error);
     }
   }
 }

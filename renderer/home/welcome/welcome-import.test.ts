@@ -4,7 +4,7 @@ import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleSettings } from '../../base/testing/sample-records.ts';
 import { press, settled, show } from '../../base/testing/shown-components.ts';
 import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts';
-import { welcomeImportStore } from './welcome-import-store.svelte.ts';
+import { WelcomeImportStore, welcomeImportStore } from './welcome-import-store.svelte.ts';
 import WelcomeImportScreen from './WelcomeImportScreen.svelte';
 
 const COMPLETED = [[{ welcomeCompleted: true }]];
@@ -54,4 +54,32 @@ test('a folder without profiles leads back to the offer, and profiles come acros
   press('Continue');
   expect(welcomeImportStore.shouldShow).toBe(false);
   expect(fakeApi.calls('settings.set')).toEqual(COMPLETED);
+});
+
+const latest = { ...profile, id: 'latest', name: 'latest-release', importable: false };
+const ownFolder = { sharesGameDir: false, gameDir: '/own', gameDirKey: '/own' };
+const worlds = [{ name: 'saves', bytes: 1 }];
+
+test.each([
+  ['brings its folder', [profile, latest], worlds, []],
+  ['leaves its worlds', [{ ...profile, ...ownFolder }, latest], worlds, ['Latest Release']],
+  ['leaves a folder without worlds', [{ ...profile, ...ownFolder }, latest], [], []],
+  ['leaves a folder of its own', [profile, { ...latest, ...ownFolder }], [], ['Latest Release']],
+])('a profile that cannot come is named where the import %s', async (_, items, saves, names) => {
+  const detectTarnwick3 = () => ({ found: true, dir: '/old' }) as const;
+  const analyzeShared = (_dir: string, sharing: readonly unknown[]) => ({
+    perItemBytes: {},
+    // Only what one of those takes along is measured.
+    categories: sharing.length > 0 ? saves : [],
+    freeBytes: 1,
+    canMove: true,
+  });
+  fakeApi.answer({
+    instances: { launcherImport: { detectTarnwick3, list: () => ({ items }), analyzeShared } },
+  });
+  const store = new WelcomeImportStore();
+  await store.initialize();
+  await settled();
+  store.noteBrought(store.profiles);
+  expect(store.leftBehind).toEqual(names);
 });
