@@ -1,4 +1,12 @@
 import { getPlatform } from '../../platform/current.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
+
+/** Puts a window before the player, wherever it was. */
+export function bringForward(window: PlatformWindow): void {
+  if (!window.isVisible) window.show();
+  if (window.isMinimized) window.restore();
+  window.focus();
+}
 
 export function isAnyWindowVisible(): boolean {
   return getPlatform()

@@ -1,6 +1,7 @@
 import { createLogger } from '../../base/log.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
+import { bringForward } from './any-window.ts';
 import { BACKGROUND_COLOR } from './main-window.ts';
 
 const log = createLogger('Windows/Console');
@@ -13,7 +14,7 @@ export function showConsoleWindow(instanceId: string): PlatformWindow {
   const open = windows.get(instanceId);
   if (open && !open.isDestroyed) {
     log.debug(`Console window already exists for instance: ${instanceId}, focusing`);
-    open.focus();
+    bringForward(open);
     return open;
   }
   const window = getPlatform().windows.create({

@@ -9,7 +9,7 @@ import { getGames, isWritingInstances } from '../registry.ts';
 import { whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { getUpdateManager } from '../updater/updater-service.ts';
-import { isAnyWindowVisible } from './any-window.ts';
+import { bringForward, isAnyWindowVisible } from './any-window.ts';
 import { hasTray } from './tray.ts';
 import { WindowStateKeeper } from './window-state.ts';
 
@@ -110,10 +110,7 @@ export function showMainWindowMinimized(): void {
 }
 
 export function focusMainWindow(): void {
-  if (!mainWindow) return;
-  if (!mainWindow.isVisible) mainWindow.show();
-  if (mainWindow.isMinimized) mainWindow.restore();
-  mainWindow.focus();
+  if (mainWindow) bringForward(mainWindow);
 }
 
 export function isMainWindowFocused(): boolean {

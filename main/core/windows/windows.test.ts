@@ -199,6 +199,12 @@ test('each instance has one console window', async () => {
     { instanceId: 'my-game' },
     { instanceId: 'other' },
   ]);
+  // A game that starts puts all windows out of the way.
+  consoles[0]!.hide();
+  consoles[1]!.minimize();
+  for (const instanceId of ['my-game', 'other']) await api.windowControls.openConsole(instanceId);
+  for (const window of consoles)
+    expect(window).toMatchObject({ isVisible: true, isMinimized: false });
   consoles[0]!.close();
   await api.windowControls.openConsole('my-game');
   expect(platform.windows.made.at(-1)).toMatchObject({ isVisible: true, isDestroyed: false });
