@@ -194,6 +194,15 @@ test.each([
   expect(JSON.parse(readFileSync(path.join(runs, marker!), 'utf8')).server).toEqual(server);
 });
 
+test('a world begins at once also for players who want no notes of what they play', async () => {
+  appSettings.disableQuickplay = true;
+  const target = { type: 'singleplayer', identifier: 'World', name: 'World' } as const;
+  expect(await api.game.launchQuickplay('one', target)).toEqual({ success: true });
+  const args = await until(startedWith);
+  expect(args[args.indexOf('--world') + 1]).toBe('World');
+  expect(existsSync(path.join(DATA_DIR, 'quickplay/java'))).toBe(false);
+});
+
 test.each([
   ['1.16.5', 'tiny', ['--server', 'play.example', '--port', '7']],
   ['My own', '1.16.5', ['--server', 'play.example', '--port', '7']],

@@ -26,16 +26,17 @@ const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
 /** The first that looks up where a server's name leads, also when it begins there. */
 const FIRST_TO_LOOK_UP = '1.17';
 
-/** Where the game is to begin, and the file in which it notes what is played. */
+/** Where the game is to begin, and the file in which it notes what is played if the player likes. */
 export async function prepareQuickplay(
   instance: InstanceRecord,
   wanted: QuickplayTarget | undefined,
   version: ResolvedVersion,
 ): Promise<LaunchQuickplay | undefined> {
-  if (appSettings.disableQuickplay) return undefined;
+  const target = await targetFor(instance, wanted, version);
+  if (appSettings.disableQuickplay) return target;
   const server = await unlistedServerOf(instance.id, wanted);
   const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id, server);
-  return { ...(await targetFor(instance, wanted, version)), ...files };
+  return { ...target, ...files };
 }
 
 /** A name that the player has given to a server in the game is better than the launcher's. */
