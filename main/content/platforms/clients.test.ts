@@ -340,7 +340,7 @@ describe('of a mod with more files than CurseForge lists', () => {
     downloads: 1,
     followers: 0,
     versions: [
-      ...Array.from({ length: 60 }, (_, index) => version(`9.${60 - index}`, '1.20.4')),
+      ...Array.from({ length: 310 }, (_, index) => version(`9.${310 - index}`, '1.20.4')),
       version('2.2', '1.12.2'),
       version('2.1', '1.12.2'),
       version('1.9', '1.12.2', 'fabric'),
@@ -364,6 +364,16 @@ describe('of a mod with more files than CurseForge lists', () => {
     expect(await olderOf({ gameVersions })).toEqual(['2.2', '2.1', '1.9']);
     expect(await olderOf({ gameVersions, loaders: ['forge'] })).toEqual(['2.2', '2.1']);
     expect(await olderOf({ gameVersions, loaders: ['fabric'] })).toEqual(['1.9']);
+  });
+
+  it('the first 300 are known, or the first 50 when the platform stops answering', async () => {
+    const { id } = (await curseforge.search({})).hits[0]!;
+    const count = async () => (await curseforge.getVersions(id)).length;
+    expect(await count()).toBe(302);
+    connect(services);
+    services.curseforge.trouble(`/v1/mods/${id}/files`, { delayMs: 0 }, 1);
+    services.curseforge.trouble(`/v1/mods/${id}/files`, { status: 404 });
+    expect(await count()).toBe(52);
   });
 });
 

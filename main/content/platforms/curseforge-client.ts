@@ -45,6 +45,8 @@ const log = createLogger('CurseForge');
 const FILES_PER_REQUEST = 50;
 /** An answer has all the latest files of each project: up to a hundred kilobytes for one fingerprint. */
 const FINGERPRINTS_PER_REQUEST = 250;
+/** Of one project: those of six requests. */
+const MAX_FILES = 300;
 /** For one page of a search. */
 const MAX_READS = 4;
 
@@ -52,8 +54,14 @@ interface Answer<T> {
   data: T;
 }
 
-interface SearchAnswer extends Answer<CurseforgeMod[]> {
+interface ListAnswer<T> extends Answer<T[]> {
   pagination: { index: number; pageSize: number; totalCount: number };
+}
+
+interface FileList {
+  files: CurseforgeFile[];
+  /** The platform has more. */
+  isCut: boolean;
 }
 
 /** Where a page of a search begins, and how many results were left out before it. */
@@ -124,8 +132,8 @@ export class CurseforgeClient implements FingerprintPlatform {
   }
 
   /**
-   * The newest first, of as many as the platform answers at once. The newest for each game version
-   * is among them, however many came after it.
+   * The newest first, up to 300 of them, or 50 for one game version. The newest for each game
+   * version is among them, however many came after it.
    */
   async getVersions(
     projectId: string,
@@ -145,10 +153,12 @@ export class CurseforgeClient implements FingerprintPlatform {
           this.#readFileList(projectId, query.gameVersions?.[0], type),
         ),
       );
-      const isCut = lists.some(({ length }) => length === MAX_PAGE_SIZE);
+      const isCut = lists.some((list) => list.isCut);
       const older =
         isCut && !query.gameVersions?.[0] ? await this.#readOlder(projectId, types) : [];
-      const files = new Map([...lists.flat(), ...older].map((file) => [file.id, file]));
+      const files = new Map(
+        [...lists.flatMap((list) => list.files), ...older].map((file) => [file.id, file]),
+      );
       const offered = sortNewestFirst(toOffered([...files.values()]));
       return hasUnnamed ? filterVersionsByLoaders(offered, query.loaders) : offered;
     };
@@ -263,8 +273,10 @@ export class CurseforgeClient implements FingerprintPlatform {
     };
   }
 
-  #readSearch(query: SearchQuery): Promise<SearchAnswer> {
-    return this.#request<SearchAnswer>(`/mods/search?${curseforgeSearchParams(query)}`);
+  #readSearch(query: SearchQuery): Promise<ListAnswer<CurseforgeMod>> {
+    return this.#request<ListAnswer<CurseforgeMod>>(
+      `/mods/search?${curseforgeSearchParams(query)}`,
+    );
   }
 
   /**
@@ -314,18 +326,33 @@ export class CurseforgeClient implements FingerprintPlatform {
     }
   }
 
+  /** For one version of the game the first page will do. */
   async #readFileList(
     projectId: string,
     gameVersion: string | undefined,
     loaderType: number | undefined,
-  ): Promise<CurseforgeFile[]> {
-    const params = new URLSearchParams({
-      ...(gameVersion && { gameVersion }),
-      ...(loaderType && { modLoaderType: String(loaderType) }),
-      pageSize: String(MAX_PAGE_SIZE),
-    });
-    const path = `/mods/${idPart(projectId)}/files?${params}`;
-    return (await this.#request<Answer<CurseforgeFile[]>>(path)).data;
+  ): Promise<FileList> {
+    const readPage = (index: number): Promise<ListAnswer<CurseforgeFile>> => {
+      const params = new URLSearchParams({
+        ...(gameVersion && { gameVersion }),
+        ...(loaderType && { modLoaderType: String(loaderType) }),
+        index: String(index),
+        pageSize: String(MAX_PAGE_SIZE),
+      });
+      return this.#request(`/mods/${idPart(projectId)}/files?${params}`);
+    };
+    const { data: files, pagination } = await readPage(0);
+    const { totalCount } = pagination;
+    const others: number[] = [];
+    const end = gameVersion ? 0 : Math.min(totalCount, MAX_FILES);
+    for (let index = MAX_PAGE_SIZE; index < end; index += MAX_PAGE_SIZE) others.push(index);
+    try {
+      const pages = await Promise.all(others.map(readPage));
+      files.push(...pages.flatMap(({ data }) => data));
+    } catch (error) {
+      log.warn(`Only the newest files of ${projectId} are known:`, errorMessage(error));
+    }
+    return { files, isCut: files.length < totalCount };
   }
 
   /** The newest file for each game version and loader. */
