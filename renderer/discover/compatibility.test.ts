@@ -89,7 +89,16 @@ test.each<[ContentType, string[], string]>([
 ])('a new instance for a %s with %o', (type, loaders, loader) => {
   const gameVersions = ['1.20.1', '1.20.10', '1.20.9', '24w14a'];
   const wanted = version('a', loaders, gameVersions);
-  expect(newInstanceDefaultsFor(wanted, type)).toEqual({ minecraftVersion: '1.20.10', loader });
+  expect(newInstanceDefaultsFor([wanted], type)).toEqual({ minecraftVersion: '1.20.10', loader });
+});
+
+test.each([
+  [[['26.2-snapshot-1', '26.1'], ['1.21']], '26.1'],
+  [[['26.2-snapshot-1'], ['26.1.1', '26.1']], '26.1.1'],
+  [[['26.2-snapshot-2', '26.2-snapshot-1'], []], '26.2-snapshot-2'],
+])('of versions for %j, a new instance gets %s', (games, minecraftVersion) => {
+  const versions = games.map((gameVersions) => version('a', ['fabric'], gameVersions));
+  expect(newInstanceDefaultsFor(versions, 'mod')).toMatchObject({ minecraftVersion });
 });
 
 test('loaders are listed by their names', () => {

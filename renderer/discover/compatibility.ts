@@ -11,6 +11,7 @@ import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { compareVersionStrings } from '../../bridge/version-compare.ts';
 import { gameVersionOf } from '../library/instances/instances-store.svelte.ts';
 import { m } from '../messages/messages.ts';
+import { isRelease, releasesOf } from './project/version-range.ts';
 
 /** What content fits which instance. Loaders are compared in lower case. */
 
@@ -159,16 +160,16 @@ export function pickBestVersion(
   );
 }
 
+/** From the versions of a project, the newest first: what runs on a release comes before snapshots. */
 export function newInstanceDefaultsFor(
-  version: FittingVersion,
+  versions: readonly FittingVersion[],
   type: ContentType,
-): NewInstanceDefaults {
-  const minecraftVersion = version.gameVersions
-    .filter((id) => /^\d+\.\d/.test(id))
-    .reduce<string | undefined>(
-      (best, id) => (best && compareVersionStrings(best, id) > 0 ? best : id),
-      undefined,
-    );
+): NewInstanceDefaults | undefined {
+  const version = versions.find(({ gameVersions }) => gameVersions.some(isRelease)) ?? versions[0];
+  if (!version) return undefined;
+  const [minecraftVersion] = releasesOf(version.gameVersions).toSorted((a, b) =>
+    compareVersionStrings(b, a),
+  );
   return { minecraftVersion, loader: newInstanceLoader(version, type) };
 }
 

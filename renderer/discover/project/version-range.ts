@@ -1,10 +1,20 @@
 /**
- * "1.16.5 - 1.21.4", of game versions with the newest first. Snapshots, whose names have no order
- * among the others, count only when there is nothing else.
+ * Of game versions the releases. Snapshots, whose names have no order among the others, count only
+ * when there is nothing else.
  */
+export function releasesOf(gameVersions: readonly string[]): readonly string[] {
+  const releases = gameVersions.filter(isRelease);
+  return releases.length > 0 ? releases : gameVersions;
+}
+
+/** "26.2" is one, and "26.2-snapshot-1" isn't. */
+export function isRelease(gameVersion: string): boolean {
+  return /^\d+(?:\.\d+)+$/.test(gameVersion);
+}
+
+/** "1.16.5 - 1.21.4", of game versions with the newest first. */
 export function versionRange(gameVersions: readonly string[]): string {
-  const releases = gameVersions.filter((id) => /^\d+\.\d/.test(id));
-  const counted = releases.length > 0 ? releases : gameVersions;
+  const counted = releasesOf(gameVersions);
   const [newest, oldest] = [counted[0], counted.at(-1)];
   if (!newest || !oldest) return '';
   return newest === oldest ? newest : `${oldest} - ${newest}`;
