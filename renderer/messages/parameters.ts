@@ -64,6 +64,7 @@ export const PARAMETERS = {
   export_error_file_name: ['file'],
   export_estimated_size: ['size'],
   export_skipped_missing_files: ['count'],
+  export_withheld_files: ['files'],
   export_worlds_size_warning: ['size'],
   files_delete_file_warning: ['name'],
   files_delete_folder_warning: ['name'],

@@ -16,10 +16,12 @@ import { until } from '../../../tests/until.ts';
 import { readAllZipEntries, readZipEntry } from '../../base/files/zip-read.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import type { TarnpackManifest } from '../../content/packs/tarnpack-manifest.ts';
+import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { getApiResponseCache } from '../../content/platforms/response-cache.ts';
 import { withFilesLock } from '../../core/instance-lock.ts';
 import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
+import { appSettings } from '../../core/settings.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { RecordingPlatform } from '../../platform/recording.ts';
@@ -35,6 +37,7 @@ let id: string;
 beforeAll(async () => {
   installations = await Installations.start();
   ({ services, api } = installations);
+  appSettings.curseforgeApiKey = services.curseforge.apiKey;
 });
 afterAll(() => services.stop());
 beforeEach(() => installations.reset());
@@ -243,6 +246,24 @@ it.skipIf(process.platform === 'win32')('no pack is written that nobody can impo
   await getContentManager().reconcileInstalling(id);
   expect(await exportChosen(undefined, target)).toMatchObject({ error: 'mods/con.jar' });
   expect(existsSync(target)).toBe(false);
+});
+
+it('tells what CurseForge gives nobody but the player himself', async () => {
+  await create('forge');
+  const [project] = (await getCurseforgeClient().search({ query: 'gilded compass' })).hits;
+  const [version] = await getCurseforgeClient().getVersions(project!.id);
+  const { filename } = version!.files[0]!;
+  const address = `${services.curseforge.url}/files/${version!.id}/${encodeURIComponent(filename)}`;
+  mkdirSync(inInstance('mods'), { recursive: true });
+  const file = Buffer.from(await (await fetch(address)).arrayBuffer());
+  writeFileSync(inInstance('mods', filename), file);
+  await getContentManager().reconcileInstalling(id);
+  expect(await exportChosen()).toMatchObject({ success: true, withheld: ['Gilded Compass'] });
+  expect(await readZipEntry(PACK, `overrides/mods/${filename}`)).toBeUndefined();
+
+  renameSync(inInstance('mods', filename), inInstance('mods', `${filename}.disabled`));
+  await getContentManager().reconcileInstalling(id);
+  expect(await exportChosen()).not.toHaveProperty('withheld');
 });
 
 it('some instances can not be exported', async () => {

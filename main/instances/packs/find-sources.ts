@@ -7,10 +7,16 @@ import { log, type PackFile } from './modpack.ts';
 
 const QUESTIONS_AT_ONCE = 8;
 
+interface SearchOptions {
+  /** Also for what CurseForge keeps to itself. */
+  asksModrinth?: boolean;
+}
+
 /** Looks elsewhere for the files that came without an address. Some may stay without one. */
 export async function findSources(
   files: readonly PackFile[],
   platforms: ContentPlatforms,
+  { asksModrinth = !appSettings.disableModrinthBlockedModFallback }: SearchOptions = {},
 ): Promise<PackFile[]> {
   const limit = createLimiter(QUESTIONS_AT_ONCE);
   const asked = await Promise.all(
@@ -18,7 +24,7 @@ export async function findSources(
       isWithheld(file) ? limit(() => askForUrl(file, platforms)) : Promise.resolve(file),
     ),
   );
-  return findOnModrinth(asked, platforms);
+  return findOnModrinth(asked, platforms, (file) => asksModrinth || !isWithheld(file));
 }
 
 function isWithheld({ urls, source }: PackFile): boolean {
@@ -41,9 +47,8 @@ async function askForUrl(file: PackFile, { curseforge }: ContentPlatforms): Prom
 async function findOnModrinth(
   files: PackFile[],
   { modrinth }: ContentPlatforms,
+  mayAsk: (file: PackFile) => boolean,
 ): Promise<PackFile[]> {
-  const mayAsk = (file: PackFile): boolean =>
-    !(isWithheld(file) && appSettings.disableModrinthBlockedModFallback);
   const isSought = (file: PackFile): boolean => file.urls.length === 0 && mayAsk(file);
   const hashes = files.flatMap((file) => (isSought(file) ? (file.hashes.sha1 ?? []) : []));
   if (hashes.length === 0) return files;

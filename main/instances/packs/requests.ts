@@ -20,6 +20,7 @@ import { writeTarnpack } from './export-pack.ts';
 import { previewExport } from './export-tree.ts';
 import { importPackFile } from './import-pack.ts';
 import { log } from './modpack.ts';
+import { withheldFilesOf } from './withheld-files.ts';
 
 export function registerPackRequests(): void {
   const installer = getInstallationManager();
@@ -97,7 +98,9 @@ async function exportTarnpack(
     if (!file) return failed('canceled');
     // The player may have taken his time.
     if (!getInstanceManager().getInstance(id)) return failed('not_found');
-    return await withArrivalsLock(id, () => writeTarnpack(instance, file, options));
+    const result = await withArrivalsLock(id, () => writeTarnpack(instance, file, options));
+    const withheld = result.success ? await withheldFilesOf(file, instance) : [];
+    return withheld.length > 0 ? { ...result, withheld } : result;
   } catch (error) {
     log.error('Failed to export tarnpack:', error);
     return failed(error);

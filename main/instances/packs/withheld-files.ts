@@ -1,0 +1,41 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { loadContentManifest } from '../../content/manager/content-manifest.ts';
+import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
+import { getCurseforgeApiKey } from '../../content/platforms/curseforge-key.ts';
+import { findSources } from './find-sources.ts';
+import { labelOf, log } from './modpack.ts';
+import { openTarnpack } from './tarnpack.ts';
+
+/** The pack is there, and the player waits to be told so. */
+const PATIENCE_MS = 10_000;
+
+/**
+ * The names of the mods for which whoever imports the exported pack has to go to CurseForge's own pages.
+ * None while nobody can tell.
+ */
+export async function withheldFilesOf(pack: string, instance: InstanceRecord): Promise<string[]> {
+  // Without a key the platform seems to have nothing.
+  if (!getCurseforgeApiKey()) return [];
+  const names = findWithheld(pack, instance).catch((error: unknown) => {
+    log.warn(`What others can't download of ${pack} is unknown:`, errorMessage(error));
+    return [];
+  });
+  return Promise.race([names, sleep(PATIENCE_MS, [], { ref: false })]);
+}
+
+/** Looks for the files where an import would. */
+async function findWithheld(file: string, { id }: InstanceRecord): Promise<string[]> {
+  const platforms = getContentPlatforms();
+  const pack = await openTarnpack(file);
+  const { files } = await pack.collectFiles({ platforms, isUpdate: false, onProgress() {} });
+  const needed = files.filter(({ enabled }) => enabled);
+  const sought = await findSources(needed, platforms, { asksModrinth: true });
+  const nameByPath = new Map(
+    loadContentManifest(id).content.map(({ filePath, name }) => [filePath, name]),
+  );
+  return sought
+    .filter(({ urls, failure }) => urls.length === 0 && !failure)
+    .map((each) => nameByPath.get(each.path) ?? labelOf(each));
+}
