@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { pathWhen } from '../../../bridge/switched-off.ts';
+import { pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { findFreeName } from '../../base/files/free-name.ts';
 import { isInsidePath, pathKey } from '../../base/files/safe-paths.ts';
 
@@ -37,9 +37,22 @@ export function contentFolderForFile(type: ContentType | undefined, filename: st
   return filename.toLowerCase().endsWith('.zip') ? 'resourcepacks' : 'mods';
 }
 
+const ARCHIVE = /\.(?:jar|zip)$/i;
+
 /** How a file is called for which nobody knows a name. */
 export function nameFromFilename(filename: string): string {
-  return pathWhen(true, filename).replace(/\.(?:jar|zip)$/i, '');
+  return pathWhen(true, filename).replace(ARCHIVE, '');
+}
+
+/** Packs also have some outside the folders for content, such as data packs among the settings. */
+export function isArchive(filePath: string): boolean {
+  return ARCHIVE.test(pathWhen(true, filePath));
+}
+
+/** Where a pack's file may lie, which somebody may have switched. */
+export function possiblePaths(filePath: string): string[] {
+  // Where a pack has settings switched off, those in use are a mod's own.
+  return [filePath, isArchive(filePath) ? switchedPath(filePath) : pathWhen(false, filePath)];
 }
 
 /** Equal for a file that is switched on and off. */

@@ -1,8 +1,9 @@
+import path from 'node:path';
 import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
-import { isSamePath } from '../../base/files/safe-paths.ts';
-import { isPresent } from './content-folders.ts';
+import { isSamePath, pathKey } from '../../base/files/safe-paths.ts';
+import { contentFolderType, isPresent, possiblePaths } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { hashFiles, type IdentifiedFile } from './identify-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
@@ -29,7 +30,10 @@ export async function followRenamedFiles(
   const { awayFromModpack = [] } = manifest;
   if (missing.length + awayFromModpack.length === 0) return 0;
   const unlisted = new Map(
-    (await scanRawUnmanagedFiles(instance, manifest)).map((file) => [file.filePath, file]),
+    [
+      ...(await scanRawUnmanagedFiles(instance, manifest)),
+      ...findElsewhere(instance, [...missing, ...awayFromModpack], manifest),
+    ].map((file) => [file.filePath, file]),
   );
   const follow = (item: ContentItem, filePath: string): void => {
     const { filename } = unlisted.get(filePath)!;
@@ -59,6 +63,22 @@ export async function followRenamedFiles(
     manifest.awayFromModpack = awayFromModpack.filter((item) => !back.includes(item));
   }
   return missing.length + awayFromModpack.length - lost.length;
+}
+
+/** What a modpack has put where nobody looks for content, such as a data pack among the settings. */
+function findElsewhere(
+  instance: InstanceRecord,
+  sought: readonly ContentItem[],
+  { content }: ContentManifest,
+): Pick<ContentItem, 'filePath' | 'filename' | 'contentType'>[] {
+  const known = new Set(content.map(({ filePath }) => pathKey(filePath)));
+  return sought
+    .filter(({ filePath }) => !contentFolderType(filePath))
+    .flatMap(({ filePath, contentType }) =>
+      possiblePaths(filePath)
+        .filter((place) => !known.has(pathKey(place)) && isPresent(instance, { filePath: place }))
+        .map((place) => ({ filePath: place, filename: path.posix.basename(place), contentType })),
+    );
 }
 
 /** Some platforms tell only one of the hashes. */

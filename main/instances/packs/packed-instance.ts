@@ -8,6 +8,8 @@ import { identityOf, isSameFile } from '../../base/files/status.ts';
 import {
   contentFolderType,
   contentKey,
+  isArchive,
+  possiblePaths,
   versionlessKey,
 } from '../../content/manager/content-folders.ts';
 import { isFoundItem } from '../../content/manager/found-item.ts';
@@ -133,11 +135,7 @@ export class PackedInstance {
 
   /** Where a file of the pack lies, which somebody may have switched; nothing when it is gone. */
   find(filePath: string): string | undefined {
-    // Where a pack has settings switched off, those in use are a mod's own.
-    const switched = contentFolderType(filePath)
-      ? switchedPath(filePath)
-      : pathWhen(false, filePath);
-    return [filePath, switched].find(
+    return possiblePaths(filePath).find(
       (place) => !this.#spares.has(pathKey(place)) && existsSync(path.join(this.folder, place)),
     );
   }
@@ -170,11 +168,12 @@ export class PackedInstance {
     return isSameFile(path.join(this.folder, a), path.join(this.folder, b));
   }
 
-  /** Of settings, which may be thousands, only those that were switched. */
+  /** Of settings, which may be thousands, only those that somebody has switched. */
   #placedOverrides(): PlacedFile[] {
     return this.oldOverrides.flatMap((filePath) => {
       const place = this.find(filePath);
-      if (!place || (place === filePath && !contentFolderType(filePath))) return [];
+      const isPlain = place === filePath && !isArchive(place) && !isSwitchedOff(place);
+      if (!place || isPlain) return [];
       return { filePath, enabled: !isSwitchedOff(place), packEnabled: !isSwitchedOff(filePath) };
     });
   }
@@ -199,7 +198,7 @@ export class PackedInstance {
    */
   #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
     const names = this.#namesOf(filePath, ref);
-    if (!contentFolderType(filePath)) return names;
+    if (!isArchive(filePath)) return names;
     return [`${ref.projectId ?? ''}:${versionlessKey(filePath)}`, ...names];
   }
 

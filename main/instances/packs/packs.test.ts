@@ -807,9 +807,10 @@ describe('a pack from a file', () => {
   });
 
   it.each([
-    ['as its author has them by now', true],
-    ['as they are, where nobody noted how it had them', false],
-  ])('leaves what the player has switched, and has its other mods %s', async (_, isNoted) => {
+    ['mods', 'as its author has them by now', true],
+    ['mods', 'as they are, where nobody noted how it had them', false],
+    ['config/loaded', 'as its author has them by now', true],
+  ])('leaves what the player has switched, and has its other %s %s', async (folder, _, isNoted) => {
     /** As the pack had it, as the player has left it, as the pack has it now, as it is then. */
     const switches = [
       ['on', 'on', 'on', 'on'],
@@ -823,7 +824,7 @@ describe('a pack from a file', () => {
     ];
     const pathsOf = (name: string, column: number) =>
       switches.map((states, i) =>
-        pathWhen(states[column] === 'on', `mods/${name}-${'abcdefgh'[i]}.jar`),
+        pathWhen(states[column] === 'on', `${folder}/${name}-${'abcdefgh'[i]}.jar`),
       );
     const packOf = (number: number, column: number) => {
       const fetched = ['same', `new-${number}`].flatMap((name) => {
@@ -961,6 +962,38 @@ describe('a pack from a file', () => {
     const mods = ['fetched-3.jar', 'own-3.jar.disabled'];
     expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(mods);
     expect(readFileSync(config, 'utf8')).toBe('mine');
+  });
+
+  it('takes nothing that its author has switched for the player’s choice after a version that was killed', async () => {
+    const packOf = (isOn: boolean) => {
+      const files = ['a.jar', 'b.jar'].map((name) => {
+        services.maven.get(`/${name}`, name);
+        return {
+          path: pathWhen(isOn, `mods/${name}`),
+          hashes: { sha1: hashOf(name) },
+          downloads: [`${services.maven.url}/${name}`],
+        };
+      });
+      const own = ['own.jar', 'own-b.jar'].map((name) => pathWhen(isOn, `overrides/mods/${name}`));
+      return mrpack({ files }, Object.fromEntries(own.map((name) => [name, 'own'])));
+    };
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await packOf(true),
+    });
+    await installations.ended(id);
+    const mods = inInstance(id, 'mods');
+    for (const name of ['b.jar', 'own-b.jar']) {
+      renameSync(path.join(mods, name), path.join(mods, `${name}.disabled`));
+    }
+    const { versionId } = loadContentManifest(id).modpackLink!;
+    const updating = updateTo(id, await packOf(false));
+    while (!existsSync(path.join(mods, 'a.jar.disabled'))) await nextTurn();
+    const manifest = loadContentManifest(id);
+    expect(manifest.modpackLink).toMatchObject({ versionId });
+    await updating;
+    saveContentManifest(id, manifest);
+    expect(await updateTo(id, await packOf(true))).toMatchObject({ success: true });
+    expect(readdirSync(mods)).toEqual(['a.jar', 'b.jar.disabled', 'own-b.jar.disabled', 'own.jar']);
   });
 
   it('waits for the drive on which a part of the instance lies', async () => {

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { readdir, readlink } from 'node:fs/promises';
 import path from 'node:path';
-import type { ContentItem, ModpackLink } from '../../../bridge/records/content.ts';
+import type { ContentItem, ContentManifest, ModpackLink } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { pathWhen } from '../../../bridge/switched-off.ts';
+import { pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { mergeFolder } from '../../base/files/merge-folder.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
@@ -26,7 +26,7 @@ import { getInstanceManager } from '../records/instance-manager.ts';
 import { describePackFile, log, type Modpack, type PackFile } from './modpack.ts';
 import { removeOldFiles } from './old-files.ts';
 import { isReplaced } from './pack-downloads.ts';
-import { unpackOverrides } from './pack-overrides.ts';
+import { unpackOverrides, type Override } from './pack-overrides.ts';
 import { PackedInstance } from './packed-instance.ts';
 
 /** A version of a pack of which everything is on this machine. */
@@ -89,16 +89,7 @@ export function placePack(
       if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
       content.push(describePackFile(files[i]!, { filePath, now }));
     }
-    // If the power fails from here on, what was placed by then is known as the pack's. A file that was
-    // there may still be the player's.
-    const { awayFromModpack = [], modpackLink } = manifest;
-    const added = overrides.filter(({ isNew }) => isNew).map(({ filePath }) => filePath);
-    const allOverrides = [...instance.oldOverrides, ...added];
-    saveContentManifest(instanceId, {
-      ...manifest,
-      awayFromModpack: [...awayFromModpack, ...content],
-      ...(modpackLink && { modpackLink: { ...modpackLink, overrideFiles: allOverrides } }),
-    });
+    saveContentManifest(instanceId, whilePlacing(manifest, instance, { content, overrides }));
     for (const place of places) {
       if (!existsSync(path.join(prepared.folder, place))) await switchTo(place, instance);
     }
@@ -119,7 +110,7 @@ export function placePack(
       modpackLink: linkTo(prepared, request, {
         now,
         overrideFiles: overrides.map(({ filePath }) => filePath),
-        before: modpackLink,
+        before: manifest.modpackLink,
       }),
     });
     await keepInUse(instanceDir, findReplacements(instance, [...content, ...overrides]));
@@ -143,6 +134,37 @@ async function assertLinksLead(source: string, target: string): Promise<void> {
       throw new InstallError(`This link leads nowhere: ${place}`, failure);
     }
   }
+}
+
+/**
+ * If the power fails while files are placed, what was placed by then is known as the pack's, and what
+ * its author has switched is no choice of the player's.
+ */
+function whilePlacing(
+  manifest: ContentManifest,
+  instance: PackedInstance,
+  { content, overrides }: { content: readonly ContentItem[]; overrides: readonly Override[] },
+): ContentManifest {
+  const { awayFromModpack = [], modpackLink } = manifest;
+  const next = new Map(content.map((item) => [contentKey(item.filePath), item.packEnabled]));
+  const { oldOverrides } = instance;
+  const old = new Set(oldOverrides);
+  // A file that was there may still be the player's.
+  const added = overrides.filter(({ filePath, isNew }) => {
+    const before = switchedPath(filePath);
+    return isNew || (old.has(before) && instance.find(before) === before);
+  });
+  const overrideFiles = [...oldOverrides, ...added.map(({ filePath }) => filePath)];
+  return {
+    ...manifest,
+    content: manifest.content.map((item) => {
+      const isPlayersChoice = item.enabled !== item.packEnabled;
+      const packEnabled = next.get(contentKey(item.filePath));
+      return isPlayersChoice || packEnabled === undefined ? item : { ...item, packEnabled };
+    }),
+    awayFromModpack: [...awayFromModpack, ...content],
+    ...(modpackLink && { modpackLink: { ...modpackLink, overrideFiles } }),
+  };
 }
 
 /** A file that stays may have to be switched on or off. */
