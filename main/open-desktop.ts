@@ -41,6 +41,7 @@ export async function openDesktop(
     { name: 'files read while loading', run: checkStartFiles },
     { name: 'desktop', run: choosePlatform },
     { name: 'single copy', run: () => takeLock(args, onSecondCopy) },
+    { name: 'note of the running version', run: () => Installation.of(PROGRAM_DIR)?.noteRun() },
     { name: 'hardware acceleration', run: applyHardwareAcceleration },
     { name: 'secure DNS of the windows', run: applySecureDns },
     { name: 'browser', run: () => getPlatform().app.ready({ showsWindow: isInFront(args) }) },

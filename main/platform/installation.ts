@@ -1,11 +1,17 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { errorMessage } from '../base/errors.ts';
 import { writeTextAtomic } from '../base/files/atomic.ts';
 import { checkWritable } from '../base/files/check-writable.ts';
 import { removeFileSync, renameFileSync } from '../base/files/held-files.ts';
+import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
+import { isThere } from '../base/processes.ts';
+
+const log = createLogger('Installation');
 
 const VERSIONS = 'versions';
+const RUN = /^run-(\d+)$/;
 
 /**
  * A packaged program. Each version has a folder of its own, and a small file names the one that
@@ -13,6 +19,9 @@ const VERSIONS = 'versions';
  * leaves the old version or the new one. Until the new one has shown a window, a second file names the
  * old one: the starter goes back to it when the new one fails. While the new one waits in the tray, that
  * file has another name: it may be ended there, for days, without having failed.
+ *
+ * Several users of a computer may share the folder. So each run notes its version in a file that is
+ * called after its process, and nobody's update removes that version meanwhile.
  */
 export class Installation {
   readonly #folder: string;
@@ -38,11 +47,28 @@ export class Installation {
     return path.join(this.#folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
   }
 
-  /** Whether the starter may start it. */
+  /** Until this process ends, its version stays. */
+  noteRun(): void {
+    const isOver = (pid: number): boolean => pid === process.pid || !isThere(pid);
+    try {
+      for (const run of this.#runs.filter(({ pid }) => isOver(pid))) removeFileSync(run.file);
+      writeFileSync(path.join(this.#folder, `run-${process.pid}`), `${this.#runningVersion}\n`);
+    } catch (error) {
+      // Who can't write there can't update it either.
+      log.info('This run leaves no note:', errorMessage(error));
+    }
+  }
+
+  /** Whether somebody runs it, or the starter may start it. */
   isNeeded(version: string): boolean {
-    return [this.#currentFile, this.#previousFile, this.#waitingFile].some(
+    const runs = this.#runs.filter(({ pid }) => isThere(pid)).map(({ file }) => file);
+    return [this.#currentFile, this.#previousFile, this.#waitingFile, ...runs].some(
       (file) => existsSync(file) && readFileSync(file, 'utf8').trim() === version,
     );
+  }
+
+  has(version: string): boolean {
+    return existsSync(path.join(this.versionsDir, version));
   }
 
   get versionsDir(): string {
@@ -78,6 +104,13 @@ export class Installation {
   /** The running version works, so nobody has to go back from it. */
   confirm(): void {
     removeFileSync(this.#previousFile);
+  }
+
+  get #runs(): { file: string; pid: number }[] {
+    return readdirSync(this.#folder).flatMap((name) => {
+      const pid = RUN.exec(name)?.[1];
+      return pid ? [{ file: path.join(this.#folder, name), pid: Number(pid) }] : [];
+    });
   }
 
   get #currentFile(): string {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { UpdaterPhase } from '../../bridge/records/updater.ts';
+import { hiddenName } from '../../main/base/files/whole-folders.ts';
 import { writePublicKey } from '../../main/core/updater/release.ts';
 import { makeProgramFolder } from '../../tools/package/program-folder.ts';
 import { writeRelease } from '../../tools/package/release.ts';
@@ -85,8 +86,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   await program.quit();
   maker.get(file, whole);
   maker.trouble(file, { stallAfterBytes: whole.length / 2 }, 1);
-  mkdirSync(path.join(installed, 'versions/.incoming'));
-  writeFileSync(path.join(installed, 'versions/.incoming/half'), '');
+  mkdirSync(hiddenName(path.join(installed, 'versions'), 'unfinished'));
   await start(home);
   await waitFor('a good part of the download', async () => {
     const { downloadProgress } = await program.api((api) => api.updater.getState());
@@ -94,7 +94,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   });
   program.process.kill('SIGKILL');
   await program.ended;
-  expect([current(), versions()]).toEqual([OLD, ['.incoming', OLD]]);
+  expect([current(), versions()]).toEqual([OLD, [OLD]]);
 
   await start(home);
   expect(await version()).toBe(OLD);

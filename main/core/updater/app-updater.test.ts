@@ -1,33 +1,58 @@
+import { spawnSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
 import { fileDigest } from '../../base/files/hash.ts';
 import { writeZip } from '../../base/files/zip-write.ts';
 import { Installation } from '../../platform/installation.ts';
 import { AppUpdater } from './app-updater.ts';
 import { readRelease, releaseFileName, signRelease, writePublicKey } from './release.ts';
+import { unpackVersion } from './unpack-version.ts';
 
 const { privateKey } = generateKeyPairSync('ed25519');
 const publicKey = writePublicKey(privateKey);
 
+let folder: string;
+let versions: string;
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'app-updater-'));
+  versions = path.join(folder, 'versions');
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function run(version: string): { installation: Installation; updater: AppUpdater } {
+  const installation = new Installation(folder, version);
+  const cacheDir = path.join(folder, `cache-of-${version}`);
+  return { installation, updater: new AppUpdater({ installation, version, publicKey, cacheDir }) };
+}
+
+async function writeArchive(): Promise<string> {
+  const archive = path.join(folder, 'release.zip');
+  const file = path.join(folder, 'file');
+  writeFileSync(file, 'content');
+  const names = ['dist/main/entry.js', `runtime/node${process.platform === 'win32' ? '.exe' : ''}`];
+  await writeZip(
+    names.map((name) => ({ kind: 'file', src: file, dest: `tarnwick/versions/2.0.0/${name}` })),
+    archive,
+  );
+  return archive;
+}
+
 test('an archive for whose content there was no place is not downloaded again', async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'app-updater-'));
   const maker = await new StandIn('releases').start();
   try {
-    const archive = path.join(folder, 'release.zip');
-    const file = path.join(folder, 'file');
-    writeFileSync(file, 'content');
-    const names = [
-      'dist/main/entry.js',
-      `runtime/node${process.platform === 'win32' ? '.exe' : ''}`,
-    ];
-    await writeZip(
-      names.map((name) => ({ kind: 'file', src: file, dest: `tarnwick/versions/2.0.0/${name}` })),
-      archive,
-    );
+    const archive = await writeArchive();
     maker.get('/release.zip', readFileSync(archive));
     const name = releaseFileName(process.platform, process.arch);
     const release = {
@@ -36,14 +61,8 @@ test('an archive for whose content there was no place is not downloaded again', 
     };
     maker.get(`/${name}`, { ...release, signature: signRelease(name, release, privateKey) });
 
-    const versions = path.join(folder, 'versions');
     writeFileSync(versions, 'in the way');
-    const updater = new AppUpdater({
-      installation: new Installation(folder, '1.0.0'),
-      version: '1.0.0',
-      publicKey,
-      cacheDir: path.join(folder, 'cache'),
-    });
+    const { updater } = run('1.0.0');
     updater.feed = `${maker.url}/`;
     await updater.checkForUpdates();
     await expect(updater.downloadUpdate()).rejects.toThrow(versions);
@@ -53,10 +72,36 @@ test('an archive for whose content there was no place is not downloaded again', 
     await updater.downloadUpdate();
     expect(readdirSync(versions)).toEqual(['2.0.0']);
     expect(maker.requestsTo('/release.zip')).toHaveLength(1);
+
+    // Another user of the computer has updated further.
+    rmSync(path.join(versions, '2.0.0'), { recursive: true });
+    expect([updater.staged, updater.install()]).toEqual([undefined, false]);
+    expect(existsSync(path.join(folder, 'current'))).toBe(false);
   } finally {
     await maker.stop();
-    rmSync(folder, { recursive: true });
   }
+});
+
+test('two users who update at the same time get one whole version', async () => {
+  mkdirSync(versions);
+  const archive = await writeArchive();
+  await Promise.all([1, 2, 3].map(() => unpackVersion(archive, '2.0.0', versions)));
+  expect(readdirSync(versions)).toEqual(['2.0.0']);
+  expect(readdirSync(path.join(versions, '2.0.0')).sort()).toEqual(['dist', 'runtime']);
+});
+
+test('an update leaves the version that another user still runs', async () => {
+  for (const version of ['1.0.0', '1.1.0', '2.0.0']) {
+    mkdirSync(path.join(versions, version), { recursive: true });
+  }
+  writeFileSync(path.join(folder, 'current'), '2.0.0\n');
+  const ended = spawnSync(process.execPath, ['--version']).pid;
+  writeFileSync(path.join(folder, `run-${ended}`), '1.0.0\n');
+  run('1.1.0').installation.noteRun();
+  await run('2.0.0').updater.removeOldVersions();
+  expect(readdirSync(versions).sort()).toEqual(['1.1.0', '2.0.0']);
+  run('2.0.0').installation.noteRun();
+  expect(readdirSync(folder).sort()).toEqual(['current', `run-${process.pid}`, 'versions']);
 });
 
 test('only what the maker has signed is a release', () => {

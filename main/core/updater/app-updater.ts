@@ -89,16 +89,17 @@ export class AppUpdater {
     });
   }
 
-  /** The release that waits for its installation. */
+  /** The release that waits for its installation. Another user's update may have removed it. */
   get staged(): string | undefined {
-    return this.#staged;
+    return this.#staged && this.#installation.has(this.#staged) ? this.#staged : undefined;
   }
 
   /** From the next start on. Answers whether a release was waiting for it. */
   install(): boolean {
-    if (!this.#staged) return false;
-    this.#installation.activate(this.#staged);
-    log.info(`Version ${this.#staged} starts from now on`);
+    const version = this.staged;
+    if (!version) return false;
+    this.#installation.activate(version);
+    log.info(`Version ${version} starts from now on`);
     this.#staged = undefined;
     return true;
   }
@@ -133,12 +134,11 @@ export class AppUpdater {
     if (!this.#found) throw new Error('No release was found');
     const { release, feed } = this.#found;
     const { version } = release;
-    const { versionsDir } = this.#installation;
     this.#report(0);
-    // An earlier run may have got so far.
-    if (!existsSync(path.join(versionsDir, version))) {
+    // An earlier run may have got so far, or another user.
+    if (!this.#installation.has(version)) {
       const archive = await this.#fetchArchive(release, feed);
-      await unpackVersion(archive, version, versionsDir);
+      await unpackVersion(archive, version, this.#installation.versionsDir);
       await removeAll(this.#cacheDir);
     }
     this.#staged = version;

@@ -3,54 +3,69 @@ import { chmod, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import { flushFolder } from '../../base/files/flush.ts';
-import { removeAll } from '../../base/files/held-files.ts';
-import { renameReplacing } from '../../base/files/move.ts';
+import {
+  addWhenComplete,
+  clearHiddenLeftovers,
+  hideForDeletion,
+  isHidden,
+  removeIfPossible,
+} from '../../base/files/whole-folders.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 
 const log = createLogger('Updater/Cache');
 
-const INCOMING = '.incoming';
 const RUNTIME = platformInfo.isWindows ? 'runtime/node.exe' : 'runtime/node';
 
-/** Unpacks a release beside the other versions. Its folder is there only once it is complete. */
+/**
+ * Unpacks a release beside the other versions. Its folder is there only once it is complete; another
+ * user of the computer may be doing the same.
+ */
 export async function unpackVersion(
   archive: string,
   version: string,
   versionsDir: string,
 ): Promise<void> {
-  const incoming = path.join(versionsDir, INCOMING);
-  // Of an attempt that a power cut has ended.
-  await removeAll(incoming);
   const inside = `tarnwick/versions/${version}/`;
   try {
-    await extractZip(archive, incoming, (name) =>
-      name.startsWith(inside) && name !== inside ? name.slice(inside.length) : undefined,
+    await addWhenComplete(
+      versionsDir,
+      () => version,
+      async (place) => {
+        await extractZip(archive, place, (name) =>
+          name.startsWith(inside) && name !== inside ? name.slice(inside.length) : undefined,
+        );
+        if (!existsSync(path.join(place, 'dist/main/entry.js'))) {
+          throw new Error(`Integrity: the archive doesn't hold version ${version}`);
+        }
+        await chmod(path.join(place, RUNTIME), 0o755);
+        await flushFolder(place);
+      },
     );
-    if (!existsSync(path.join(incoming, 'dist/main/entry.js'))) {
-      throw new Error(`Integrity: the archive doesn't hold version ${version}`);
-    }
-    await chmod(path.join(incoming, RUNTIME), 0o755);
-    await flushFolder(incoming);
-    await renameReplacing(incoming, path.join(versionsDir, version));
   } catch (error) {
-    await removeAll(incoming);
-    throw error;
+    // The other one was faster.
+    if (!existsSync(path.join(versionsDir, version))) throw error;
   }
 }
 
-/** What can't be removed goes at another time: on Windows an old version may still be ending. */
+/**
+ * Each as a whole, or not at all: what nobody has removed may be started again. What can't be removed
+ * goes at another time: on Windows an old version may still be ending.
+ */
 export async function removeVersions(
   versionsDir: string,
   isUnwanted: (version: string) => boolean,
 ): Promise<void> {
-  for (const name of (await readdir(versionsDir)).filter(isUnwanted)) {
+  // Of an update that a power cut has ended.
+  await clearHiddenLeftovers(versionsDir);
+  const versions = (await readdir(versionsDir)).filter((name) => !isHidden(name));
+  for (const version of versions.filter(isUnwanted)) {
     try {
-      await removeAll(path.join(versionsDir, name));
-      log.info(`Removed version ${name}`);
+      await removeIfPossible(await hideForDeletion(path.join(versionsDir, version)));
+      log.info(`Removed version ${version}`);
     } catch (error) {
-      log.warn(`Failed to remove version ${name}:`, errorMessage(error));
+      log.warn(`Failed to remove version ${version}:`, errorMessage(error));
     }
   }
 }

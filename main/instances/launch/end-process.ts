@@ -3,6 +3,7 @@ import type { Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { isThere } from '../../base/processes.ts';
 import { windowsProgram } from '../../base/windows-program.ts';
 import type { GameProcess } from './running-game.ts';
 
@@ -130,16 +131,5 @@ function endDirectly(pid: number): void {
   } catch (error) {
     // Gone already, which was the aim.
     if (errorCode(error) !== 'ESRCH') log.error('Failed to stop process:', errorMessage(error));
-  }
-}
-
-/** Whether there is a process with an id, or with a negative one the group that it leads. */
-export function isThere(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    // It belongs to somebody else.
-    return errorCode(error) === 'EPERM';
   }
 }

@@ -1,6 +1,6 @@
 import type { Clock } from '../../base/clock.ts';
+import { isThere } from '../../base/processes.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { isThere } from './end-process.ts';
 import type { GameNote } from './game-notes.ts';
 import { processStart } from './process-start.ts';
 import type { RunningGame } from './running-game.ts';
