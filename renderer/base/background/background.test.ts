@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ThreatReport } from '../../../bridge/records/security.ts';
+import { openLayer } from '../controls/layers.ts';
 import { fakeApi } from '../testing/fake-api.ts';
 import { sampleSettings, sampleUpdaterStatus } from '../testing/sample-records.ts';
 import { toastStore } from '../toasts/toast-store.svelte.ts';
@@ -128,6 +129,33 @@ test('one toast counts down to the restart, until the user says "Not now"', asyn
   expect(vi.getTimerCount()).toBeLessThanOrEqual(1);
   await vi.advanceTimersByTimeAsync(0);
   expect(fakeApi.calls('updater.cancelAutoRestart')).toHaveLength(1);
+});
+
+test.each([
+  ['that is open already calls it off', false, 0, 1],
+  ['that opens meanwhile calls it off', false, 5000, 1],
+  ['that only offers the update lets it go on', true, 0, 0],
+])('a restart counts down, and a dialog %s', async (...wanted) => {
+  const [, isDispensable, opensAfterMs, calls] = wanted;
+  vi.useFakeTimers();
+  const element = document.createElement('div');
+  const open = () => openLayer({ element, height: 1, onEscape: () => {}, isDispensable });
+  let close = opensAfterMs === 0 ? open() : undefined;
+  stop = updater.initialize();
+  await vi.advanceTimersByTimeAsync(0);
+  const countdown = { phase: 'downloaded', autoRestartAt: Date.now() + 10_000 } as const;
+  fakeApi.fire('updater:status-changed', sampleUpdaterStatus(countdown));
+  vi.advanceTimersByTime(opensAfterMs);
+  close ??= open();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(fakeApi.calls('updater.cancelAutoRestart')).toHaveLength(calls);
+  expect(toastBodies()).toHaveLength(1 - calls);
+
+  // A required update isn't held up.
+  const lockState = { locked: true, reason: 'policy' } as const;
+  fakeApi.fire('updater:status-changed', sampleUpdaterStatus({ ...countdown, lockState }));
+  expect(toastBodies()).toHaveLength(1);
+  close();
 });
 
 test('single events change their part of the status', async () => {

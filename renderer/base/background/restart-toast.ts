@@ -1,5 +1,6 @@
 import type { UpdaterStatus } from '../../../bridge/records/updater.ts';
 import { m } from '../../messages/messages.ts';
+import { isAnythingToLose, onLayerOpened } from '../controls/layers.ts';
 import { toastStore } from '../toasts/toast-store.svelte.ts';
 
 interface Choices {
@@ -7,22 +8,33 @@ interface Choices {
   postpone: () => unknown;
 }
 
-/** Counts down to the restart that installs an update, and lets the user have a say. */
+/**
+ * Counts down to the restart that installs an update, and lets the user have a say. Whatever dialog is
+ * open meanwhile would be lost, such as the message of a crash that nobody has read yet: it counts as
+ * "Not now".
+ */
 export class RestartToast {
   readonly #choices: Choices;
   #toastId: string | undefined;
   #timer: ReturnType<typeof setInterval> | undefined;
+  #stopListening: (() => void) | undefined;
 
   constructor(choices: Choices) {
     this.#choices = choices;
   }
 
-  follow({ autoRestartAt, latestVersion }: UpdaterStatus): void {
+  follow({ autoRestartAt, latestVersion, lockState }: UpdaterStatus): void {
     if (autoRestartAt === null) {
       this.dismiss();
       return;
     }
     if (this.#toastId !== undefined) return;
+    // Without a required update the program can't be used.
+    const isInTheWay = (): boolean => !lockState.locked && isAnythingToLose();
+    if (isInTheWay()) {
+      this.#choices.postpone();
+      return;
+    }
 
     const body = () =>
       m.updater_auto_restart_body({
@@ -41,10 +53,15 @@ export class RestartToast {
     });
     this.#toastId = id;
     this.#timer = setInterval(() => toastStore.update(id, { body: body() }), 1000);
+    this.#stopListening = onLayerOpened(() => {
+      if (isInTheWay()) this.#choices.postpone();
+    });
   }
 
   dismiss(): void {
     clearInterval(this.#timer);
+    this.#stopListening?.();
+    this.#stopListening = undefined;
     if (this.#toastId !== undefined) toastStore.dismiss(this.#toastId);
     this.#toastId = undefined;
   }

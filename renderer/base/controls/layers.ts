@@ -19,9 +19,12 @@ export interface Layer {
   element: HTMLElement;
   height: number;
   onEscape: () => void;
+  /** Nobody misses it when the program restarts. */
+  isDispensable?: boolean;
 }
 
 let layers: Layer[] = [];
+const listeners = new Set<() => void>();
 
 /**
  * Puts a layer above the page: Escape reaches only the topmost one, and what lies below can't
@@ -32,6 +35,7 @@ export function openLayer(layer: Layer): () => void {
   // Of two at the same height the later one is above.
   layers = [...layers, layer].sort((a, b) => a.height - b.height);
   shieldLowerLayers();
+  for (const listener of listeners) listener();
   return () => {
     layers = layers.filter((other) => other !== layer);
     layer.element.inert = false;
@@ -42,6 +46,17 @@ export function openLayer(layer: Layer): () => void {
 
 export function isPageCovered(): boolean {
   return layers.length > 0;
+}
+
+/** Whether a restart would take something from the user. */
+export function isAnythingToLose(): boolean {
+  return layers.some(({ isDispensable }) => !isDispensable);
+}
+
+/** Answers the function that ends it. */
+export function onLayerOpened(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
 }
 
 function handleKey(event: KeyboardEvent): void {
