@@ -173,6 +173,21 @@ test('an operation that ends late does not bring back the instance that was left
   expect(fakeApi.calls('content.manifest.get')).toEqual([['a'], ['b']]);
 });
 
+test('what has arrived is shown on whatever page the user is by then', async () => {
+  let content: ContentItem[] = [];
+  fakeApi.answer({ content: { manifest: { get: () => manifest(...content) } } });
+  await store.loadManifest('a');
+  content = [sampleContentItem()];
+  const arrives = async (instanceId: string) => {
+    fakeApi.fire('installation:complete', { instanceId, instanceName: '', kind: 'install' });
+    await fakeApi.settled();
+    return store.installedContent.length;
+  };
+  expect(await arrives('b')).toBe(0);
+  expect(await arrives('a')).toBe(1);
+  expect(store.currentInstanceId).toBe('a');
+});
+
 test('files that change during a refresh are seen by another one after it', async () => {
   const refreshes = held<never>();
   fakeApi.answer({ content: { manifest: { refresh: refreshes.ask } } });

@@ -88,6 +88,8 @@ export class ContentStore {
       // A new instance may get the id of a deleted one, but not its content.
       if (!instances.some(({ id }) => id === this.#currentInstanceId)) this.#empty();
     });
+    // Whoever has asked for it may be on another page by now.
+    api.installation.onComplete(({ instanceId }) => void this.#reloadManifest(instanceId));
     api.game.onStateChange(({ instanceId, state }) => {
       if (isActiveState(state)) return;
       // The back end compares nothing while the game has the files open.

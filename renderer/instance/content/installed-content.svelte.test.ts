@@ -1,4 +1,6 @@
+import { flushSync } from 'svelte';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
@@ -7,12 +9,16 @@ import {
   sampleInstance,
   sampleProjectVersion,
 } from '../../base/testing/sample-records.ts';
+import { show } from '../../base/testing/shown-components.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { dependentsWarningStore } from '../../discover/install/dependents-warning-store.svelte.ts';
+import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { m } from '../../messages/messages.ts';
 import { BulkChanges } from './bulk-changes.svelte.ts';
 import { ContentSelection, selectRange } from './content-selection.svelte.ts';
+import InstanceContentTab from './InstanceContentTab.svelte';
 import { InstalledList } from './installed-list.svelte.ts';
 import { RowActions } from './row-actions.svelte.ts';
 
@@ -155,6 +161,26 @@ describe('the selection', () => {
     await actions.toggle(mod);
     expect(selection.items).toEqual([off]);
   });
+});
+
+test('nothing is called missing while the files are still looked through', async () => {
+  const looked = Promise.withResolvers<void>();
+  const content = { schemaVersion: 1, content: [] };
+  const refresh = async () => {
+    await looked.promise;
+    return { manifest: content } as never;
+  };
+  fakeApi.answer({ content: { manifest: { get: () => content, refresh } } });
+  await instancesStore.initialize();
+  show(InstanceContentTab, { instanceId: 'redstone' });
+  const text = () => {
+    flushSync();
+    return document.body.textContent;
+  };
+  await until(() => expect(fakeApi.calls('content.manifest.refresh')).toHaveLength(1));
+  expect(text()).not.toContain(m.content_empty_title_all());
+  looked.resolve();
+  await until(() => expect(text()).toContain(m.content_empty_title_all()));
 });
 
 test('an item that can’t be deleted or switched says why', async () => {

@@ -80,6 +80,17 @@ describe('the tab', () => {
     expect(names()).toEqual(['My Base']);
   });
 
+  test('a world that arrives is in the list', async () => {
+    worlds = [world('New')];
+    fakeApi.fire('installation:complete', {
+      instanceId: 'redstone',
+      instanceName: '',
+      kind: 'install',
+    });
+    await settle();
+    expect(names()).toEqual(['New']);
+  });
+
   test('a world moves to another instance, and the list follows', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     press('More actions');
