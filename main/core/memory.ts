@@ -14,3 +14,8 @@ export function recommendedMaxMemoryMb(totalMb: number = totalMemoryMb()): numbe
   const half = Math.floor(totalMb / 2 / STEP_MB) * STEP_MB;
   return Math.min(Math.max(half, 2048), 8192, totalMb);
 }
+
+/** For the game on a machine that may have less than somebody else's: it needs 2 GiB for the rest. */
+export function affordableMemoryMb(wantedMb: number, totalMb: number = totalMemoryMb()): number {
+  return Math.min(wantedMb, Math.max(totalMb - 2048, recommendedMaxMemoryMb(totalMb)));
+}

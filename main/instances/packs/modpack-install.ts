@@ -12,6 +12,7 @@ import { findProjectsOn } from '../../content/manager/other-platform.ts';
 import { detectPackFormat } from '../../content/packs/pack-preview.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
+import { affordableMemoryMb } from '../../core/memory.ts';
 import { installGameFiles } from '../install/game-installer.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -191,7 +192,7 @@ function registerInstance(
     gameType,
     minecraftVersion,
     loaderVersion,
-    memoryMax,
+    memoryMax: memoryMax && affordableMemoryMb(memoryMax),
     modLoaders,
     settings,
     projectId,
