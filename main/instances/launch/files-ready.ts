@@ -50,11 +50,8 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
   if (!facts) {
     log.warn(`Client JAR not found: ${clientJar}`);
     if (!version.clientDownload?.url && !version.jarMods?.base.url) {
-      return notReady(
-        'The client JAR is missing and there is no download source for this version. ' +
-          'Reinstall the instance to restore it.',
-        { recoverable: false },
-      );
+      const error = 'The client JAR is missing and there is no download source for this version.';
+      return notReady(error, { recoverable: false });
     }
     return notReady(
       'Client JAR not found. The game files are still downloading or the download failed.',

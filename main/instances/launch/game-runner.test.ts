@@ -368,6 +368,8 @@ describe('a launch is refused', () => {
     expect(changes).toEqual([]);
   });
 
+  const versionIsLost =
+    "The files of this instance's version are missing or damaged, and could not be restored. Check your connection and repair the instance, or choose another version for it. Its worlds are still there.";
   const jar = path.join(VERSIONS_DIR, 'tiny/tiny.jar');
   const json = path.join(VERSIONS_DIR, 'tiny/tiny.json');
   const rewrite = (changed: Partial<VersionJson>) =>
@@ -381,12 +383,7 @@ describe('a launch is refused', () => {
       'DOWNLOAD_INCOMPLETE',
       'This instance did not finish installing. Repair it to download the missing files.',
     ],
-    [
-      'the jar is gone for good',
-      () => rmSync(jar),
-      'DOWNLOAD_UNRECOVERABLE',
-      'The client JAR is missing and there is no download source for this version. Reinstall the instance to restore it.',
-    ],
+    ['the jar is gone for good', () => rmSync(jar), 'DOWNLOAD_UNRECOVERABLE', versionIsLost],
     [
       'the jar is missing',
       () => (rmSync(jar), rewrite({ downloads: { client } })),
@@ -422,11 +419,11 @@ describe('a launch is refused', () => {
       'the description names no class to start, and nobody has a better one',
       () => rewrite({ mainClass: ' ' }),
       'VERSION_NOT_RESOLVED',
-      'Failed to resolve version (auto-repair: unsupported game type: custom). Try reinstalling the instance.',
+      versionIsLost,
     ],
   ])('when %s', async (_, damage, code, error) => {
     damage();
-    expect(await api.game.launch('one')).toEqual({ success: false, code, error });
+    expect(await api.game.launch('one')).toMatchObject({ success: false, code, error });
     const end = { state: 'crashed', exitCode: -1, crashHint: error };
     expect(changes.at(-1)).toEqual({ instanceId: 'one', ...end });
     expect(await api.game.getSession('one')).toMatchObject(end);

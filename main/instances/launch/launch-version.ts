@@ -12,6 +12,11 @@ import { GameRunnerError } from './launch-error.ts';
 
 const log = createLogger('Game/Launch');
 
+const VERSION_IS_LOST =
+  "The files of this instance's version are missing or damaged, and could not be restored. Check " +
+  'your connection and repair the instance, or choose another version for it. Its worlds are still ' +
+  'there.';
+
 interface VersionTools {
   files: FilesReadyCheck;
   report: (status: string) => void;
@@ -46,14 +51,15 @@ export async function resolveAndVerifyVersion(
   }
   const result = await files.check(version);
   if (!result.ready) {
-    const code = result.recoverable ? 'DOWNLOAD_INCOMPLETE' : 'DOWNLOAD_UNRECOVERABLE';
-    throw new GameRunnerError(code, result.error);
+    if (result.recoverable) throw new GameRunnerError('DOWNLOAD_INCOMPLETE', result.error);
+    throw new GameRunnerError('DOWNLOAD_UNRECOVERABLE', VERSION_IS_LOST, result.error);
   }
   // Descriptions come from outside and may lack what their type promises.
   if (!version.mainClass?.trim() || !version.arguments) {
     throw new GameRunnerError(
       'VERSION_NOT_RESOLVED',
-      "The instance's game data is incomplete or corrupted. Repair or reinstall it to continue.",
+      VERSION_IS_LOST,
+      `The description of ${version.id} is incomplete.`,
     );
   }
   return version;
@@ -81,18 +87,11 @@ async function resolveAfterRepair(
 ): Promise<ResolvedVersion> {
   const result = await repair();
   if (!result.repaired) {
-    const reason = result.reason || 'unsupported instance shape';
-    throw new GameRunnerError(
-      'VERSION_NOT_RESOLVED',
-      `Failed to resolve version (auto-repair: ${reason}). Try reinstalling the instance.`,
-    );
+    throw new GameRunnerError('VERSION_NOT_RESOLVED', VERSION_IS_LOST, result.reason);
   }
   const version = await tryToResolve(id);
   if (version) return version;
-  throw new GameRunnerError(
-    'VERSION_NOT_RESOLVED',
-    'Failed to resolve version. The version data may be corrupted or missing.',
-  );
+  throw new GameRunnerError('VERSION_NOT_RESOLVED', VERSION_IS_LOST);
 }
 
 /** A modded instance would start without its mods. */

@@ -89,6 +89,11 @@ test('a missing game is installed first, and nothing starts when that fails', as
 test.each<[LaunchResult & { success: false }, string, action?: string]>([
   [{ success: false, code: 'LAUNCH_NO_SPACE', error: 'ENOSPC' }, 'There is not enough'],
   [{ success: false, code: 'DOWNLOAD_INCOMPLETE', error: '3 files missing' }, '3 files', 'Repair'],
+  [
+    { success: false, code: 'VERSION_NOT_RESOLVED', error: '' },
+    'Your worlds are still there',
+    'Repair',
+  ],
   [{ success: false, code: 'ACCOUNT_NOT_FOUND', error: 'Refused' }, 'Refused', 'Sign in again'],
   [{ success: false, error: '' }, 'The game could not be started'],
 ])('a refused launch is told once: %o', async (answer, message, action) => {

@@ -33,6 +33,14 @@ import { launchErrorMessage } from './launch-error-texts.ts';
 
 const INSTALL_STATUS_TTL_MS = 30_000;
 
+/** Failures of a launch that a repair can mend. */
+const REPAIRED: ReadonlySet<LaunchErrorCode> = new Set([
+  'DOWNLOAD_INCOMPLETE',
+  'DOWNLOAD_UNRECOVERABLE',
+  'LAUNCH_FILES_BROKEN',
+  'VERSION_NOT_RESOLVED',
+]);
+
 /** Runs that have ended, kept for their logs. */
 const MAX_ENDED_RECORDS = 5;
 
@@ -301,7 +309,7 @@ export class GameStore {
   ): Promise<void> {
     console.error('[game-store] Launch failed:', error ?? details);
     let action: AlertOptions['action'];
-    if (code === 'DOWNLOAD_INCOMPLETE' || code === 'LAUNCH_FILES_BROKEN') {
+    if (code && REPAIRED.has(code)) {
       const repair = () => void this.repairInstance(instanceId, name);
       action = { label: m.instance_repair_confirm_action(), onClick: repair };
     } else if (code === 'ACCOUNT_NOT_FOUND') {

@@ -6,6 +6,8 @@ const TEXTS: Partial<Record<LaunchErrorCode, () => string>> = {
   LAUNCH_FILES_BROKEN: m.launch_error_files_broken,
   LAUNCH_NO_SPACE: m.launch_error_no_space,
   LAUNCH_RESOURCES: m.launch_error_resources,
+  VERSION_NOT_RESOLVED: m.launch_error_version_lost,
+  DOWNLOAD_UNRECOVERABLE: m.launch_error_version_lost,
   MALICIOUS_MOD: m.launch_error_malicious_mod,
   LAUNCH_FAILED: m.launch_error_generic,
 };
