@@ -1,7 +1,4 @@
-import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
-import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { hostPlatform, runsIntelPrograms, type Platform } from '../libraries/platform.ts';
-import { isOlderRuntime, needsOlderJava, olderRuntime } from './older-java.ts';
+import { isOlderRuntime } from './older-java.ts';
 
 /** The game vendor's Windows program that asks for the dedicated graphics card. */
 export const JAVA_WRAPPER_COMPONENT = 'minecraft-java-exe';
@@ -11,29 +8,6 @@ const OLD_GAMMA = 'java-runtime-gamma-snapshot';
 /** Instances and versions may still name this runtime as it was called at first. */
 export function canonicalRuntimeComponent(component: string): string {
   return component === OLD_GAMMA ? 'java-runtime-gamma' : component;
-}
-
-interface RuntimeOptions {
-  chosen?: string | undefined;
-  host?: Platform;
-}
-
-/** The runtime for a version: its own component, or one that somebody has `chosen`. */
-export function runtimeFor(
-  version: Pick<ResolvedVersion, 'javaVersion' | 'gameArch' | 'libraries'>,
-  { chosen, host = hostPlatform() }: RuntimeOptions = {},
-): string {
-  const { javaVersion, gameArch, libraries } = version;
-  const named = canonicalRuntimeComponent(chosen || javaVersion.component);
-  const isFragile = needsOlderJava(libraries, { ...host, arch: gameArch });
-  const component = isFragile ? olderRuntime(named) : named;
-  return runsIntelPrograms(host) && gameArch === 'x64' ? intelRuntime(component) : component;
-}
-
-/** What serves where that can't be had: the runtime that the game would have without its mods. */
-export function spareRuntimeFor(version: ResolvedVersion, options?: RuntimeOptions): string {
-  const { javaVersion, gameJavaVersion = javaVersion, gameArch } = version;
-  return runtimeFor({ javaVersion: gameJavaVersion, gameArch, libraries: [] }, options);
 }
 
 /** Lists for players leave these out. */

@@ -25,9 +25,24 @@ export interface CodePage {
   shortPath: (path: string) => string;
 }
 
-/** The variables without the one from which Java takes further options, such as another heap size. */
-export function withoutJavaOptions(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  return { ...env, ...(env[JAVA_OPTIONS] && { [JAVA_OPTIONS]: '' }) };
+/** The options of Java that say how it reaches the network. */
+const PROXY_OPTION =
+  /^-D(?:(?:https?|ftp)\.(?:proxy|nonProxyHosts)|socksProxy|java\.net\.|jdk\.http\.auth\.)/;
+
+/**
+ * The variables without the further options that Java takes from one of them, such as another heap
+ * size; on request still with those of a proxy.
+ */
+export function withoutJavaOptions(
+  env: NodeJS.ProcessEnv,
+  { keepProxy = false }: { keepProxy?: boolean } = {},
+): NodeJS.ProcessEnv {
+  const options = env[JAVA_OPTIONS]?.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g);
+  if (!options) return { ...env };
+  const kept = options.filter(
+    (option) => keepProxy && PROXY_OPTION.test(option.replace(/["']/g, '')),
+  );
+  return { ...env, [JAVA_OPTIONS]: kept.join(' ') };
 }
 
 /** The command in a form that Java understands on this system. `folder` is where it works. */

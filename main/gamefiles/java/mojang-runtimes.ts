@@ -145,8 +145,8 @@ export class MojangRuntimes {
   async #fetchIndex(): Promise<JavaRuntimeIndex> {
     const saved = path.join(this.#folders.root, 'runtime-manifest.json');
     try {
-      const index = await fetchJson(endpointTable.JAVA_RUNTIME_MANIFEST_URL);
-      if (!isIndex(index)) throw new Error('The answer is no list of runtimes');
+      const index = readIndex(await fetchJson(endpointTable.JAVA_RUNTIME_MANIFEST_URL));
+      if (!index) throw new Error('The answer is no list of runtimes');
       saveCopy(saved, index);
       return index;
     } catch (error) {
@@ -162,8 +162,32 @@ function publishedName(component: string): string {
   return componentOf(ordinaryRuntime(component));
 }
 
-function isIndex(value: unknown): value is JavaRuntimeIndex {
-  return isJsonObject(value) && Object.values(value).every(isJsonObject);
+/** What is unknown in the list is passed over: it may have learned something new. */
+function readIndex(value: unknown): JavaRuntimeIndex | undefined {
+  if (!isJsonObject(value)) return undefined;
+  const platforms = Object.entries(value).flatMap(([key, runtimes]) =>
+    isJsonObject(runtimes) ? [[key, readRuntimes(runtimes)] as const] : [],
+  );
+  return platforms.length > 0 ? Object.fromEntries(platforms) : undefined;
+}
+
+function readRuntimes(runtimes: Record<string, unknown>): Record<string, JavaRuntimeInfo[]> {
+  return Object.fromEntries(
+    Object.entries(runtimes).flatMap(([component, offers]) =>
+      Array.isArray(offers) ? [[component, offers.filter(isRuntimeInfo)]] : [],
+    ),
+  );
+}
+
+function isRuntimeInfo(value: unknown): value is JavaRuntimeInfo {
+  if (!isJsonObject(value)) return false;
+  const { manifest, version } = value;
+  return (
+    isJsonObject(manifest) &&
+    typeof manifest.url === 'string' &&
+    isJsonObject(version) &&
+    typeof version.name === 'string'
+  );
 }
 
 function saveCopy(file: string, index: JavaRuntimeIndex): void {
@@ -176,8 +200,7 @@ function saveCopy(file: string, index: JavaRuntimeIndex): void {
 
 function readCopy(file: string): JavaRuntimeIndex | undefined {
   try {
-    const copy: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    return isIndex(copy) ? copy : undefined;
+    return readIndex(JSON.parse(readFileSync(file, 'utf8')));
   } catch {
     // The caller has the reason why the copy was needed.
     return undefined;

@@ -25,9 +25,14 @@ export function isOlderRuntime(runtime: string): boolean {
   return componentOf(runtime) === OLDER;
 }
 
-/** The versions that run all of those games on a platform, as the catalogue of builds is asked. */
+/** The first build of Java 8 that some of those games don't run with on a platform. */
+export function brokenSince(platform: Platform): string {
+  return isIntelMac(platform) ? '8.0.251' : '8.0.321';
+}
+
+/** The builds before that which are still offered, as the catalogue is asked. */
 export function olderJavaVersions(platform: Platform): string {
-  return isIntelMac(platform) ? '8.0.222..<8.0.251' : '8.0.302..<8.0.321';
+  return `${isIntelMac(platform) ? '8.0.222' : '8.0.302'}..<${brokenSince(platform)}`;
 }
 
 /** `platform`: what the game runs as. */

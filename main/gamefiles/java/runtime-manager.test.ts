@@ -105,6 +105,25 @@ describe('where a runtime comes from', () => {
     expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
   });
 
+  test('a list of runtimes with new forms of entries still serves', async () => {
+    const { endpoints } = services;
+    const answer = await fetch(endpoints.JAVA_RUNTIME_MANIFEST_URL!);
+    const { linux } = (await answer.json()) as { linux: Record<string, unknown[]> };
+    linux[GAMMA]!.unshift({ version: '17' });
+    const list = { format: 2, linux: { 'java-runtime-next': { since: 2028 }, ...linux } };
+    services.mojang.trouble('/java/all.json', { body: list });
+    appSettings.preferThirdPartyJava = false;
+    expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
+    expect(providerOf(GAMMA)).toBe('mojang');
+  });
+
+  test('without that list, a game’s own word on its Java is enough', async () => {
+    services.mojang.trouble('/java/all.json', { status: 404 });
+    java.expectMajor(GAMMA, 17);
+    expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
+    expect(providerOf(GAMMA)).toBe('temurin');
+  });
+
   test('where the host of the archives is blocked, the game vendor helps out', async () => {
     services.foojay.trouble('/archives', REFUSED);
     expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });

@@ -149,6 +149,16 @@ export class JavaRuntimeManager {
     return this.#mojang.fetchManifest(component);
   }
 
+  /** The Java version of a runtime that is installed or offered; null when nobody knows. */
+  async findMajor(component: string): Promise<number | null> {
+    return this.#folders.isRuntimeName(component) ? this.#sources.findMajor(component) : null;
+  }
+
+  /** What a game says of its runtime, which the list of runtimes may lack. */
+  expectMajor(component: string, major: number): void {
+    this.#sources.expectMajor(component, major);
+  }
+
   /** The runtime of the game vendor that has this Java version. */
   componentForMajor(major: number): Promise<string | null> {
     return this.#mojang.componentForMajor(major);

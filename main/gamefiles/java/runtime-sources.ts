@@ -23,11 +23,27 @@ export class RuntimeSources {
   readonly #folders: RuntimeFolders;
   readonly #mojang: MojangRuntimes;
   readonly #disco: DiscoClient;
+  /** The Java versions that games have named along with their runtimes. */
+  readonly #named = new Map<string, number>();
 
   constructor(options: { folders: RuntimeFolders; mojang: MojangRuntimes; disco: DiscoClient }) {
     this.#folders = options.folders;
     this.#mojang = options.mojang;
     this.#disco = options.disco;
+  }
+
+  /** A game says which Java version its runtime has: that serves where the list of runtimes lacks it. */
+  expectMajor(component: string, major: number): void {
+    this.#named.set(component, major);
+  }
+
+  /** The Java version of a runtime; null when nobody knows. */
+  async findMajor(component: string): Promise<number | null> {
+    return (
+      javaMajorFromVersionName(this.#folders.installedVersion(component) ?? '') ??
+      readProviderMetadata(this.#folders.providerFile(component))?.majorVersion ??
+      (await this.#publishedMajor(component))
+    );
   }
 
   async isAvailable(component: string): Promise<boolean> {
@@ -113,16 +129,14 @@ export class RuntimeSources {
 
   /** Players choose by the version of Java, not by the component. */
   async #preferenceFor(component: string): Promise<JavaSource> {
-    const major =
-      (await this.#publishedMajor(component)) ??
-      javaMajorFromVersionName(this.#folders.installedVersion(component) ?? '') ??
-      readProviderMetadata(this.#folders.providerFile(component))?.majorVersion;
-    return (major !== undefined && appSettings.javaSourceOverrides[major]) || 'auto';
+    const major = await this.findMajor(component);
+    return (major !== null && appSettings.javaSourceOverrides[major]) || 'auto';
   }
 
   async #publishedMajor(component: string): Promise<number | null> {
     const info = await this.#mojang.getInfo(component);
-    return info && javaMajorFromVersionName(info.version.name);
+    const published = info && javaMajorFromVersionName(info.version.name);
+    return published ?? this.#named.get(component) ?? null;
   }
 }
 

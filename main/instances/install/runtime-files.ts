@@ -4,7 +4,7 @@ import { unlessAborted } from '../../base/abort.ts';
 import { createLogger } from '../../base/log.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
-import { runtimeFor, spareRuntimeFor } from '../../gamefiles/java/components.ts';
+import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -41,9 +41,10 @@ export async function findNeededRuntime(
   }
 
   const java = getJavaRuntimeManager();
-  const component = runtimeFor(version);
-  if (java.isInstalled(component)) return WITHOUT_RUNTIME;
-  if (java.isInstalled(spareRuntimeFor(version))) {
+  const finding = findGameRuntime(version, java, { chosen: record?.javaComponent });
+  const { wanted: component, present } = await unlessAborted(finding, signal);
+  if (present === component) return WITHOUT_RUNTIME;
+  if (present) {
     return async (download) => {
       await download([]);
       // Without it the launch tries again, and can do with the spare one.

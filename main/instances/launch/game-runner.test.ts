@@ -546,6 +546,7 @@ describe('stopping', () => {
   test('does not wait for a Java runtime that is being installed', async () => {
     const slowJava: Partial<JavaRuntimeManager> = {
       isInstalled: () => false,
+      expectMajor() {},
       downloadComponent: () => new Promise(() => {}),
     };
     runner = new GameRunner({ java: javaWith(slowJava) });

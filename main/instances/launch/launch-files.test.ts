@@ -103,7 +103,7 @@ test.each<
   ['old Forge', OLD_FORGE, {}, 'jre-legacy'],
   ['old Forge, without another Java,', OLD_FORGE, { installed: '' }, undefined],
   ['Babric', BABRIC, {}, 'jre-legacy'],
-  ['Babric with a chosen Java', BABRIC, { javaComponent: 'java-runtime-gamma' }, undefined],
+  ['Babric with a chosen Java', BABRIC, { javaComponent: 'java-runtime-delta' }, undefined],
 ])('where its Java can’t be had, %s runs with the game’s own', async (_, version, given, used) => {
   const { installed = 'jre-legacy', javaComponent } = given;
   const java: Partial<JavaRuntimeManager> = {
@@ -111,6 +111,9 @@ test.each<
     isAwaited: () => false,
     downloadComponent: async () => ({ success: false, error: 'no network' }),
     getExecutablePath: (name) => (name === installed ? name : null),
+    getInstalledVersion: () => null,
+    findMajor: async () => null,
+    expectMajor() {},
     verifyAndRepair: async () => ({
       skipped: true,
       corrupted: false,

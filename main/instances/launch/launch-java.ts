@@ -4,7 +4,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { endedOrAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { runtimeFor, spareRuntimeFor } from '../../gamefiles/java/components.ts';
+import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
 import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaPath } from '../records/custom-java.ts';
@@ -19,7 +19,13 @@ const PATIENCE_MS = 45_000;
 export interface JavaTools {
   java: Pick<
     JavaRuntimeManager,
-    'isInstalled' | 'downloadComponent' | 'isAwaited' | 'getExecutablePath'
+    | 'isInstalled'
+    | 'downloadComponent'
+    | 'isAwaited'
+    | 'getExecutablePath'
+    | 'getInstalledVersion'
+    | 'findMajor'
+    | 'expectMajor'
   >;
   checks: RuntimeChecks;
   report: (status: string) => void;
@@ -39,14 +45,12 @@ export async function prepareJava(
     );
   }
 
-  const options = { chosen: instance.javaComponent };
-  const wanted = runtimeFor(version, options);
+  const chosen = instance.javaComponent;
+  const { wanted, present } = await findGameRuntime(version, tools.java, { chosen });
   await assertRosettaFor(wanted).catch((error: unknown) => {
     throw javaNotFound(errorMessage(error));
   });
-  const component = tools.java.isInstalled(wanted)
-    ? wanted
-    : await install(wanted, spareRuntimeFor(version, options), tools);
+  const component = present === wanted ? wanted : await install(wanted, present, tools);
   await check(component, tools);
   const executable = tools.java.getExecutablePath(component);
   if (executable) return using(executable);
@@ -55,24 +59,23 @@ export async function prepareJava(
   );
 }
 
-/** Answers what serves the game: where its runtime can't be had, the spare one if that is there. */
+/** Answers what serves the game: where its runtime can't be had, the one that is there. */
 async function install(
   component: string,
-  spare: string,
+  present: string | undefined,
   { java, report }: JavaTools,
 ): Promise<string> {
   report('Installing Java runtime');
   const installing = java.downloadComponent(component);
-  const hasSpare = java.isInstalled(spare);
-  if (hasSpare) {
+  if (present) {
     await endedOrAborted(installing, AbortSignal.timeout(PATIENCE_MS));
     // What comes later serves the next launch.
-    if (java.isAwaited(component)) return spare;
+    if (java.isAwaited(component)) return present;
   }
   const result = await installing;
   if (result.success) return component;
   log.error(`Java runtime "${component}" could not be installed:`, result.error);
-  if (hasSpare) return spare;
+  if (present) return present;
   throw javaNotFound(
     result.antivirusSuspected
       ? `Could not install Java runtime "${component}". The download may have been blocked by ` +

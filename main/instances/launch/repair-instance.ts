@@ -5,7 +5,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
-import { runtimeFor } from '../../gamefiles/java/components.ts';
+import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { markVersionChainManaged } from '../../gamefiles/versions/version-folders.ts';
@@ -101,8 +101,12 @@ async function repairRuntime(instance: InstanceRecord): Promise<boolean> {
   try {
     const version = await getInstanceManager().resolveInstanceVersion(instance.id);
     if (!version) return true;
-    const component = runtimeFor(version, { chosen: instance.javaComponent });
-    const { success } = await getJavaRuntimeManager().verifyAndRepair(
+    const java = getJavaRuntimeManager();
+    const chosen = instance.javaComponent;
+    const { wanted, present: component = wanted } = await findGameRuntime(version, java, {
+      chosen,
+    });
+    const { success } = await java.verifyAndRepair(
       component,
       () => log.warn(`Java runtime "${component}" is damaged. Repairing...`),
       { useCache: false },

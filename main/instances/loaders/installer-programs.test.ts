@@ -117,9 +117,11 @@ describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
     expect(existsSync(library)).toBe(true);
   });
 
-  test('gets no options that the player has for other Java programs', async () => {
-    vi.stubEnv('_JAVA_OPTIONS', '-Xmx9G');
-    await patch(`test -z "$_JAVA_OPTIONS" && ${COPY}`);
+  test('gets no options that the player has for other Java programs, but for his proxy', async () => {
+    vi.stubEnv('_JAVA_OPTIONS', '-Xmx9G "-Dhttps.proxyHost=proxy" -Dhttps.proxyPort=3128 -Da=b');
+    await patch(
+      `test "$_JAVA_OPTIONS" = '"-Dhttps.proxyHost=proxy" -Dhttps.proxyPort=3128' && ${COPY}`,
+    );
     vi.unstubAllEnvs();
   });
 

@@ -33,7 +33,7 @@ export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> 
     {
       executable: java,
       args: ['-cp', classPath.join(path.delimiter), mainClass, ...args],
-      env: withoutJavaOptions(process.env),
+      env: withoutJavaOptions(process.env, { keepProxy: true }),
     },
     folder ?? path.dirname(java),
   );

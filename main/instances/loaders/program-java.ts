@@ -2,7 +2,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { runtimeFor, spareRuntimeFor } from '../../gamefiles/java/components.ts';
+import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
 import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import type { InstallRun } from '../install/install-job.ts';
@@ -28,11 +28,9 @@ export async function prepareProgramJava(
   purpose: JavaPurpose,
 ): Promise<string> {
   const java = getJavaRuntimeManager();
-  // The game's own: of old versions nobody else may have one for newer Macs.
-  const wanted = runtimeFor(version);
-  // No mods run here, so the spare one does as well.
-  const fitting = [wanted, spareRuntimeFor(version)];
-  const component = fitting.find((each) => java.isInstalled(each)) ?? wanted;
+  // The game's own, whatever is chosen: of old versions nobody else may have one for newer Macs.
+  const { wanted, present } = await unlessAborted(findGameRuntime(version, java), run.signal);
+  const component = present ?? wanted;
   await assertRosettaFor(component);
   if (java.isInstalled(component)) await repair(component, run);
   else await install(component, run, purpose);
