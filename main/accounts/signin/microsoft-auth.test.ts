@@ -76,6 +76,14 @@ describe('signing in through the browser', () => {
     expect((await shown).page).toContain('<h1>Login Successful</h1>');
   });
 
+  it.each([null, [null, { url: 'http://textures/a', variant: 3 }], { layers: [] }])(
+    'lets a player in whose skins are %j',
+    async (skins) => {
+      player.skins = skins as unknown as Player['skins'];
+      expect((await createAuth().login()).profile).toMatchObject({ username: 'Alex' });
+    },
+  );
+
   it('shows why the sign-in page refused, as text', async () => {
     services.atBrowser = undefined;
     await expect(createAuth().login()).rejects.toMatchObject({

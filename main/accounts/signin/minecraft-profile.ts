@@ -20,10 +20,19 @@ export function toMinecraftProfile(answer: ProfileAnswer): MinecraftProfile {
 }
 
 /** The active skin, else the first that has an address. */
-export function wornSkin({ skins = [] }: ProfileAnswer): MinecraftProfile['skin'] {
-  const usable = skins.filter((skin) => skin.url);
+export function wornSkin({ skins }: ProfileAnswer): MinecraftProfile['skin'] {
+  const usable = withAddress(skins);
   const worn = usable.find((skin) => skin.state === 'ACTIVE') ?? usable[0];
-  if (!worn?.url) return undefined;
-  const variant: SkinVariant = worn.variant?.toLowerCase() === 'slim' ? 'slim' : 'classic';
+  if (!worn) return undefined;
+  const isSlim = String(worn.variant).toLowerCase() === 'slim';
+  const variant: SkinVariant = isSlim ? 'slim' : 'classic';
   return { url: worn.url, variant };
+}
+
+/** Whatever else the service may write there one day must not keep the player from signing in. */
+export function withAddress<T extends { url?: string }>(
+  textures: readonly T[] | undefined,
+): (T & { url: string })[] {
+  if (!Array.isArray(textures)) return [];
+  return textures.filter((texture) => typeof texture?.url === 'string' && texture.url !== '');
 }

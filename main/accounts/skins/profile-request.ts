@@ -3,7 +3,12 @@ import type { Appearance } from '../../../bridge/records/skins.ts';
 import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import type { AccountManager } from '../signin/account-manager.ts';
-import { isProfileAnswer, wornSkin, type ProfileAnswer } from '../signin/minecraft-profile.ts';
+import {
+  isProfileAnswer,
+  withAddress,
+  wornSkin,
+  type ProfileAnswer,
+} from '../signin/minecraft-profile.ts';
 import {
   codeOfStatus,
   requestAsAccount,
@@ -63,7 +68,7 @@ function readProfile(body: string): ProfileAnswer | undefined {
 
 function toAppearance(profile: ProfileAnswer): Appearance {
   const skin = wornSkin(profile);
-  const capes = (profile.capes ?? []).map(({ id, url, alias, state }) => ({
+  const capes = withAddress(profile.capes).map(({ id, url, alias, state }) => ({
     id,
     url,
     alias,

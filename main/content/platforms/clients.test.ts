@@ -3,6 +3,7 @@ import type { VersionQuery } from '../../../bridge/records/content.ts';
 import { Catalogue, curseforgeId } from '../../../tests/services/catalogue/catalogue.ts';
 import type { ProjectPlan, VersionPlan } from '../../../tests/services/catalogue/plans.ts';
 import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
+import type { StandIn } from '../../../tests/services/server.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { appSettings } from '../../core/settings.ts';
 import { CurseforgeClient } from './curseforge-client.ts';
@@ -53,6 +54,32 @@ describe('with the catalogue', () => {
     expect(await search(modrinth, 'world')).toEqual([]);
     expect(await search(curseforge, 'world')).toEqual(['one-island', 'the-sunken-library']);
     expect(await search(modrinth, 'modpack')).toContain('mody-dlya-zimy');
+  });
+
+  it('leaves out a record of a new form, and nothing else', async () => {
+    const { id } = await first(modrinth, 'Flint API');
+    const versions = await modrinth.getVersions(id);
+    const hashes = versions.map(({ files }) => files[0]!.hashes.sha1!);
+
+    /** From now on the first record of a list has another form. */
+    const change = async (service: StandIn, path: string, body?: object): Promise<void> => {
+      const response = await fetch(service.url + path, {
+        headers: { 'x-api-key': services.curseforge.apiKey, 'content-type': 'application/json' },
+        ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      });
+      const answer = (await response.json()) as Record<string, Record<string, unknown>>;
+      const records = answer.hits ?? answer.data ?? answer;
+      const [key] = Object.keys(records);
+      records[key!] = { id: 'new', versions: [{ game: '1.20.4' }] };
+      service.trouble(path.split('?')[0]!, { body: answer });
+    };
+    await change(services.modrinth, '/v2/search?limit=5');
+    expect((await modrinth.search({ limit: 5 })).hits).toHaveLength(4);
+    await change(services.curseforge, '/v1/mods/search?gameId=432&pageSize=5');
+    expect((await curseforge.search({ limit: 5 })).hits).toHaveLength(4);
+    await change(services.modrinth, '/v2/version_files', { hashes, algorithm: 'sha1' });
+    const found = await modrinth.batchGetVersionsFromHashes(hashes, 'sha1');
+    expect(found.size).toBe(hashes.length - 1);
   });
 
   it('searches by page, version and loader', async () => {

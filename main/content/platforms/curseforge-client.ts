@@ -7,6 +7,7 @@ import type {
   SearchResult,
   VersionQuery,
 } from '../../../bridge/records/content.ts';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
@@ -37,6 +38,7 @@ import type {
   UpdateCheckOptions,
 } from './platform-client.ts';
 import { chunksOf, idPart, nullIfMissing, platformRequest } from './platform-request.ts';
+import { readRecord, readRecords } from './read-records.ts';
 import { API_CACHE_TTL, getApiResponseCache, type TtlCache } from './response-cache.ts';
 import { filterVersionsByLoaders, sortNewestFirst } from './version-choice.ts';
 
@@ -128,7 +130,8 @@ export class CurseforgeClient implements FingerprintPlatform {
   async getMods(ids: readonly string[]): Promise<CurseforgeMod[]> {
     const modIds = toNumbers(ids);
     if (!this.#apiKey() || modIds.length === 0) return [];
-    return (await this.#request<Answer<CurseforgeMod[]>>('/mods', { modIds })).data;
+    const { data } = await this.#request<Answer<CurseforgeMod[]>>('/mods', { modIds });
+    return data.filter((mod) => readRecord(mod, mapCurseforgeProject));
   }
 
   /**
@@ -156,10 +159,8 @@ export class CurseforgeClient implements FingerprintPlatform {
       const isCut = lists.some((list) => list.isCut);
       const older =
         isCut && !query.gameVersions?.[0] ? await this.#readOlder(projectId, types) : [];
-      const files = new Map(
-        [...lists.flatMap((list) => list.files), ...older].map((file) => [file.id, file]),
-      );
-      const offered = sortNewestFirst(toOffered([...files.values()]));
+      const files = toOffered([...lists.flatMap((list) => list.files), ...older]);
+      const offered = sortNewestFirst(uniqueBy(files, ({ id }) => id));
       return hasUnnamed ? filterVersionsByLoaders(offered, query.loaders) : offered;
     };
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
@@ -197,7 +198,7 @@ export class CurseforgeClient implements FingerprintPlatform {
         }
       }),
     );
-    return new Map(lists.flat().map((file) => [String(file.id), mapCurseforgeFile(file)]));
+    return new Map(readRecords(lists.flat(), mapCurseforgeFile).map((file) => [file.id, file]));
   }
 
   async getDownloadUrl(projectId: string, fileId: string): Promise<string | null> {
@@ -222,9 +223,9 @@ export class CurseforgeClient implements FingerprintPlatform {
       type Category = CurseforgeCategory & { isClass?: boolean | null; parentCategoryId?: number };
       const path = `/categories?gameId=${CURSEFORGE_GAME_ID}&classId=${classId}`;
       const { data } = await this.#request<Answer<Category[]>>(path);
-      return data
-        .filter(({ isClass, parentCategoryId }) => !isClass && parentCategoryId === classId)
-        .map(({ id, name, slug, iconUrl }) => ({ id, name, slug, iconUrl }));
+      return readRecords(data, ({ id, name, slug, iconUrl, isClass, parentCategoryId }) =>
+        isClass || parentCategoryId !== classId ? undefined : { id, name, slug, iconUrl },
+      );
     });
   }
 
@@ -238,14 +239,13 @@ export class CurseforgeClient implements FingerprintPlatform {
         }),
       ),
     );
+    const matches = answers.flatMap(({ data }) => data.exactMatches);
     return new Map(
-      answers
-        .flatMap(({ data }) => data.exactMatches)
-        .flatMap(({ file }) =>
-          file.fileFingerprint === undefined
-            ? []
-            : [[file.fileFingerprint, mapCurseforgeFile(file)] as const],
-        ),
+      readRecords(matches, ({ file }) =>
+        file.fileFingerprint === undefined
+          ? undefined
+          : [file.fileFingerprint, mapCurseforgeFile(file)],
+      ),
     );
   }
 
@@ -266,7 +266,7 @@ export class CurseforgeClient implements FingerprintPlatform {
   async #search(query: SearchQuery): Promise<SearchResult> {
     const { data, pagination } = await this.#readSearch(query);
     return {
-      hits: data.map(mapCurseforgeProject),
+      hits: readRecords(data, mapCurseforgeProject),
       offset: pagination.index,
       limit: pagination.pageSize,
       totalHits: Math.min(pagination.totalCount, MAX_RESULTS),
@@ -290,21 +290,25 @@ export class CurseforgeClient implements FingerprintPlatform {
     const known = places.findLast((place) => place.offset <= offset) ?? { offset: 0, skipped: 0 };
     const start = offset + known.skipped;
 
-    const found: { mod: CurseforgeMod; loaders: string[] }[] = [];
+    const toHit = (mod: CurseforgeMod) => ({
+      project: mapCurseforgeProject(mod),
+      loaders: curseforgeLoadersOf(mod, gameVersion),
+    });
+    const found: { project?: Project; loaders: string[] }[] = [];
     let fitting = found;
     let total = Infinity;
     for (let asked = 0; asked < MAX_READS && start + found.length < total; asked++) {
       const index = start + found.length;
       const pageSize = asked === 0 ? limit : Math.min(MAX_PAGE_SIZE, MAX_RESULTS - index);
       const page = await this.#readSearch({ ...query, offset: index, limit: pageSize });
-      found.push(
-        ...page.data.map((mod) => ({ mod, loaders: curseforgeLoadersOf(mod, gameVersion) })),
-      );
+      // Odd ones keep their places, by which the platform is asked for more.
+      found.push(...page.data.map((mod) => readRecord(mod, toHit) ?? { loaders: [] }));
       total = Math.min(page.pagination.totalCount, MAX_RESULTS);
-      fitting = filterVersionsByLoaders(found, query.loaders).slice(0, limit);
+      const readable = found.filter(({ project }) => project);
+      fitting = filterVersionsByLoaders(readable, query.loaders).slice(0, limit);
       if (fitting.length >= limit || page.data.length === 0) break;
     }
-    const hits = fitting.map(({ mod }) => mapCurseforgeProject(mod));
+    const hits = fitting.flatMap(({ project }) => project ?? []);
     const read = hits.length < limit ? found.length : found.indexOf(fitting.at(-1)!) + 1;
     // A page that isn't full takes up the place of one.
     const next = { offset: offset + limit, skipped: start + read - (offset + limit) };
@@ -396,7 +400,9 @@ function filePath(projectId: string, fileId: string): string {
 }
 
 function toOffered(files: CurseforgeFile[]): ProjectVersion[] {
-  return files.filter(({ isAvailable }) => isAvailable !== false).map(mapCurseforgeFile);
+  return readRecords(files, (file) =>
+    file.isAvailable === false ? undefined : mapCurseforgeFile(file),
+  );
 }
 
 /** Ids from packs and manifests may be anything; the platform's own are numbers. */

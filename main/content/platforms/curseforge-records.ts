@@ -6,6 +6,7 @@ import type {
   ProjectVersion,
   ReleaseType,
 } from '../../../bridge/records/content.ts';
+import { text } from './read-records.ts';
 
 /** Minecraft, among the games of the platform. */
 export const CURSEFORGE_GAME_ID = 432;
@@ -117,7 +118,7 @@ export function mapCurseforgeProject(mod: CurseforgeMod): Project {
     slug: mod.slug,
     source: 'curseforge',
     type: contentTypeOf(mod.classId),
-    name: mod.name,
+    name: text(mod.name),
     summary: mod.summary,
     author: authors[0]?.name ?? '',
     authors,

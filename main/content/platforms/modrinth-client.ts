@@ -31,6 +31,7 @@ import type {
   UpdateCheckOptions,
 } from './platform-client.ts';
 import { chunksOf, idPart, nullIfMissing, platformRequest } from './platform-request.ts';
+import { readRecords, text } from './read-records.ts';
 import { API_CACHE_TTL, getApiResponseCache, type TtlCache } from './response-cache.ts';
 
 const log = createLogger('Modrinth');
@@ -60,7 +61,7 @@ export class ModrinthClient implements HashPlatform {
         total_hits: number;
       }>(`/search?${modrinthSearchParams(query)}`);
       return {
-        hits: answer.hits.map((hit) => mapModrinthSearchHit(hit, query.type)),
+        hits: readRecords(answer.hits, (hit) => mapModrinthSearchHit(hit, query.type)),
         offset: answer.offset,
         limit: answer.limit,
         totalHits: answer.total_hits,
@@ -90,7 +91,7 @@ export class ModrinthClient implements HashPlatform {
   /** Without their authors, which the platform tells for single projects only. */
   async getProjects(ids: readonly string[]): Promise<Project[]> {
     const projects = await this.#readInChunks<ModrinthProject>('projects', ids);
-    return projects.map((project) => mapModrinthProject(project));
+    return readRecords(projects, (project) => mapModrinthProject(project));
   }
 
   /** Without those that only a server can load. */
@@ -107,7 +108,9 @@ export class ModrinthClient implements HashPlatform {
     const ask = async (): Promise<ProjectVersion[]> => {
       const path = `/project/${idPart(projectId)}/version?${params}`;
       const versions = await this.#request<ModrinthVersion[]>(path);
-      return versions.filter((version) => !isServerPlugin(version)).map(mapModrinthVersion);
+      return readRecords(versions, (version) =>
+        isServerPlugin(version) ? undefined : mapModrinthVersion(version),
+      );
     };
     const key = versionsKey(projectId) + JSON.stringify(query);
     return this.#cache.getOrAsk(key, API_CACHE_TTL.VERSIONS, ask, options);
@@ -141,8 +144,7 @@ export class ModrinthClient implements HashPlatform {
     }
     const unknown = ids.filter((id) => !found.has(id));
     const records = await this.#readInChunks<ModrinthVersion>('versions', unknown, onFailure);
-    for (const record of records) {
-      const version = mapModrinthVersion(record);
+    for (const version of readRecords(records, mapModrinthVersion)) {
       this.#cache.set(versionKey(version.id), version, API_CACHE_TTL.VERSIONS);
       found.set(version.id, version);
     }
@@ -200,7 +202,7 @@ export class ModrinthClient implements HashPlatform {
   /** The ids of all their versions, by the ids of the projects. */
   async getVersionIds(projectIds: readonly string[]): Promise<Map<string, string[]>> {
     const projects = await this.#readInChunks<ModrinthProject>('projects', projectIds);
-    return new Map(projects.map(({ id, versions = [] }) => [id, versions]));
+    return new Map(readRecords(projects, ({ id, versions }) => [id, versions?.map(text) ?? []]));
   }
 
   getCategories(type?: ContentType): Promise<ModrinthCategory[]> {
@@ -209,10 +211,11 @@ export class ModrinthClient implements HashPlatform {
       type Tag = { name: string; project_type: string; header: string };
       const tags = await this.#request<Tag[]>('/tag/category');
       const wanted = type === 'datapack' ? 'mod' : type;
-      return tags
-        .filter(({ header }) => header === 'categories')
-        .filter(({ project_type }) => !wanted || project_type === wanted)
-        .map(({ name }) => ({ slug: name, name: toTitle(name) }));
+      return readRecords(tags, ({ name, project_type, header }) =>
+        header === 'categories' && (!wanted || project_type === wanted)
+          ? { slug: name, name: toTitle(name) }
+          : undefined,
+      );
     });
   }
 
@@ -234,8 +237,8 @@ export class ModrinthClient implements HashPlatform {
   async #readByHash(path: string, query: object): Promise<Map<string, ProjectVersion>> {
     const answer = await this.#request<Record<string, ModrinthVersion | null>>(path, query);
     return new Map(
-      Object.entries(answer).flatMap(([hash, version]) =>
-        version ? [[hash, mapModrinthVersion(version)]] : [],
+      readRecords(Object.entries(answer), ([hash, version]) =>
+        version ? [hash, mapModrinthVersion(version)] : undefined,
       ),
     );
   }

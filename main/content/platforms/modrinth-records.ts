@@ -7,6 +7,7 @@ import type {
   ProjectVersion,
   ReleaseType,
 } from '../../../bridge/records/content.ts';
+import { text } from './read-records.ts';
 
 // The platform's own records, as far as they are used. Any of the optional fields may be null.
 
@@ -99,7 +100,7 @@ export function mapModrinthSearchHit(hit: ModrinthSearchHit, searched?: ContentT
     author: hit.author,
     authors: [{ id: '', name: hit.author }],
     followerCount: hit.follows,
-    gameVersions: hit.versions,
+    gameVersions: hit.versions.map(text),
     loaders: [],
     dateCreated: hit.date_created,
     dateModified: hit.date_modified,
@@ -120,8 +121,8 @@ export function mapModrinthProject(
     author: authors[0]?.name ?? '',
     authors,
     followerCount: project.followers,
-    gameVersions: project.game_versions,
-    loaders: project.loaders,
+    gameVersions: project.game_versions.map(text),
+    loaders: project.loaders.map(text),
     sourceUrl: project.source_url ?? undefined,
     issuesUrl: project.issues_url ?? undefined,
     wikiUrl: project.wiki_url ?? undefined,
@@ -142,9 +143,9 @@ export function mapModrinthVersion(version: ModrinthVersion): ProjectVersion {
     name: version.name,
     versionNumber: version.version_number,
     releaseType: oneOf(RELEASE_TYPES, version.version_type) ?? 'release',
-    gameVersions: version.game_versions,
+    gameVersions: version.game_versions.map(text),
     // That of a modpack's file stands among them.
-    loaders: version.loaders.filter((loader) => loader !== 'mrpack'),
+    loaders: version.loaders.map(text).filter((loader) => loader !== 'mrpack'),
     files: mainFilesFirst(version.files).map(({ hashes, url, filename, size, primary }) => ({
       id: hashes.sha512,
       url,
@@ -195,13 +196,13 @@ function commonFields(project: ModrinthProjectBase) {
   return {
     slug: project.slug,
     source: 'modrinth' as const,
-    name: project.title,
+    name: text(project.title),
     summary: project.description,
     iconUrl: project.icon_url ?? undefined,
     ...(gallery.length > 0 && { gallery }),
     featuredGallery: featuredGalleryOf(project),
     downloadCount: project.downloads,
-    categories: project.categories,
+    categories: project.categories.map(text),
     allowDistribution: true,
   };
 }
