@@ -63,6 +63,7 @@ let clock: ManualClock;
 let manifest: ReleaseManifest;
 let updater: FakeUpdater;
 let isBusy: boolean;
+let isPlaying: boolean;
 let idle: (() => void)[];
 let restarts: number;
 
@@ -72,6 +73,7 @@ beforeEach(() => {
   manifest = { latest: '4.1.0' };
   updater = new FakeUpdater();
   isBusy = false;
+  isPlaying = false;
   idle = [];
   restarts = 0;
   replaceEndpoints({ UPDATER_RELEASES_URL: 'https://host.example' });
@@ -93,6 +95,7 @@ function run(version = '4.0.0', hasUpdater = true) {
     clock,
     fetchManifest: async () => manifest,
     isWorkGoingOn: () => isBusy,
+    isPlaying: () => isPlaying,
     whenIdle: (then) => void (isBusy ? idle.push(then) : then()),
     restart: () => restarts++,
     openPage: () => {},
@@ -137,6 +140,18 @@ test('a release is downloaded, told of, and waits for the player', async () => {
   clock.advance(0);
   expect([updater.installs, restarts]).toEqual([1, 1]);
   expect(run('4.1.0').manager.consumeUnattendedRelaunch()).toBe(false);
+});
+
+test('no release is downloaded in the middle of a match, unless the player looks for one', async () => {
+  isPlaying = true;
+  const { manager, api } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  clock.advance(DAY / 24);
+  await manager.checkBesides();
+  expect(updater.checks).toEqual([]);
+  expect(manager.getState()).toMatchObject({ phase: 'idle', initialCheckCompleted: true });
+  await api.updater.checkNow();
+  expect(updater.checks).toHaveLength(1);
 });
 
 test('a program that starts with the system restarts by itself, but never into a game', async () => {

@@ -46,6 +46,7 @@ export interface UpdateManagerOptions {
   /** A restart would break something off. */
   isWorkGoingOn: () => boolean;
   whenIdle: (run: () => void) => void;
+  isPlaying: () => boolean;
   restart: () => void;
   openPage: (address: string) => void;
 }
@@ -138,7 +139,7 @@ export class UpdateManager {
     this.#restartsByItself = autoLaunchEnabled || wasAway || isBehind;
     const kind = this.#restartsByItself ? 'eager check + auto-restart' : 'standard check';
     log.info(`start() → ${kind}`, { autoLaunchEnabled, wasAway, isBehind });
-    await this.checkNow();
+    await this.checkBesides();
   }
 
   /** True once, when this run follows a restart that nobody asked for: it must not take the focus. */
@@ -170,8 +171,14 @@ export class UpdateManager {
       latestNotes: notes ?? null,
       latestReleasedAt: releasedAt ?? null,
       disabled: this.isDisabled,
-      initialCheckCompleted: this.#isFirstCheckOver,
+      // Pages wait for it.
+      initialCheckCompleted: this.#isFirstCheckOver || this.#options.isPlaying(),
     };
+  }
+
+  /** Nobody has asked. A download would disturb a match, and after the last game there is a look anyway. */
+  async checkBesides(): Promise<void> {
+    if (!this.#options.isPlaying()) await this.checkNow();
   }
 
   /** With `force` another version counts as new also when it is older. Never fails. */
@@ -295,7 +302,7 @@ export class UpdateManager {
     next();
     this.#clock.every(HOUR_MS, () => {
       next();
-      void this.checkNow();
+      void this.checkBesides();
     });
   }
 

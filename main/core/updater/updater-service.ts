@@ -7,7 +7,7 @@ import { getPlatform } from '../../platform/current.ts';
 import { Installation } from '../../platform/installation.ts';
 import { buildSettings } from '../build-settings.ts';
 import { LEGACY_UPDATER_STATE_FILE, PROGRAM_DIR, UPDATER_STATE_FILE } from '../paths.ts';
-import { isWorkGoingOn } from '../registry.ts';
+import { getGames, isWorkGoingOn } from '../registry.ts';
 import { restart, whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { VERSION } from '../version.ts';
@@ -40,6 +40,7 @@ export const getUpdateManager = service(
       fetchManifest: fetchReleaseManifest,
       isWorkGoingOn,
       whenIdle,
+      isPlaying: () => getGames().isAnyLaunchingOrRunning(),
       restart,
       openPage: (address) => {
         getPlatform()
@@ -57,7 +58,7 @@ export function startUpdater(): void {
     .start({ autoLaunchEnabled: appSettings.autoLaunch })
     .catch((error: unknown) => log.error('Failed to start updater manager:', error));
   const { app, windows } = getPlatform();
-  app.on('resume', () => void manager.checkNow());
+  app.on('resume', () => void manager.checkBesides());
   let lastFocusAt = Date.now();
   // On Windows players expect an update to ask.
   if (!platformInfo.isWindows) app.on('willQuit', () => manager.installOnQuit());
@@ -66,7 +67,7 @@ export function startUpdater(): void {
     window.on('ready', () => void manager.confirmVersion());
     window.on('focused', () => {
       const now = Date.now();
-      if (now - lastFocusAt > LONG_WITHOUT_FOCUS_MS) void manager.checkNow();
+      if (now - lastFocusAt > LONG_WITHOUT_FOCUS_MS) void manager.checkBesides();
       lastFocusAt = now;
     });
   });
