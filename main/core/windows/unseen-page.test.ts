@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { InstallJob } from '../../../bridge/records/installation.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
@@ -13,7 +14,10 @@ test('a page runs unseen only while it could tell something', () => {
   openPage(platform);
   let isPlaying = false;
   let hasFriends = false;
-  const installations: Partial<Installations> = { getAllJobs: () => [] };
+  let isInstalling = false;
+  const installations: Partial<Installations> = {
+    getAllJobs: () => (isInstalling ? [{} as InstallJob] : []),
+  };
   provideGames(() => gamesThatRun(() => (isPlaying ? ['meadow'] : [])));
   provideInstallations(() => installations as Installations);
   provideImports(() => ({ isAnyRunning: () => false }));
@@ -31,12 +35,12 @@ test('a page runs unseen only while it could tell something', () => {
   appSettings.notifyFriendActivity = false;
   expect(page()).toBeUndefined();
   isPlaying = true;
-  expect(page()).toBe('unseen.html');
+  expect(page()).toBeUndefined();
   isPlaying = false;
   expect(page()).toBe('unseen.html');
   clock.advance(30_000);
   expect(page()).toBeUndefined();
-  isPlaying = true;
+  isInstalling = true;
   expect(page()).toBe('unseen.html');
   appSettings.notificationsEnabled = false;
   expect(page()).toBeUndefined();

@@ -1,6 +1,6 @@
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { getPlatform } from '../../platform/current.ts';
-import { isWorkGoingOn } from '../registry.ts';
+import { getGames, wouldRestartBreakOff } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { isAnyWindowAwake } from './any-window.ts';
 
@@ -9,17 +9,22 @@ const PAGE = 'unseen.html';
 
 const LOOK_MS = 3000;
 
-/** After a game or a job has ended: by then its end has been told. */
+/** After the end of a game or a job: by then it has been told. */
 export const UNSEEN_PAGE_LINGERS_MS = 30_000;
 
 /**
  * Notices of the desktop come from the pages. While all windows are hidden, one runs unseen, but
- * only as long as there is something to tell: a launcher that idles in the tray stays small.
+ * only as long as there is something to tell: a launcher that idles in the tray stays small, and so does
+ * one beside a game, which needs the memory.
  */
 export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = systemClock): void {
+  let playing: string[] = [];
   let lastWorkAt = -Infinity;
   clock.every(LOOK_MS, () => {
-    if (isWorkGoingOn()) lastWorkAt = clock.now();
+    const before = playing;
+    playing = getGames().getRunningInstances();
+    const hasGameEnded = before.some((id) => !playing.includes(id));
+    if (hasGameEnded || wouldRestartBreakOff()) lastWorkAt = clock.now();
     const { shell, windows } = getPlatform();
     const [window] = windows.list();
     if (!window || isAnyWindowAwake()) return;
