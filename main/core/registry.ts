@@ -92,6 +92,12 @@ export interface Imports {
   isAnyRunning(): boolean;
 }
 
+/** What others ask of the accounts. */
+export interface SignIns {
+  /** The browser shows the sign-in, and will come back to this program. */
+  readonly isSigningIn: boolean;
+}
+
 /** What others ask of the Discord presence. */
 export interface DiscordFollower {
   /** Follows a change of its setting. */
@@ -110,12 +116,17 @@ export const [getImports, provideImports] = providedService<Imports>(
   'The import from other launchers',
 );
 
+export const [getSignIns, provideSignIns] = providedService<SignIns>('The account manager');
+
 /** Something that the program's end would break off, or a game. */
 export function isWorkGoingOn(): boolean {
-  return getGames().isAnyLaunchingOrRunning() || wouldRestartBreakOff();
+  return getGames().isAnyLaunchingOrRunning() || getSignIns().isSigningIn || wouldRestartBreakOff();
 }
 
-/** Games go on over a restart: the next start takes them over. All else would be broken off. */
+/**
+ * Games go on over a restart: the next start takes them over. A player who asks for it while he signs in
+ * has given that up. All else would be broken off.
+ */
 export function wouldRestartBreakOff(): boolean {
   return (
     getGames().isAnyLaunching() ||

@@ -14,6 +14,7 @@ import { broadcastToWindows } from '../../core/bridge.ts';
 import { buildSettings } from '../../core/build-settings.ts';
 import { ACCOUNTS_FILE } from '../../core/paths.ts';
 import { offlinePlayerUuid } from '../../core/player-uuid.ts';
+import { provideSignIns } from '../../core/registry.ts';
 import { getTokenCipher } from '../../core/token-cipher.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { AccountStore, type AccountList } from './account-store.ts';
@@ -113,6 +114,10 @@ export class AccountManager {
       uuid,
       ...this.#tokenFields(signedIn),
     });
+  }
+
+  get isSigningIn(): boolean {
+    return this.#auth.isSigningIn;
   }
 
   cancelMicrosoftLogin(): void {
@@ -379,3 +384,4 @@ export const [getAccountManager, registerAccountManager] = replaceableService(
       }),
     }),
 );
+provideSignIns(getAccountManager);

@@ -146,8 +146,10 @@ describe('signing in through the browser', () => {
     await expect(first).rejects.toMatchObject({ reason: 'cancelled' });
     await expect(browse(redirect)).rejects.toThrow();
     while (clock.waits.length === 0) await new Promise(setImmediate);
+    expect(auth.isSigningIn).toBe(true);
     clock.advance(300_000);
     await expect(second).rejects.toMatchObject({ reason: 'timeout' });
+    expect(auth.isSigningIn).toBe(false);
   });
 
   it('signs nobody in who has cancelled after the browser came back', async () => {

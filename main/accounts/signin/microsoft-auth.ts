@@ -70,10 +70,20 @@ export class MicrosoftAuth {
   async login(): Promise<SignedIn> {
     const clientId = this.#requireClientId();
     this.cancel();
-    this.#login = new AbortController();
-    const { signal } = this.#login;
-    // Whatever a cancelled one still learns, it must sign nobody in.
-    return unlessAborted(this.#signIn(clientId, signal), signal);
+    const login = new AbortController();
+    this.#login = login;
+    const { signal } = login;
+    try {
+      // Whatever a cancelled one still learns, it must sign nobody in.
+      return await unlessAborted(this.#signIn(clientId, signal), signal);
+    } finally {
+      if (this.#login === login) this.#login = undefined;
+    }
+  }
+
+  /** Somebody is signing in, which takes five minutes at most. */
+  get isSigningIn(): boolean {
+    return this.#login !== undefined;
   }
 
   async #signIn(clientId: string, signal: AbortSignal): Promise<SignedIn> {

@@ -8,7 +8,7 @@ import type { Bounds, Display } from '../../platform/platform.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { WINDOW_STATE_FILE } from '../paths.ts';
-import { provideGames, provideImports, provideInstallations } from '../registry.ts';
+import { provideGames, provideImports, provideInstallations, provideSignIns } from '../registry.ts';
 import { restartNow } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { getUpdateManager } from '../updater/updater-service.ts';
@@ -38,6 +38,7 @@ beforeEach(() => {
   provideImports(() => ({ isAnyRunning: () => isImporting }));
   isImporting = false;
   provideInstallations(() => ({ isInstalling: () => false, getAllJobs: () => [] }));
+  provideSignIns(() => ({ isSigningIn: false }));
   registerAppWindowRequests();
 });
 
