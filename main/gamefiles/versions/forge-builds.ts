@@ -1,5 +1,6 @@
 import coerce from 'semver/functions/coerce.js';
 import compare from 'semver/functions/compare.js';
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
@@ -40,21 +41,19 @@ export async function listAllForgeVersions(): Promise<LoaderBuild[]> {
 /** Newest first. */
 export function buildForgeBuilds(metadata: ForgeMetadata, promotions: Promotions): LoaderBuild[] {
   const builds: LoaderBuild[] = [];
-  let format: 0 | 1 | 2 = 0;
   for (const mcVersion of Object.keys(metadata).sort(compareGameVersions)) {
     const recommended = promotions[`${mcVersion}-recommended`];
     for (const raw of metadata[mcVersion] ?? []) {
       const loaderVersion = loaderVersionOf(raw);
-      if (loaderVersion === FIRST_FORMAT_SINCE) format = 1;
-      if (loaderVersion === SECOND_FORMAT_SINCE) format = 2;
+      const isSince = (build: string) => compareVersionStrings(loaderVersion, build) >= 0;
       // Older builds have no installer.
-      if (format === 0 || BROKEN.has(raw)) continue;
+      if (!isSince(FIRST_FORMAT_SINCE) || BROKEN.has(raw)) continue;
       builds.push({
         raw,
         loaderVersion,
         mcVersion,
         stable: true,
-        format,
+        format: isSince(SECOND_FORMAT_SINCE) ? 2 : 1,
         installerUrl: `${endpointTable.FORGE_MAVEN_BASE}/${raw}/forge-${raw}-installer.jar`,
         loader: 'forge',
         recommended: recommended === loaderVersion,

@@ -24,10 +24,20 @@ test('Forge builds get the form of their installer from where they stand in the 
   ]);
 });
 
+test('Forge builds keep the form of their installer when others leave the list', () => {
+  const builds = buildForgeBuilds(
+    { '1.12.2': ['1.12.2-14.23.5.2859'], '1.6.4': ['1.6.4-9.11.1.965'] },
+    {},
+  );
+  expect(builds.map(({ format }) => format)).toEqual([2, 1]);
+});
+
 test.each([
   ['20.4.80-beta', '1.20.4'],
   ['21.0.5', '1.21'],
   ['26.1.0.3', '26.1'],
+  ['21.10.0-rc.1', '1.21.10'],
+  ['26.1.0.4-beta.2', '26.1'],
   ['26.1.2.7-beta', '26.1.2'],
   ['26.2.0.0-alpha.3+snapshot-3', '26.2-snapshot-3'],
   ['26.1.1.0-alpha.1+rc-1', '26.1.1-rc-1'],

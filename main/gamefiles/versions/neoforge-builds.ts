@@ -13,7 +13,8 @@ const FIRST_GAME_VERSION = '1.20.1';
 /** Their installers don't work. */
 const BROKEN: ReadonlySet<string> = new Set(['1.20.1-47.1.7', '47.1.82']);
 
-const VERSION = /^(\d+(?:\.\d+)*)(?:-beta|-alpha\.\d+\+((?:snapshot|pre|rc)-\d+))?$/;
+/** Any mark makes a build a preview: "-beta", "-rc.1". After it may stand for which one of the game. */
+const VERSION = /^(\d+(?:\.\d+)*)(?:-[a-z]+(?:\.\d+)?(?:\+((?:snapshot|pre|rc)-\d+))?)?$/;
 
 type Artifact = 'forge' | 'neoforge';
 const ARTIFACTS: readonly Artifact[] = ['forge', 'neoforge'];
@@ -69,12 +70,13 @@ async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
   return versionsIn(document).flatMap((raw): LoaderBuild[] => {
     const mcVersion = BROKEN.has(raw) ? undefined : gameVersionOf(artifact, raw);
     if (mcVersion === undefined) return [];
+    const loaderVersion = withoutGameVersion(raw);
     return [
       {
         raw,
-        loaderVersion: withoutGameVersion(raw),
+        loaderVersion,
         mcVersion,
-        stable: !/-(?:alpha|beta)/.test(raw),
+        stable: !loaderVersion.includes('-'),
         format: 2,
         installerUrl: `${folder}/${raw}/${artifact}-${raw}-installer.jar`,
         loader: 'neoforge',
