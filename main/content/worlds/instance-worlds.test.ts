@@ -239,7 +239,10 @@ test.runIf(existsSync('/dev/shm'))('a world moves to another volume, unplayed', 
   const playing = setInterval(play, 1);
   const moved = await moveWorld('one', 'Played', 'two');
   clearInterval(playing);
-  expect(moved).toMatchObject({ success: false, newFolderName: 'Played' });
+  expect(moved).toMatchObject({
+    newFolderName: 'Played',
+    error: expect.stringContaining('played meanwhile'),
+  });
   expect(readFileSync(path.join(savesOf('one'), 'Played/level.dat'), 'utf8')).toBe('new');
 });
 

@@ -213,17 +213,20 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   const copied = await copyWorldFolder(places);
   if (!copied.success) return copied;
   const copy = path.join(targetSavesDir, copied.newFolderName);
+  const stays = (reason: string): WorldOperationResult => {
+    return { ...refused(reason), newFolderName: copied.newFolderName };
+  };
   await flushFolder(copy);
   try {
     await checkDriveIsThere(copy);
   } catch (error) {
     log.warn(`${copy} is not safe, so ${worldDir} stays:`, errorMessage(error));
-    return refused('The copy may not be safe on its drive, so the world stays where it was.');
+    return stays('The copy may not be safe on its drive, so the world stays where it was.');
+  }
+  if ((await lastOpening(worldDir)) !== openedBefore || (await isWorldLocked(worldDir))) {
+    return stays('The world was played meanwhile and stays where it was. The copy may be older.');
   }
   try {
-    // The copy may lack what was played meanwhile.
-    if ((await lastOpening(worldDir)) !== openedBefore) throw new Error('It was played meanwhile');
-    if (await isWorldLocked(worldDir)) throw new Error('It is being played');
     // What can't be deleted stays hidden: half a world under its own name would pass for the whole.
     await removeIfPossible(await hideForDeletion(worldDir));
     return copied;
@@ -232,10 +235,7 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
       `Move copied to ${targetSavesDir} but source ${worldDir} could not be removed:`,
       error,
     );
-    return {
-      ...refused('Copied to destination, but the original could not be deleted.'),
-      newFolderName: copied.newFolderName,
-    };
+    return stays('Copied to destination, but the original could not be deleted.');
   }
 }
 
