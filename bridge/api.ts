@@ -538,6 +538,8 @@ export const API = {
     getWorldIcon: request<(instanceId: string, folderName: string) => string | null>(
       'quickplay:get-world-icon',
     ),
+    /** Entries whose worlds are gone go too. */
+    checkWorlds: request<() => void>('quickplay:check-worlds'),
     clearAllData: request<() => SuccessResult>('quickplay:clear-all-data'),
     onUpdate: event('quickplay:updated'),
   },

@@ -10,6 +10,7 @@ import { appSettings } from '../../core/settings.ts';
 import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
 import type { UnlistedServer } from '../quickplay/quickplay-runs.ts';
 import type { LaunchQuickplay } from './arguments.ts';
+import type { LaunchRequest } from './launch-road.ts';
 
 const log = createLogger('Game/Launch');
 
@@ -28,14 +29,17 @@ const FIRST_TO_LOOK_UP = '1.17';
 
 /** Where the game is to begin, and the file in which it notes what is played if the player likes. */
 export async function prepareQuickplay(
-  instance: InstanceRecord,
-  wanted: QuickplayTarget | undefined,
+  { instance, account, quickplay: wanted }: LaunchRequest,
   version: ResolvedVersion,
 ): Promise<LaunchQuickplay | undefined> {
   const target = await targetFor(instance, wanted, version);
   if (appSettings.disableQuickplay) return target;
   const server = await unlistedServerOf(instance.id, wanted);
-  const files = await getQuickplayManager().generatePerRunQuickplayFiles(instance.id, server);
+  const files = await getQuickplayManager().generatePerRunQuickplayFiles(
+    instance.id,
+    account.uuid,
+    server,
+  );
   return { ...target, ...files };
 }
 

@@ -1,4 +1,5 @@
-import { rm } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
+import path from 'node:path';
 import type {
   QuickplayChanges,
   QuickplayEntry,
@@ -6,11 +7,16 @@ import type {
 } from '../../../bridge/records/quickplay.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
+import { errorCode } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
+import { statusOf } from '../../base/files/status.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { QUICKPLAY_FILE, QUICKPLAY_RUNS_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
+import { appSettings } from '../../core/settings.ts';
+import { effectiveLaunchOptions } from '../launch/launch-options.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { readQuickplayFile, writeQuickplayFile, type QuickplayLists } from './quickplay-file.ts';
 import {
   beginQuickplayRun,
@@ -37,6 +43,8 @@ export interface QuickplayManagerOptions {
   runsDir: string;
   /** Whether the game of an instance runs or is about to. */
   isPlaying: (instanceId: string) => boolean;
+  /** Whether an instance has lost a world for good. */
+  isWorldGone: (instanceId: string, world: string) => Promise<boolean>;
   clock?: Clock;
 }
 
@@ -75,7 +83,10 @@ export class QuickplayManager {
   }
 
   /** Something was played just now. */
-  addOrUpdateInstance(accountKey: string, run: Omit<QuickplayRun, 'configId'> & EntryName): void {
+  addOrUpdateInstance(
+    accountKey: string,
+    run: Omit<QuickplayRun, 'configId' | 'accountKey'> & EntryName,
+  ): void {
     const { id, name, type, configId, gamemode = 'survival' } = run;
     const played = { type, epochLastPlayedTimeMs: this.#clock.now() };
     const game = { gamemode, type };
@@ -130,20 +141,39 @@ export class QuickplayManager {
   /** For a game that is about to start: it notes in the file what is played. */
   async generatePerRunQuickplayFiles(
     instanceId: string,
+    accountKey: string,
     server?: UnlistedServer,
   ): Promise<{ quickPlayPath: string }> {
+    const run = { configId: instanceId, accountKey, ...(server && { server }) };
     const { runsDir } = this.#options;
-    const now = this.#clock.now();
-    return { quickPlayPath: await beginQuickplayRun(runsDir, instanceId, now, server) };
+    return { quickPlayPath: await beginQuickplayRun(runsDir, run, this.#clock.now()) };
   }
 
-  /** Takes over what the games that have ended noted. */
+  /** Takes over what the games that have ended noted. The account is for runs that name none. */
   async processCompletedQuickplayRuns(accountKey: string): Promise<void> {
     this.initialize();
     const { runsDir, isPlaying } = this.#options;
     await collectQuickplayRuns(runsDir, isPlaying, (run) =>
-      this.addOrUpdateInstance(accountKey, run),
+      this.addOrUpdateInstance(run.accountKey ?? accountKey, run),
     );
+  }
+
+  /** Worlds can be deleted and moved anywhere, also in the game. */
+  async forgetGoneWorlds(accountKey: string): Promise<void> {
+    const gone = new Set<QuickplayEntry>();
+    const check = async (entry: QuickplayEntry): Promise<void> => {
+      const instanceId = entry.javaInstance?.configId;
+      if (entry.type !== 'singleplayer' || !instanceId) return;
+      if (await this.#options.isWorldGone(instanceId, entry.id)) gone.add(entry);
+    };
+    await Promise.all((this.#lists.get(accountKey) ?? []).map(check));
+    if (gone.size === 0) return;
+    const entries = this.#lists.get(accountKey) ?? [];
+    this.#lists.set(
+      accountKey,
+      entries.filter((entry) => !gone.has(entry)),
+    );
+    this.#saveAndTell(accountKey);
   }
 
   async clearAllData(): Promise<void> {
@@ -213,10 +243,21 @@ export function startQuickplay(): void {
   if (getAccountManager().getActiveAccount()) setImmediate(() => void readQuickplayResults());
 }
 
-/** What was played counts for the active account. */
-export function readQuickplayResults(): Promise<void> {
+export async function readQuickplayResults(): Promise<void> {
+  const quickplay = getQuickplayManager();
   const accountKey = getAccountManager().getActiveAccount()?.uuid || 'default';
-  return getQuickplayManager().processCompletedQuickplayRuns(accountKey);
+  await quickplay.processCompletedQuickplayRuns(accountKey);
+  await quickplay.forgetGoneWorlds(accountKey);
+}
+
+/** Not while its drive is away, nor where a command fetches the worlds before each game. */
+export async function isWorldGone(instanceId: string, world: string): Promise<boolean> {
+  const instance = getInstanceManager().getInstance(instanceId);
+  if (!instance || effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return false;
+  const saves = path.join(instance.directory, 'saves');
+  const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT';
+  if (!(await statusOf(saves))) return false;
+  return stat(path.join(saves, world)).then(() => false, isMissing);
 }
 
 export const getQuickplayManager = service(
@@ -225,5 +266,6 @@ export const getQuickplayManager = service(
       file: QUICKPLAY_FILE,
       runsDir: QUICKPLAY_RUNS_DIR,
       isPlaying: (instanceId) => getGames().isLaunchingOrRunning(instanceId),
+      isWorldGone,
     }),
 );

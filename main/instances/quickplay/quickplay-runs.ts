@@ -18,6 +18,8 @@ interface QuickplayRunMarker {
   configId: string;
   epochLastPlayedTimeMs: number;
   quickPlayFileId: string;
+  /** Whose game it is: the player may have switched the account by its end. */
+  accountKey?: string;
   server?: UnlistedServer;
 }
 
@@ -38,23 +40,23 @@ export interface QuickplayRun {
   /** The instance's id. */
   configId: string | null;
   gamemode?: string;
+  /** Missing for a run that an older launcher began. */
+  accountKey?: string;
 }
 
 /** Makes the marker of a run and answers the path that its game gets. */
 export async function beginQuickplayRun(
   folder: string,
-  instanceId: string,
+  run: Pick<QuickplayRunMarker, 'configId' | 'accountKey' | 'server'>,
   now: number,
-  server?: UnlistedServer,
 ): Promise<string> {
   await mkdir(folder, { recursive: true });
   // Another game may have been started in the same millisecond.
   for (let stamp = now; ; stamp++) {
     const marker: QuickplayRunMarker = {
-      configId: instanceId,
+      ...run,
       epochLastPlayedTimeMs: now,
       quickPlayFileId: String(stamp),
-      ...(server && { server }),
     };
     const file = path.join(folder, stamp + MARKER_SUFFIX);
     try {
@@ -110,6 +112,7 @@ async function readRun(marker: string, result: string): Promise<QuickplayRun | u
   const first: unknown = Array.isArray(worlds) ? worlds[0] : undefined;
   if (!isJsonObject(first) || typeof first.id !== 'string') return undefined;
   const { id, type, gamemode } = first;
+  const { accountKey } = begun;
   const name = begun.server?.address === id ? begun.server.name : first.name;
   return {
     id,
@@ -117,6 +120,7 @@ async function readRun(marker: string, result: string): Promise<QuickplayRun | u
     configId: instanceOf(begun) || null,
     ...(typeof name === 'string' && { name }),
     ...(typeof gamemode === 'string' && { gamemode }),
+    ...(typeof accountKey === 'string' && { accountKey }),
   };
 }
 

@@ -6,17 +6,20 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
-import { QuickplayManager } from './quickplay-manager.ts';
 import { readWorldIcon } from '../../content/worlds/world-icon.ts';
+import { registerInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
+import { isWorldGone, QuickplayManager } from './quickplay-manager.ts';
 
 let folder: string;
 let clock: ManualClock;
 let playing: string[];
+let goneWorlds: string[];
 
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'quickplay-'));
   clock = new ManualClock();
   playing = [];
+  goneWorlds = [];
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
@@ -28,6 +31,7 @@ function open(): QuickplayManager {
     file: file(),
     runsDir: runsDir(),
     isPlaying: (id) => playing.includes(id),
+    isWorldGone: async (_instanceId, world) => goneWorlds.includes(world),
     clock,
   });
   manager.initialize();
@@ -82,6 +86,16 @@ describe('the list', () => {
     expect(changed).not.toHaveProperty('customizedIcon');
   });
 
+  test('forgets worlds that are gone', async () => {
+    const manager = open();
+    for (const id of ['kept', 'gone']) play(manager, id);
+    manager.addOrUpdateInstance('me', { id: 'gone', type: 'multiplayer', configId: 'two' });
+    goneWorlds = ['gone'];
+    await manager.forgetGoneWorlds('me');
+    const left = manager.getInstances('me').map(({ id, type }) => `${id} ${type}`);
+    expect(left.toSorted()).toEqual(['gone multiplayer', 'kept singleplayer']);
+  });
+
   test('guesses the type of old entries only', () => {
     const entry = { name: '', epochLastPlayedTimeMs: 1, source: 'Java' };
     const game = { gamemode: 'survival', type: 'singleplayer' };
@@ -111,7 +125,7 @@ describe('the list', () => {
 
 describe('runs of games', () => {
   async function run(manager: QuickplayManager, instanceId: string, result?: string) {
-    const { quickPlayPath } = await manager.generatePerRunQuickplayFiles(instanceId);
+    const { quickPlayPath } = await manager.generatePerRunQuickplayFiles(instanceId, 'me');
     if (result !== undefined) writeFileSync(quickPlayPath, result);
   }
 
@@ -139,11 +153,19 @@ describe('runs of games', () => {
     expect((await readdir(runsDir())).sort()).toEqual(left);
   });
 
+  test('belong to who has played, whoever is active by the end', async () => {
+    const manager = open();
+    await run(manager, 'one', JSON.stringify([{ type: 'SINGLEPLAYER', id: 'World' }]));
+    await manager.processCompletedQuickplayRuns('somebody else');
+    expect(ids(manager)).toEqual(['World']);
+    expect(manager.getInstances('somebody else')).toEqual([]);
+  });
+
   test('keep the name of a server that only the launcher knows', async () => {
     const manager = open();
     const known = { address: 'mc.example', name: 'Example' };
     for (const id of ['mc.example', 'other.example']) {
-      const files = await manager.generatePerRunQuickplayFiles('one', known);
+      const files = await manager.generatePerRunQuickplayFiles('one', 'me', known);
       const server = { type: 'MULTIPLAYER', id, name: 'Minecraft Server' };
       writeFileSync(files.quickPlayPath, JSON.stringify([server]));
     }
@@ -166,6 +188,21 @@ describe('runs of games', () => {
     expect([file(), runsDir()].filter((each) => existsSync(each))).toEqual([]);
     await manager.processCompletedQuickplayRuns('me');
   });
+});
+
+test.each([
+  ['is there', 'saves/World', {}, false],
+  ['was deleted', 'saves/Other', {}, true],
+  ['lies on a drive that is away', 'mods', {}, false],
+  ['is fetched before each game', 'saves/Other', { preLaunchCommand: 'fetch' }, false],
+])('a world that %s counts as gone: %s', async (_, present, settings, expected) => {
+  const directory = path.join(folder, 'one');
+  mkdirSync(path.join(directory, present), { recursive: true });
+  const instance = { directory, ...settings } as InstanceRecord;
+  registerInstanceManager(
+    () => ({ getInstance: () => instance }) as Partial<InstanceManager> as InstanceManager,
+  );
+  expect(await isWorldGone('one', 'World')).toBe(expected);
 });
 
 test('the picture of a world comes from its instance only', async () => {

@@ -13,7 +13,11 @@ const log = createLogger('Quickplay');
 
 export function registerQuickplayRequests(): void {
   const quickplay = getQuickplayManager();
-  quickplay.onUpdate((_accountKey, entries) => broadcastToWindows('quickplay:updated', entries));
+  quickplay.onUpdate((accountKey, entries) => {
+    if (accountKey === getAccountManager().getActiveAccount()?.uuid) {
+      broadcastToWindows('quickplay:updated', entries);
+    }
+  });
 
   const activeAccountKey = (): string => {
     const uuid = getAccountManager().getActiveAccount()?.uuid;
@@ -46,6 +50,7 @@ export function registerQuickplayRequests(): void {
       const instance = getInstanceManager().getInstance(instanceId);
       return instance && folderName ? readWorldIcon(instance, folderName) : null;
     },
+    checkWorlds: () => quickplay.forgetGoneWorlds(activeAccountKey()),
     async clearAllData() {
       try {
         await quickplay.clearAllData();

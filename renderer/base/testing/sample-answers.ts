@@ -303,6 +303,7 @@ export const sampleAnswers: EveryAnswer = {
     setPinned: done,
     updateInstance: done,
     getWorldIcon: nothing,
+    checkWorlds: done,
     clearAllData: success,
   },
   content: {

@@ -1,6 +1,7 @@
 import { untrack } from 'svelte';
 import type { QuickplayEntry } from '../../../bridge/records/quickplay.ts';
 import { api } from '../../base/api.ts';
+import { stripFormattingCodes } from '../../base/formats/formatting-codes.ts';
 
 /** How long the bar takes to slide away. */
 const SLIDE_MS = 350;
@@ -48,7 +49,7 @@ export class QuickplayStore {
 
     let entries: readonly QuickplayEntry[] = [];
     try {
-      entries = await api.quickplay.getInstances();
+      entries = asShown(await api.quickplay.getInstances());
     } catch (error) {
       console.error('[QuickplayStore] Failed to fetch instances:', error);
     }
@@ -63,9 +64,14 @@ export class QuickplayStore {
     this.#isSubscribed = true;
     api.quickplay.onUpdate((entries) => {
       this.#shouldAnimate = false;
-      this.#entries = entries;
+      this.#entries = asShown(entries);
     });
   }
+}
+
+/** Worlds may have colours in their names. */
+function asShown(entries: readonly QuickplayEntry[]): QuickplayEntry[] {
+  return entries.map((entry) => ({ ...entry, name: stripFormattingCodes(entry.name) || entry.id }));
 }
 
 export const quickplayStore = new QuickplayStore();

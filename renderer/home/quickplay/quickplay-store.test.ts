@@ -73,6 +73,12 @@ test('what changes is taken over as it is, without a movement', async () => {
   expect([names(), store.shouldAnimate]).toEqual([['Mine', 'Meadow'], false]);
 });
 
+test('the colours of a world stay out of its name', async () => {
+  await load('alex', '§6§lMeadow');
+  fakeApi.fire('quickplay:updated', [entry('§6§lMeadow'), entry('§r')]);
+  expect(names()).toEqual(['Meadow', '§r']);
+});
+
 test('pinned entries leave the others less room', () => {
   const pinned = Array.from({ length: 3 }, (_, index) => entry(`pinned ${index}`, true));
   const others = Array.from({ length: 7 }, (_, index) => entry(`other ${index}`));
