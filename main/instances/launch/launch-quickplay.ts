@@ -1,3 +1,4 @@
+import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
@@ -10,7 +11,6 @@ import { appSettings } from '../../core/settings.ts';
 import { getQuickplayManager } from '../quickplay/quickplay-manager.ts';
 import type { UnlistedServer } from '../quickplay/quickplay-runs.ts';
 import type { LaunchQuickplay } from './arguments.ts';
-import type { LaunchRequest } from './launch-road.ts';
 
 const log = createLogger('Game/Launch');
 
@@ -29,7 +29,9 @@ const FIRST_TO_LOOK_UP = '1.17';
 
 /** Where the game is to begin, and the file in which it notes what is played if the player likes. */
 export async function prepareQuickplay(
-  { instance, account, quickplay: wanted }: LaunchRequest,
+  instance: InstanceRecord,
+  account: AccountSummary,
+  wanted: QuickplayTarget | undefined,
   version: ResolvedVersion,
 ): Promise<LaunchQuickplay | undefined> {
   const target = await targetFor(instance, wanted, version);

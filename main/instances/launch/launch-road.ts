@@ -62,7 +62,7 @@ export async function prepareLaunch(
   request: LaunchRequest,
   tools: LaunchTools,
 ): Promise<PreparedLaunch> {
-  const { instance, account } = request;
+  const { instance, account, quickplay: target } = request;
   const { signal } = tools;
 
   const version = await unlessAborted(resolveAndVerifyVersion(instance, tools), signal);
@@ -80,7 +80,10 @@ export async function prepareLaunch(
   signal.throwIfAborted();
   await prepareLegacyAssets(version, instance);
   signal.throwIfAborted();
-  const quickplay = await unlessAborted(prepareQuickplay(request, version), signal);
+  const quickplay = await unlessAborted(
+    prepareQuickplay(instance, account, target, version),
+    signal,
+  );
 
   await mkdir(path.join(instance.directory, 'server-resource-packs'), { recursive: true });
   const command = new LaunchCommandBuilder({

@@ -1,4 +1,5 @@
 import { flushSync } from 'svelte';
+import { SvelteSet } from 'svelte/reactivity';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { KeybindView } from '../../../../bridge/records/keybinds.ts';
 import { fakeApi } from '../../../base/testing/fake-api.ts';
@@ -67,12 +68,20 @@ test('bindings conflict when one of them was moved onto the key', () => {
 });
 
 describe('the controls of an instance', () => {
+  const running = new SvelteSet<string>();
   let edits: InstanceEdits;
 
   beforeEach(async () => {
     fakeApi.answer({ instances: { getKeybinds: () => VIEW } });
     edits = new InstanceEdits(sampleInstance());
-    show(ControlsSection, { edits, instanceId: 'meadow', isRunning: false });
+    running.clear();
+    show(ControlsSection, {
+      edits,
+      instanceId: 'meadow',
+      get isRunning() {
+        return running.size > 0;
+      },
+    });
     await fakeApi.settled();
     flushSync();
   });
@@ -110,6 +119,22 @@ describe('the controls of an instance', () => {
     expect(events.map((type) => mouse(type, 0))).toEqual(events.map(() => false));
     expect(edits.keybindChanges).toEqual({ 'key.jump': 'key.mouse.left' });
     expect(events.map((type) => mouse(type, 0))).toEqual(events.map(() => true));
+  });
+
+  test('are those of the game that has just ended, with the changes not saved yet', async () => {
+    press('Jump: SPACE');
+    key('keydown', 'F1');
+    running.add('meadow');
+    flushSync();
+    await fakeApi.settled();
+    const bindings = VIEW.bindings.map((each) => ({ ...each, currentKey: 'key.keyboard.m' }));
+    fakeApi.answer({ instances: { getKeybinds: () => ({ ...VIEW, bindings }) } });
+    running.clear();
+    flushSync();
+    await fakeApi.settled();
+    flushSync();
+    expect(findButton('Open Chat: M')).toBeDefined();
+    expect(findButton('Jump: F1')).toBeDefined();
   });
 
   test('Escape unbinds, and the key of before is no change', () => {
