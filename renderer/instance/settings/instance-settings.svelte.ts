@@ -87,8 +87,7 @@ export class InstanceSettings {
   }
 
   get isVersionChanged(): boolean {
-    const isFixed = this.isDefault || this.instance.modpackInfo !== undefined;
-    return !isFixed && this.edits.isVersionChanged;
+    return !this.isDefault && !this.isModpackLinked && this.edits.isVersionChanged;
   }
 
   get canSave(): boolean {

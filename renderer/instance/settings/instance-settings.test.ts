@@ -1,5 +1,6 @@
 import { flushSync } from 'svelte';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ModpackLink } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
@@ -97,6 +98,24 @@ test.each([
   expect(isShown()).toBe(false);
   question(true);
   expect(isShown()).toBe(isTold);
+});
+
+test('once the modpack is unlinked, another version can be chosen at once', async () => {
+  const modpackInfo = { projectId: 'skyforge', versionId: '1', source: 'modrinth' } as const;
+  const getModpackLink = () => ({ status: 'linked', name: 'Skyforge' }) as ModpackLink;
+  fakeApi.answer({ content: { manifest: { getModpackLink, unlinkModpack: () => true } } });
+  await open({ ...FABRIC, modpackInfo }, 'Installation');
+  const isLocked = () => document.body.textContent.includes('unlink the modpack');
+  expect(isLocked()).toBe(true);
+  press('General');
+  press('Unlink');
+  await settled();
+  // The question's own.
+  const buttons = [...document.querySelectorAll('button')];
+  buttons.findLast(({ textContent }) => textContent.trim() === 'Unlink')!.click();
+  await settled();
+  press('Installation');
+  expect(isLocked()).toBe(false);
 });
 
 describe('another version', () => {
