@@ -94,7 +94,7 @@ export interface GameInstallResult {
 export interface DefaultJvmArgs {
   success: boolean;
   args: string[];
-  /** "fallback": the game version names none. */
+  /** "fallback": from the launcher, whose settings may have some for all instances. */
   source?: 'manifest' | 'fallback';
   error?: string;
 }

@@ -353,3 +353,8 @@ test('an instance’s own options win, field by field, when they say something',
   const options = effectiveLaunchOptions(instance as unknown as InstanceRecord, { defaultOptions });
   expect(options).toEqual({ jvmArgs: ['-Da'], envVars: 'A=1', wrapperCommand: ' w ' });
 });
+
+test('heap sizes for all instances leave them their usual options', () => {
+  const settings = { defaultOptions: { jvmArgs: ['-Xmx4G', '-Xms1G'] } };
+  expect(effectiveLaunchOptions({} as InstanceRecord, settings)).toEqual({});
+});

@@ -1,20 +1,23 @@
 import type { DefaultJvmArgs } from '../../../bridge/records/game.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { appSettings } from '../../core/settings.ts';
 import { hostPlatform } from '../../gamefiles/libraries/platform.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { LaunchArguments } from './arguments.ts';
-import { DEFAULT_G1_JVM_ARGS, stripHeapArgs } from './launch-options.ts';
+import { DEFAULT_G1_JVM_ARGS, effectiveLaunchOptions, stripHeapArgs } from './launch-options.ts';
 
 const FALLBACK: Pick<DefaultJvmArgs, 'args' | 'source'> = {
   args: [...DEFAULT_G1_JVM_ARGS],
   source: 'fallback',
 };
 
-/** The options with which Java starts when the player sets none. Never fails. */
+/** The options with which Java starts when the instance has none of its own. Never fails. */
 export async function getDefaultJvmArgs(instanceId: string): Promise<DefaultJvmArgs> {
   const instances = getInstanceManager();
   const instance = instances.getInstance(instanceId);
   if (!instance) return { success: false, error: 'Instance not found', args: [] };
+  const { jvmArgs } = effectiveLaunchOptions({ ...instance, jvmArgs: [] }, appSettings);
+  if (jvmArgs) return { success: true, args: jvmArgs, source: 'fallback' };
   try {
     const version = await instances.resolveInstanceVersion(instanceId);
     if (!version) return { success: true, ...FALLBACK };

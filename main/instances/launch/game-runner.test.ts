@@ -309,6 +309,15 @@ test('nobody repairs or installs an instance while it plays', async () => {
   expect(await install).toMatchObject(refusal);
 });
 
+test('an instance shows the options for Java that it runs with', async () => {
+  const shown = async () => (await api.game.getDefaultJvmArgs('one')).args;
+  expect(await shown()).toContain('-XX:+UseG1GC');
+  appSettings.defaultOptions = { jvmArgs: ['-Xmx4G', '-XX:+UseZGC'] };
+  expect(await shown()).toEqual(['-XX:+UseZGC']);
+  appSettings.defaultOptions = { jvmArgs: ['-Xmx4G'] };
+  expect(await shown()).toContain('-XX:+UseG1GC');
+});
+
 test('an instance is installed while all files of its version are there', async () => {
   const isInstalled = async (id = 'one') => {
     runner.invalidateVerificationCache();

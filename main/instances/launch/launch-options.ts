@@ -18,10 +18,11 @@ export function effectiveLaunchOptions(
   { defaultOptions }: Pick<AppSettings, 'defaultOptions'>,
 ): EffectiveLaunchOptions {
   const options: EffectiveLaunchOptions = {};
-  const jvmArgs = [instance.jvmArgs, defaultOptions.jvmArgs]
-    .map(filledTexts)
-    .find((args) => args.length > 0);
-  if (jvmArgs) options.jvmArgs = jvmArgs;
+  const jvmArgs = filledTexts(instance.jvmArgs);
+  // Heap sizes alone are no reason to take the usual options from every instance.
+  const defaultArgs = stripHeapArgs(filledTexts(defaultOptions.jvmArgs));
+  if (jvmArgs.length > 0) options.jvmArgs = jvmArgs;
+  else if (defaultArgs.length > 0) options.jvmArgs = defaultArgs;
   for (const name of TEXT_OPTIONS) {
     const value = [instance[name], defaultOptions[name]].find(isFilledText);
     if (value !== undefined) options[name] = value;
