@@ -50,11 +50,16 @@ export async function changeInstanceVersion(
   assertVersionCanChange(id, tools);
   const version = await chooseVersion(versionEntry, tools);
   const old = assertVersionCanChange(id, tools);
+  const { gameType, minecraftVersion, javaComponent } = version.fields;
+  const hasSameLoader = gameType === old.gameType;
+  const hasSameGame = hasSameLoader && minecraftVersion === old.minecraftVersion;
   const record = tools.list.replace({
     ...old,
     ...version.fields,
-    // They were chosen for the old loader; the new one's own are right until somebody chooses again.
-    modLoaders: version.fields.gameType === old.gameType ? old.modLoaders : undefined,
+    // These were chosen for the old game or loader; the new one's own are right until somebody
+    // chooses again.
+    javaComponent: hasSameGame ? old.javaComponent : javaComponent,
+    modLoaders: hasSameLoader ? old.modLoaders : undefined,
     // Until the new version is there, also when its installation fails.
     installComplete: false,
   });

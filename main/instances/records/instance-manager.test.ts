@@ -280,6 +280,19 @@ describe('changing', () => {
     expect(filesOf(id)).toEqual(['saves/World/level.dat']);
   });
 
+  it('keeps the chosen Java for another build of the same loader only', async () => {
+    const { id } = await create('Test');
+    const javaAfter = async (gameVersion: string): Promise<string | undefined> => {
+      const versionEntry = await newest('forge', gameVersion);
+      const answer = await api.instances.changeVersion(id, { versionEntry });
+      return answer.success ? answer.instance.javaComponent : answer.error;
+    };
+    expect(await javaAfter('1.20.4')).toBeUndefined();
+    await api.instances.update(id, { javaComponent: 'java-runtime-delta' });
+    expect(await javaAfter('1.20.4')).toBe('java-runtime-delta');
+    expect(await javaAfter('1.20.1')).toBeUndefined();
+  });
+
   it('refuses another version where that would go wrong', async () => {
     const { id } = await create('Test');
     const change = { versionEntry: await newest('vanilla', '1.20.1') };
