@@ -9,6 +9,7 @@ export type GameSessionState =
 export type LaunchErrorCode =
   | 'INSTANCE_NOT_FOUND'
   | 'INSTANCE_ALREADY_RUNNING'
+  | 'INSTANCE_FOLDER_MISSING'
   | 'VERSION_NOT_RESOLVED'
   | 'JAVA_NOT_FOUND'
   | 'ACCOUNT_NOT_FOUND'

@@ -335,9 +335,10 @@ test('an instance is installed while all files of its version are there', async 
 });
 
 describe('a launch is refused', () => {
+  /** The code, or the words for the player where there is none. */
   const refused = async (id: string) => {
     const result = await api.game.launch(id);
-    return result.success ? undefined : result.code;
+    return result.success ? undefined : (result.code ?? result.error);
   };
 
   test('when the instance is launched or runs already, or is unknown, without a word to others', async () => {
@@ -353,7 +354,7 @@ describe('a launch is refused', () => {
     let arrive = () => {};
     const arrival = new Promise<void>((resolve) => (arrive = resolve));
     const copying = getRunningImports().copyInto('one', () => arrival);
-    expect(await refused('one')).toBe('LAUNCH_FAILED');
+    expect(await refused('one')).toContain('still being copied');
     arrive();
     await copying;
     expect(await refused('one')).toBeUndefined();
@@ -367,7 +368,19 @@ describe('a launch is refused', () => {
     await new Promise<void>((begin) => {
       markedWhile(directory, () => (begin(), end())).catch(() => {});
     });
-    expect(await refused('one')).toBe('LAUNCH_FAILED');
+    expect(await refused('one')).toContain('Not all files');
+    expect(await refused('one')).toBeUndefined();
+  });
+
+  test('when the folder of a played instance is gone, until there is one', async () => {
+    plan({});
+    expect(await refused('one')).toBeUndefined();
+    await untilState('stopped');
+    await until(() => expect(binFolders()).toEqual([]));
+    rmSync(gameDir, { recursive: true });
+    expect(await refused('one')).toBe('INSTANCE_FOLDER_MISSING');
+    expect(existsSync(gameDir)).toBe(false);
+    mkdirSync(gameDir);
     expect(await refused('one')).toBeUndefined();
   });
 

@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
+import { lastPlayedOf } from '../../../bridge/last-played.ts';
 import type {
   GameSession,
   GameSessionState,
@@ -294,18 +297,23 @@ export class GameRunner {
       throw new GameRunnerError('INSTANCE_ALREADY_RUNNING', message);
     }
     if (getRunningImports().isCopyingInto(instanceId)) {
-      const message = 'The files of this instance are still being copied. Try again in a moment.';
-      throw new GameRunnerError('LAUNCH_FAILED', message);
+      throw new Error('The files of this instance are still being copied. Try again in a moment.');
     }
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) {
       throw new GameRunnerError('INSTANCE_NOT_FOUND', `Instance ${instanceId} not found`);
     }
     if (takeBrokenOffCopy(instance.directory)) {
-      const message =
+      throw new Error(
         'Not all files of this instance were copied: worlds or mods may be missing. Import it ' +
-        'again, or press Play once more to go on without them.';
-      throw new GameRunnerError('LAUNCH_FAILED', message);
+          'again, or press Play once more to go on without them.',
+      );
+    }
+    const wasPlayed = lastPlayedOf(instance) !== undefined;
+    if (wasPlayed && !isDefaultInstance(instance) && !existsSync(instance.directory)) {
+      // In a new folder the game would begin as if all worlds were lost.
+      const message = `The folder of this instance is gone: ${instance.directory}`;
+      throw new GameRunnerError('INSTANCE_FOLDER_MISSING', message);
     }
     return instance;
   }

@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { GameInstallResult } from '../../../bridge/records/game.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
@@ -61,6 +62,8 @@ async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
 async function completeRepair(id: string): Promise<GameInstallResult> {
   const instance = getInstanceManager().getInstance(id);
   if (!instance) return { success: true };
+  // Without one the next launch would ask for it again.
+  await mkdir(instance.directory, { recursive: true });
   await repairVersionMarks(instance);
   const isRuntimeSound = await repairRuntime(instance);
   const content = await repairContent(instance);

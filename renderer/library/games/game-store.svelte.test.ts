@@ -94,6 +94,7 @@ test.each<[LaunchResult & { success: false }, string, action?: string]>([
     'Your worlds are still there',
     'Repair',
   ],
+  [{ success: false, code: 'INSTANCE_FOLDER_MISSING', error: '' }, 'folder is gone', 'Repair'],
   [{ success: false, code: 'ACCOUNT_NOT_FOUND', error: 'Refused' }, 'Refused', 'Sign in again'],
   [{ success: false, error: '' }, 'The game could not be started'],
 ])('a refused launch is told once: %o', async (answer, message, action) => {

@@ -37,6 +37,7 @@ const INSTALL_STATUS_TTL_MS = 30_000;
 const REPAIRED: ReadonlySet<LaunchErrorCode> = new Set([
   'DOWNLOAD_INCOMPLETE',
   'DOWNLOAD_UNRECOVERABLE',
+  'INSTANCE_FOLDER_MISSING',
   'LAUNCH_FILES_BROKEN',
   'VERSION_NOT_RESOLVED',
 ]);
@@ -308,6 +309,7 @@ export class GameStore {
     { error, code, details }: { error?: string; code?: LaunchErrorCode; details?: string },
   ): Promise<void> {
     console.error('[game-store] Launch failed:', error ?? details);
+    const folder = instancesStore.getById(instanceId)?.directory;
     let action: AlertOptions['action'];
     if (code && REPAIRED.has(code)) {
       const repair = () => void this.repairInstance(instanceId, name);
@@ -319,7 +321,7 @@ export class GameStore {
     showAlert({
       type: 'error',
       title: m.launch_failed_title(),
-      message: launchErrorMessage(code) ?? (error || m.launch_error_generic()),
+      message: launchErrorMessage(code, folder) ?? (error || m.launch_error_generic()),
       details,
       action,
     });

@@ -12,7 +12,11 @@ const TEXTS: Partial<Record<LaunchErrorCode, () => string>> = {
   LAUNCH_FAILED: m.launch_error_generic,
 };
 
-/** Nothing for a code whose own error text says more. */
-export function launchErrorMessage(code: LaunchErrorCode | undefined): string | undefined {
+/** Nothing for a code whose own error text says more. `folder`: the instance's. */
+export function launchErrorMessage(
+  code: LaunchErrorCode | undefined,
+  folder = '',
+): string | undefined {
+  if (code === 'INSTANCE_FOLDER_MISSING') return m.launch_error_folder_missing({ folder });
   return code && TEXTS[code]?.();
 }
