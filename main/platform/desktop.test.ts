@@ -3,8 +3,9 @@ import { stripTypeScriptTypes } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pauseThread } from '../base/clock.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserConnection } from './browser/connection.ts';
 import { BrowserHost, type BrowserHostOptions } from './browser/host.ts';
 import type { PageReport } from './browser/page-watcher.ts';
@@ -253,6 +254,29 @@ test('a window that was closed while the program was busy is gone', async () => 
   expect(windows.list()).toEqual([first]);
   await busy.close();
 }, 60_000);
+
+test.runIf(platformInfo.isLinux)(
+  'another browser draws the windows if one is broken',
+  async () => {
+    const broken = path.join(folder, 'chromium');
+    writeFileSync(broken, '#!/bin/sh\necho "no such library" >&2\nexit 127\n', { mode: 0o755 });
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+    const other = createHost('other');
+    expect(other.file).toBe(broken);
+    const inbox = new Inbox();
+    await openPage(other, inbox);
+    expect(await inbox.next()).toBe('hello ');
+    expect(other.file).not.toBe(broken);
+    await other.close();
+
+    vi.stubEnv('PATH', folder);
+    await expect(openPage(createHost('none'), inbox)).rejects.toThrow(
+      `${broken} could not be started`,
+    );
+    vi.unstubAllEnvs();
+  },
+  60_000,
+);
 
 test('a window that opens minimised is ready without being seen', async () => {
   const window = createWindows(new Inbox()).create(WINDOW);

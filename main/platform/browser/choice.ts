@@ -6,7 +6,10 @@ import { findBrowsers } from './find.ts';
 
 const log = createLogger('Windows/Browser');
 
-/** Chooses among the machine's browsers. One that never answered comes last from then on. */
+/**
+ * Chooses among the machine's browsers. One that could not be started is tried again by the next run of
+ * the program; one that never answered comes last from then on.
+ */
 export class BrowserChoice {
   readonly #silentFile: string;
   readonly #find: () => string[];
@@ -28,24 +31,28 @@ export class BrowserChoice {
   }
 
   /** Answers whether there is another one to try. */
-  passOver(silent: string): boolean {
-    this.#files = this.#files?.filter((file) => file !== silent);
+  passOver(file: string, { isSilent }: { isSilent: boolean }): boolean {
+    this.#files = this.#files?.filter((other) => other !== file);
     if (!this.#files?.length) {
-      // Later it may answer again.
+      // Later it may do.
       this.#files = undefined;
       return false;
     }
-    try {
-      writeJsonAtomic(this.#silentFile, [...new Set([...this.#readSilent(), silent])]);
-    } catch (error) {
-      log.debug('The next start tries it again:', errorMessage(error));
-    }
+    if (isSilent) this.#noteSilent(file);
     return true;
   }
 
   #sorted(): string[] {
     const silent = this.#readSilent();
     return this.#find().toSorted((a, b) => +silent.includes(a) - +silent.includes(b));
+  }
+
+  #noteSilent(file: string): void {
+    try {
+      writeJsonAtomic(this.#silentFile, [...new Set([...this.#readSilent(), file])]);
+    } catch (error) {
+      log.debug('The next start tries it again:', errorMessage(error));
+    }
   }
 
   #readSilent(): string[] {

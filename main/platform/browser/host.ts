@@ -236,6 +236,7 @@ export class BrowserHost {
       this.#awaited = undefined;
       if (outcome === 'silent') {
         this.#replaceSilent(browser);
+        attempt = 0;
         continue;
       }
       if ('sessionId' in outcome) {
@@ -243,11 +244,12 @@ export class BrowserHost {
         return outcome;
       }
       const isTaken = !outcome.hasCrashed || outcome.output.includes('ProcessSingleton');
-      if (!isTaken || attempt === START_ATTEMPTS) {
-        const reason = outcome.output.split('\n').at(-1) || 'it ended at once';
-        throw new StartError(`The browser ${this.file} could not be started: ${reason}`);
+      if (isTaken && attempt < START_ATTEMPTS) {
+        await sleep(START_RETRY_MS);
+      } else {
+        this.#replaceBroken(outcome);
+        attempt = 0;
       }
-      await sleep(START_RETRY_MS);
     }
   }
 
@@ -262,12 +264,20 @@ export class BrowserHost {
     timer.unref();
   }
 
+  #replaceBroken({ output }: BrowserEnd): void {
+    const broken = this.file;
+    const reason = output.split('\n').at(-1) || 'it ended at once';
+    const message = `The browser ${broken} could not be started: ${reason}`;
+    log.warn(message);
+    if (!this.#choice.passOver(broken, { isSilent: false })) throw new StartError(message);
+  }
+
   /** Somebody may have forbidden it to be steered by programs: it then says nothing, for ever. */
   #replaceSilent(browser: BrowserProcess): void {
     const silent = this.file;
     log.warn(`The browser ${silent} doesn't answer`);
     browser.kill();
-    if (this.#choice.passOver(silent)) return;
+    if (this.#choice.passOver(silent, { isSilent: true })) return;
     throw new StartError(
       `The browser ${silent} doesn't answer, so no window can be shown. Whoever looks after this computer may have restricted it. Install another one: Chromium, Google Chrome or Microsoft Edge.`,
     );
