@@ -18,8 +18,9 @@ export interface JavaRuntimeInfo {
 export type JavaInstallResult = SuccessResult<
   unknown,
   {
-    /** A failed file is one that antivirus programs like to take away. */
+    /** All failed files are of a kind that antivirus programs like to take away. */
     antivirusSuspected?: boolean;
+    /** Also when the list of files could not be had. */
     failure?: DownloadFailureReport;
   }
 >;

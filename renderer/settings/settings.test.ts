@@ -88,6 +88,36 @@ test('runtimes of one major version are one row, and a retry goes on with what i
   close();
 });
 
+test('a runtime that can not be had without a network blames nothing else', async () => {
+  fakeApi.answer({
+    java: {
+      getInstalled: () => [],
+      getAvailable: () => ['java-a'],
+      getAllComponents: () => ['java-a'],
+      getInfo: () => ({
+        manifest: { sha1: '', size: 1, url: '' },
+        version: { name: '17.0.1', released: '' },
+      }),
+      install: () => ({
+        success: false,
+        error: 'fetch failed',
+        failure: {
+          scope: 'java',
+          failed: 1,
+          reasons: [{ reason: 'network', count: 1 }],
+          files: [],
+        },
+      }),
+    },
+  });
+  const java = new JavaManager();
+  const close = java.open();
+  await fakeApi.settled();
+  await java.rows[0]!.install();
+  expect(java.rows[0]!.failure).toContain('Check your internet connection');
+  close();
+});
+
 test('a runtime that a game uses stays, says why, and keeps its source', async () => {
   const running = { success: false, error: 'Instance is running', errorCode: 'instance_running' };
   fakeApi.answer({

@@ -32,7 +32,9 @@ export class MojangInstaller {
       return {
         success: false,
         error: `${failed} files failed to download`,
-        antivirusSuspected: failedFiles.some(({ path }) => /\.(exe|dll)$/i.test(path)),
+        // A line that breaks takes files of any kind along.
+        antivirusSuspected:
+          failed > 0 && failedFiles.every(({ path }) => /\.(exe|dll)$/i.test(path)),
         failure: { scope: 'java', failed, reasons, files: failedFiles },
       };
     }

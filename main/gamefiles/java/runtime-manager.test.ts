@@ -133,9 +133,13 @@ describe('where a runtime comes from', () => {
   test('without a network it says so, and does not ask again and again', async () => {
     services.mojang.trouble('/java', { status: 503 });
     services.foojay.trouble('/', { status: 503 });
+    const failure = expect.objectContaining({
+      reasons: [{ reason: 'http', status: 503, count: 1 }],
+    });
     expect(await java.downloadComponent(GAMMA)).toEqual({
       success: false,
       error: `Java component ${GAMMA} can't be had now: HTTP 503`,
+      failure,
     });
     services.mojang.recover();
     services.foojay.requests.length = 0;
@@ -143,8 +147,21 @@ describe('where a runtime comes from', () => {
     expect(await java.downloadComponent(GAMMA)).toEqual({
       success: false,
       error: `Failed to get manifest for ${GAMMA}: HTTP 503`,
+      failure,
     });
     expect(services.foojay.requests).toHaveLength(3);
+  });
+
+  test.each([
+    [['bin/java.exe', 'bin/jli.dll'], true],
+    [['bin/java.exe', 'lib/modules'], false],
+  ])('when %j can not be had, an antivirus program is suspected: %s', async (lost, suspected) => {
+    const raw = { sha1: 'a'.repeat(40), size: 1, url: `${services.mojang.url}/gone` };
+    const files = lost.map((name) => [name, { type: 'file', downloads: { raw } }]);
+    const body = { files: Object.fromEntries(files) };
+    services.mojang.trouble(`/java/linux/${GAMMA}/manifest.json`, { body });
+    appSettings.preferThirdPartyJava = false;
+    expect(await java.downloadComponent(GAMMA)).toMatchObject({ antivirusSuspected: suspected });
   });
 
   test('the catalogue is asked once a day, and its last answer serves offline', async () => {

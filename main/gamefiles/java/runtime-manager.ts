@@ -11,11 +11,13 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { createLimiter, type Limiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
+import { FetchError } from '../../base/network/fetch-error.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { RUNTIME_DIR } from '../../core/paths.ts';
 import { isWorkGoingOn } from '../../core/registry.ts';
+import { classifyDownloadError, groupFailureReasons } from '../downloads/failures.ts';
 import type { DownloadJobProgress } from '../downloads/job-progress.ts';
 import type { DownloadTask } from '../downloads/task.ts';
 import { hostPlatform, type Platform } from '../libraries/platform.ts';
@@ -180,7 +182,7 @@ export class JavaRuntimeManager {
       try {
         return await this.#alone(component, () => this.#install(component));
       } catch (error) {
-        return reportFailure(component, { success: false, error: errorMessage(error) });
+        return reportFailure(component, failureOf(component, error));
       } finally {
         this.#awaited.delete(component);
       }
@@ -283,7 +285,7 @@ export class JavaRuntimeManager {
   async #install(component: string): Promise<JavaInstallResult> {
     this.#assertName(component);
     const source = await this.#sources.choose(component);
-    if (!source) return { success: false, error: this.whyNotAvailable(component).message };
+    if (!source) return failureOf(component, this.whyNotAvailable(component));
     let result = await this.#installFrom(source, component);
     const isLost = !result.success && source.provider === 'disco' && !this.isInstalled(component);
     if (isLost && (await this.#mojang.isAvailable(component))) {
@@ -363,6 +365,16 @@ function reportProgress(component: string, progress: DownloadJobProgress): void 
 }
 
 type InstallFailure = Extract<JavaInstallResult, { success: false }>;
+
+/** With a report where a service could not be asked, so that players hear of their connection. */
+function failureOf(component: string, error: unknown): InstallFailure {
+  const raw = errorMessage(error);
+  const cause = error instanceof Error ? error.cause : undefined;
+  if (!(cause instanceof FetchError)) return { success: false, error: raw };
+  const files = [{ path: component, raw, ...classifyDownloadError(cause) }];
+  const reasons = groupFailureReasons(files);
+  return { success: false, error: raw, failure: { scope: 'java', failed: 1, reasons, files } };
+}
 
 function reportFailure(component: string, failure: InstallFailure): InstallFailure {
   const { success: _, ...details } = failure;

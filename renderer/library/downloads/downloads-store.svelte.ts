@@ -333,8 +333,8 @@ export class DownloadsStore {
     this.#change(component, COMPLETED);
   }
 
-  #followJavaFailure({ instanceId: component, error }: JavaDownloadError): void {
-    this.#change(component, failure(error));
+  #followJavaFailure({ instanceId: component, error, failure: report }: JavaDownloadError): void {
+    this.#change(component, failure(report ? summariseFileFailures(report).cause : error));
   }
 
   /** Mostly follows the installation's own failure, which has said more. */
