@@ -8,6 +8,8 @@ import {
   sampleProject,
   sampleProjectVersion,
 } from '../base/testing/sample-records.ts';
+import { alertDialogStore } from '../base/alerts/alert-dialog-store.svelte.ts';
+import { gameStore } from '../library/games/game-store.svelte.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { ContentStore } from './content-store.svelte.ts';
 import { ContentUpdatesStore } from './content-updates-store.svelte.ts';
@@ -379,6 +381,14 @@ test('updates don’t meet the installation of their instance, and a failure lea
   expect(await store.applyModpackUpdate('a')).toBe(false);
   expect(fakeApi.calls('content.updates.apply')).toHaveLength(1);
   expect(downloadsStore.getInstanceDownload('a')?.instanceName).toBe('Meadow');
+});
+
+test('a modpack that is played is not updated, and the user learns why', async () => {
+  gameStore.initializeListeners();
+  fakeApi.fire('game:state-changed', { instanceId: 'a', state: 'running' });
+  expect(await store.applyModpackUpdate('a')).toBe(false);
+  expect(alertDialogStore.message).toContain('The game is running');
+  gameStore.runningInstances.clear();
 });
 
 test('a mod is installed with the dependencies that the user left ticked, or not at all', async () => {

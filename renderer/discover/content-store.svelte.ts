@@ -21,6 +21,7 @@ import { api } from '../base/api.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { tellUnmetNeeds } from '../library/downloads/unmet-needs.ts';
 import { isActiveState } from '../library/games/game-states.ts';
+import { gameStore } from '../library/games/game-store.svelte.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
 import { m } from '../messages/messages.ts';
 import { bulkFailure, toContentSelector } from './content-items.ts';
@@ -280,8 +281,10 @@ export class ContentStore {
   /** Answers whether it worked; the user is told when it didn't. */
   async applyModpackUpdate(instanceId: string): Promise<boolean> {
     const name = this.#updates.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
-    if (downloadsStore.isUnderWay(instanceId)) {
-      tellInstallFailure(name, new Error(m.install_fail_busy()));
+    const isRunning = gameStore.isRunning(instanceId);
+    if (isRunning || downloadsStore.isUnderWay(instanceId)) {
+      const reason = isRunning ? m.install_fail_running() : m.install_fail_busy();
+      tellInstallFailure(name, new Error(reason));
       return false;
     }
     const icon = instancesStore.getById(instanceId)?.icon;

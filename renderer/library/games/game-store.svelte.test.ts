@@ -125,6 +125,13 @@ test('a launch refused because the game runs takes that game over', async () => 
   expect(record()).toMatchObject({ state: 'running', logBuffer: ['hello'] });
 });
 
+test('a game that runs is not repaired, and the player learns why', async () => {
+  await store.launchGame('meadow', 'Meadow');
+  expect(await store.repairInstance('meadow', 'Meadow')).toBe(false);
+  expect(fakeApi.calls('game.repair')).toEqual([]);
+  expect(alertDialogStore.message).toContain('The game is running');
+});
+
 test('a failed installed check is a failed launch', async () => {
   fakeApi.answer({
     game: {

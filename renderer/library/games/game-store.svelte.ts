@@ -351,7 +351,10 @@ export class GameStore {
     name: string,
     { request, failureTitle, unknownFailure, retry }: Installation,
   ): Promise<boolean> {
-    if (this.isRunning(instanceId)) return false;
+    if (this.isRunning(instanceId)) {
+      showAlert({ type: 'error', title: failureTitle(), message: m.install_fail_running() });
+      return false;
+    }
     if (downloadsStore.isUnderWay(instanceId)) return false;
     // The player may have asked for a world, which has a name of its own.
     const instance = instancesStore.getById(instanceId) ?? { name, icon: undefined };
