@@ -12,6 +12,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
     closeAfterLastGame: () => running().length > 0,
     clearSessionLog: () => {},
     invalidateVerificationCache: () => {},
+    putOffNewVersion: () => {},
   };
   return runner as GameRunner;
 }

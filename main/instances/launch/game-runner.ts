@@ -227,6 +227,11 @@ export class GameRunner {
     this.#files.invalidate(versionId);
   }
 
+  /** An installation has failed or was cancelled: what was there before can be played meanwhile. */
+  putOffNewVersion(instanceId: string): void {
+    this.#newVersions.putOff(instanceId);
+  }
+
   async isInstalled(instanceId: string): Promise<InstalledAnswer> {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };

@@ -1,4 +1,5 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import type { Clock } from '../../base/clock.ts';
@@ -15,13 +16,19 @@ const log = createLogger('Game');
 /** The player waits for the game, and yesterday's version can be played. */
 const PATIENCE_MS = 3000;
 const FRESH_MS = 30_000;
+/** Short, since most attempts fail at a line that is back in a moment. */
+const PUT_OFF_MS = 10 * 60_000;
 
 /** Tells whether a built-in instance should be installed anew, for a version that came out since. */
 export class NewVersionCheck {
   /** By version, whether its files can be had now. */
   readonly #answers: Remembered<boolean>;
+  /** By instance, the new version that was last found, and when its installation failed. */
+  readonly #found = new Map<string, { versionId: string; failedAt?: number }>();
+  readonly #clock: Clock;
 
   constructor(clock: Clock) {
+    this.#clock = clock;
     this.#answers = new Remembered(FRESH_MS, () => clock.now());
   }
 
@@ -29,7 +36,16 @@ export class NewVersionCheck {
     if (!isDefaultInstance(instance)) return false;
     const newest = await getInstanceManager().getDefaultInstanceVersionId(instance.id);
     if (newest === null || isInstallComplete(instance, newest)) return false;
+    const { versionId, failedAt = -Infinity } = this.#found.get(instance.id) ?? {};
+    if (versionId !== newest) this.#found.set(instance.id, { versionId: newest });
+    else if (isFresh(failedAt, PUT_OFF_MS, this.#clock.now())) return false;
     return this.#answers.get(newest, {}, () => canBeFetched(newest));
+  }
+
+  /** An installation has failed or was cancelled: for a while the version of before is played. */
+  putOff(instanceId: string): void {
+    const found = this.#found.get(instanceId);
+    if (found) found.failedAt = this.#clock.now();
   }
 }
 

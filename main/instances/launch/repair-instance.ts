@@ -16,6 +16,7 @@ import { customJavaPath } from '../records/custom-java.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { reinstallByKind } from '../records/reinstall.ts';
+import { getGameRunner } from './game-runner.ts';
 import { tryToResolve } from './launch-version.ts';
 
 const log = createLogger('Game/Repair');
@@ -27,6 +28,8 @@ export async function installOrRepairInstance(id: string, mode: Mode): Promise<G
   try {
     const result = await reinstall(id, mode);
     if (!result.success) {
+      // At once: the windows have heard of the failure, and ask what can be played.
+      getGameRunner().putOffNewVersion(id);
       const { error, surfaced } = result;
       return { success: false, error, ...(surfaced && { surfaced }) };
     }

@@ -1,10 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Installations } from '../../../tests/installations.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
 import type { Trouble } from '../../../tests/services/server.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
-import { GameRunner } from './game-runner.ts';
+import { GameRunner, registerGameRunner } from './game-runner.ts';
 import { installOrRepairInstance } from './repair-instance.ts';
 
 const id = 'latest-release';
@@ -26,13 +27,8 @@ test.each<[string, Trouble]>([
   ['are out of order', { status: 503 }],
   ['are silent', 'hang'],
 ])('yesterday’s version is played while the new one’s files %s', async (_, trouble) => {
-  const { services, instances, installer } = installations;
-  const versions = getVersionCache();
-  const entry = (await versions.findVanillaVersion('1.20.1'))!;
-  const older = await getVersionResolver().resolve(await versions.getVersionJson(entry), versions);
-  expect(await installer.installVanilla({ instanceId: id }, older)).toMatchObject({
-    success: true,
-  });
+  const { services, instances } = installations;
+  await installYesterdaysVersion();
   const isInstalled = async () => {
     const runner = new GameRunner({ java: getJavaRuntimeManager() });
     return (await runner.isInstalled(id)).installed;
@@ -42,3 +38,28 @@ test.each<[string, Trouble]>([
   expect(await isInstalled()).toBe(true);
   expect(await instances.resolvePlayedVersion(id)).toMatchObject({ id: '1.20.1' });
 });
+
+test('yesterday’s version is played for a while after the new one could not be installed', async () => {
+  const { services, instances } = installations;
+  await installYesterdaysVersion();
+  const clock = new ManualClock();
+  const runner = new GameRunner({ java: getJavaRuntimeManager(), clock });
+  registerGameRunner(() => runner);
+  const isInstalled = async () => (await runner.isInstalled(id)).installed;
+  expect(await isInstalled()).toBe(false);
+  services.mojang.trouble('/v1/objects/1.20.4', { status: 404 });
+  expect(await installOrRepairInstance(id, 'install')).toMatchObject({ success: false });
+  services.mojang.recover();
+  expect(await isInstalled()).toBe(true);
+  expect(await instances.resolvePlayedVersion(id)).toMatchObject({ id: '1.20.1' });
+  clock.advance(10 * 60_000);
+  expect(await isInstalled()).toBe(false);
+});
+
+async function installYesterdaysVersion(): Promise<void> {
+  const versions = getVersionCache();
+  const entry = (await versions.findVanillaVersion('1.20.1'))!;
+  const older = await getVersionResolver().resolve(await versions.getVersionJson(entry), versions);
+  const installing = installations.installer.installVanilla({ instanceId: id }, older);
+  expect(await installing).toMatchObject({ success: true });
+}

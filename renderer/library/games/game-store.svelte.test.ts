@@ -86,6 +86,24 @@ test('a missing game is installed first, and nothing starts when that fails', as
   fakeApi.setOnline(true);
 });
 
+test('"Retry" installs again, though an older version may be there to play', async () => {
+  let installed = false;
+  let retry: (() => void) | undefined;
+  fakeApi.answer({
+    game: {
+      isInstalled: () => ({ installed }),
+      install() {
+        installed = true;
+        retry = downloadsStore.getInstanceDownload('meadow')?.retry;
+        return { success: false, surfaced: true };
+      },
+    },
+  });
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
+  retry?.();
+  await until(() => expect(fakeApi.calls('game.install')).toHaveLength(2));
+});
+
 test.each<[LaunchResult & { success: false }, string, action?: string]>([
   [{ success: false, code: 'LAUNCH_NO_SPACE', error: 'ENOSPC' }, 'There is not enough'],
   [{ success: false, code: 'DOWNLOAD_INCOMPLETE', error: '3 files missing' }, '3 files', 'Repair'],

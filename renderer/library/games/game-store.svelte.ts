@@ -74,6 +74,8 @@ interface Start {
   target?: QuickplayTarget;
   /** Called when files must be installed first, which takes a while. */
   onInstall?: (() => void) | undefined;
+  /** An installation has failed: it begins again, though an older version may be there to play. */
+  isRetry?: boolean;
 }
 
 interface Installation {
@@ -280,8 +282,8 @@ export class GameStore {
 
   /** Answers whether the game can start now. */
   async #ensureInstalled(start: Start): Promise<boolean> {
-    const { instanceId, name, target, onInstall } = start;
-    const retry = () => void this.#launch(start);
+    const { instanceId, name, target, onInstall, isRetry } = start;
+    const retry = () => void this.#launch({ ...start, isRetry: true });
     const next = { launch: true, target } as const;
     if (downloadsStore.isInstanceInstalling(instanceId)) {
       downloadsStore.setRetry(instanceId, retry);
@@ -295,10 +297,12 @@ export class GameStore {
         );
       return isReady;
     }
-    const { installed } = await this.#whileStarting(instanceId, () =>
-      api.game.isInstalled(instanceId),
-    );
-    if (installed !== false) return true;
+    if (!isRetry) {
+      const { installed } = await this.#whileStarting(instanceId, () =>
+        api.game.isInstalled(instanceId),
+      );
+      if (installed !== false) return true;
+    }
     onInstall?.();
     return this.#installGame(instanceId, name, () => api.game.install(instanceId, next), retry);
   }
