@@ -31,6 +31,7 @@ import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { zip } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
+import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { withWorldsLock } from '../../core/instance-lock.ts';
@@ -141,6 +142,7 @@ function filesOf(id: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => path.relative(folder, path.join(entry.parentPath, entry.name)))
+    .map(toForwardSlashes)
     .sort();
 }
 
