@@ -610,6 +610,29 @@ describe('a pack from a file', () => {
     expect(installations.isComplete(id)).toBe(true);
   });
 
+  it('keeps the shader and the resource packs in use that it holds itself', async () => {
+    const holding = (...files: string[]) =>
+      mrpack({}, Object.fromEntries(files.map((file) => [`overrides/${file}.zip`, file])));
+    const before = ['resourcepacks/Sound', 'resourcepacks/Look 1', 'shaderpacks/Sun 1'];
+    // One stays, beside a new one that is called alike.
+    const after = ['Sound', 'Sound 2', 'Look 2'].map((name) => `resourcepacks/${name}`);
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await holding(...before),
+    });
+    await installations.ended(id);
+    await getContentManager().refreshAndReconcile(id);
+    const options = 'resourcePacks:["file/Sound.zip","file/Look 1.zip"]';
+    writeFileSync(inInstance(id, 'options.txt'), options);
+    writeFileSync(inInstance(id, 'optionsshaders.txt'), 'shaderPack=Sun 1.zip');
+    const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+    const localFilePath = await holding(...after, 'shaderpacks/Sun 2');
+    const update = { ...request, localFilePath, mode: 'update' } as const;
+    expect(await api.installation.start(update)).toMatchObject({ success: true });
+    const textOf = (file: string) => readFileSync(inInstance(id, file), 'utf8');
+    expect(textOf('options.txt')).toBe(options.replace('1', '2'));
+    expect(textOf('optionsshaders.txt')).toBe('shaderPack=Sun 2.zip');
+  });
+
   it('brings worlds, and never touches them again', async () => {
     const pack = { 'overrides/saves/Maze/level.dat': 'new', 'overrides/saves/Maze/a/b.mca': 'new' };
     const { instanceId: id } = await api.installation.importFromFile({
