@@ -12,11 +12,12 @@ const args = process.argv.slice(2);
 if (args.includes(WITHOUT_CONSOLE)) goOnWithoutConsole(args);
 
 const { openDesktop } = await import('./open-desktop.ts');
+const { failStart } = await import('./core/steps.ts');
 await openDesktop(args, (later) => {
   void import('./start.ts').then(({ receiveSecondCopy }) => receiveSecondCopy(later));
 });
 
 // The browser is on its way; loading the rest would hold back what it is waiting for.
 await setImmediate();
-const { start } = await import('./start.ts');
+const { start } = await import('./start.ts').catch(failStart);
 await start(args);

@@ -1,6 +1,7 @@
-import { StartError } from '../base/errors.ts';
+import { errorMessage, StartError } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
 import { tellFailure } from '../platform/failure-message.ts';
+import { LOG_FILE } from './paths.ts';
 
 const log = createLogger('Startup');
 
@@ -29,7 +30,11 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
 export function failStart(error: unknown): never {
   log.error('Start failed:', error);
   // The player needs one line that says what to do, not where in the program it happened.
-  if (error instanceof StartError) tellFailure(error.message);
-  else console.error(error);
+  const isForeseen = error instanceof StartError;
+  tellFailure(
+    isForeseen
+      ? error.message
+      : `Tarnwick could not start: ${errorMessage(error)}. The log says more: ${LOG_FILE}`,
+  );
   process.exit(1);
 }

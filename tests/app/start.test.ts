@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -121,6 +121,13 @@ test.each<[string, (home: string) => { env: Record<string, string>; named: strin
         mode: 0o755,
       });
       return { env: { PATH: home }, named };
+    },
+  ],
+  [
+    'the log of a failure that nobody foresaw',
+    (home) => {
+      mkdirSync(path.join(home, 'copy.lock'));
+      return { env: {}, named: path.join(home, 'logs/tarnwick_logs.txt') };
     },
   ],
 ])('%s is named in one line and nothing starts', async (_name, prepare) => {
