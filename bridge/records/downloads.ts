@@ -36,6 +36,7 @@ export type InstallFailureReason =
   | 'io'
   | 'held_by_game'
   | 'dead_link'
+  | 'lost_version_files'
   | 'hash_mismatch'
   | 'unknown';
 

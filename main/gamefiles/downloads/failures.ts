@@ -36,6 +36,11 @@ export function classifyDownloadError(error: unknown): DownloadErrorClass {
   return { reason: kind === 'timeout' ? 'timeout' : 'other' };
 }
 
+/** Whether a server says that it will never have the file. */
+export function isGone({ status }: Pick<DownloadErrorClass, 'status'>): boolean {
+  return status === 404 || status === 410;
+}
+
 /** What players and the log read of it. */
 export function failureText(error: unknown): string {
   const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : '';

@@ -11,6 +11,7 @@ import {
   classifyDownloadError,
   failureText,
   groupFailureReasons,
+  isGone,
   type DownloadErrorClass,
 } from './failures.ts';
 import {
@@ -28,8 +29,6 @@ const DOWNLOADS_AT_ONCE = 48;
 /** Of files that are there already. */
 export const CHECKS_AT_ONCE = 8;
 const MAX_ATTEMPTS = 5;
-/** With these a server says that it will never have the file. */
-const GONE = new Set([404, 410]);
 /** No file can be saved any more. */
 const DISK_REFUSES = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
 
@@ -224,8 +223,8 @@ export class DownloadJob {
       return 'ended';
     }
     const reason = classifyDownloadError(error);
-    const isGone = GONE.has(reason.status ?? 0) && !task.mirrored;
-    if (!isGone && task.attempts < MAX_ATTEMPTS) {
+    const isLost = isGone(reason) && !task.mirrored;
+    if (!isLost && task.attempts < MAX_ATTEMPTS) {
       if (mayPass(reason)) await this.#waitAfter(task);
       return 'again';
     }

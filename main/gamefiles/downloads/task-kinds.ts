@@ -1,11 +1,13 @@
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import type { HashAlgorithm } from '../../base/files/hash.ts';
+import { isWholeZip } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
 import { MAX_ARCHIVE_BYTES, type ByteCallback } from '../../base/network/fetch-file.ts';
 import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
+import { classifyDownloadError, isGone } from './failures.ts';
 import { factsOf } from './file-facts.ts';
 import { DownloadTask, type DownloadItemType, type DownloadResult } from './task.ts';
 
@@ -55,17 +57,33 @@ export function assetObjectTask(
  * file; without one the file is only taken over a connection that nobody can change on its way.
  */
 export class UncheckedLibraryTask extends DownloadTask {
-  constructor(url: string, path: string, type: DownloadItemType = 'library') {
+  /** It came with its version, as it is. */
+  readonly isBrought: boolean;
+
+  constructor(
+    url: string,
+    path: string,
+    { type = 'library', isBrought = false }: { type?: DownloadItemType; isBrought?: boolean } = {},
+  ) {
     super(url, path, 0, type);
+    this.isBrought = isBrought;
   }
 
   override async shouldDownload(): Promise<boolean> {
-    if (this.force) return true;
     const facts = await factsOf(this.path);
-    if (!facts) return true;
+    if (!facts || (this.force && !(this.isBrought && (await isWholeZip(this.path))))) return true;
     this.size = facts.size;
     this.outcome = 'cached (present)';
     return false;
+  }
+
+  override async download(onBytes?: ByteCallback, signal?: AbortSignal): Promise<DownloadResult> {
+    const result = await super.download(onBytes, signal);
+    // What nobody serves any more does as it lies there.
+    if (result.success || !isGone(classifyDownloadError(result.error))) return result;
+    if (!(await isWholeZip(this.path))) return result;
+    this.outcome = 'kept (gone from its server)';
+    return { success: true, path: this.path };
   }
 
   override async downloadFromUrl(

@@ -47,10 +47,10 @@ export function buildLibraryTasks({ libraries, gameArch }: ResolvedVersion): Dow
     skipNonDownloadable: true,
   });
   return onePerDestination(
-    resolved.map(({ url, path, artifact }) =>
+    resolved.map(({ url, path, artifact, isBrought = false }) =>
       artifact
         ? new DownloadTask(url, libraryFile(path), artifact.size, 'library', artifact.sha1)
-        : new UncheckedLibraryTask(url, libraryFile(path)),
+        : new UncheckedLibraryTask(url, libraryFile(path), { isBrought }),
     ),
   );
 }
@@ -58,10 +58,10 @@ export function buildLibraryTasks({ libraries, gameArch }: ResolvedVersion): Dow
 export function buildNativeTasks({ libraries, gameArch }: ResolvedVersion): DownloadTask[] {
   const resolved = resolveNatives(libraries, platformForArch(gameArch));
   return onePerDestination(
-    resolved.map(({ path, artifact: { url, size, sha1 } }) =>
+    resolved.map(({ path, artifact: { url, size, sha1 }, isBrought = false }) =>
       sha1
         ? new DownloadTask(url, libraryFile(path), size, 'native', sha1)
-        : new UncheckedLibraryTask(url, libraryFile(path), 'native'),
+        : new UncheckedLibraryTask(url, libraryFile(path), { type: 'native', isBrought }),
     ),
   );
 }

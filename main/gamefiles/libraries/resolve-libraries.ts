@@ -17,6 +17,8 @@ export interface ResolvedLibrary {
   /** Absent when the version doesn't say what hash the file must have. */
   artifact?: RemoteFile;
   url: string;
+  /** A pack or another launcher has brought it along: its address may be a guess. */
+  isBrought?: boolean;
 }
 
 /** An archive of native libraries, to be unpacked before the game starts. */
@@ -26,6 +28,7 @@ export interface ResolvedNative {
   path: string;
   /** Its hash may be empty and its size 0. */
   artifact: RemoteFile;
+  isBrought?: boolean;
   extractRules?: { exclude?: string[] };
 }
 
@@ -121,7 +124,7 @@ function resolveLibrary(library: LibraryEntry): ResolvedLibrary {
   const url = overHttps(artifact?.url || joinRepositoryUrl(repository, pathThere));
   const path = placeOf(library, pathThere);
   // Without a hash the record proves nothing; the download then asks the repository for one.
-  return artifact?.sha1 ? { name, path, url, artifact } : { name, path, url };
+  return { name, path, url, ...(artifact?.sha1 && { artifact }), ...whetherBrought(library) };
 }
 
 function resolveNative(library: LibraryEntry, classifier: string): ResolvedNative | undefined {
@@ -135,8 +138,13 @@ function resolveNative(library: LibraryEntry, classifier: string): ResolvedNativ
     name,
     path: placeOf(library, artifact.path ?? path),
     artifact: { ...artifact, url: overHttps(artifact.url) },
+    ...whetherBrought(library),
     ...(extract && { extractRules: extract }),
   };
+}
+
+function whetherBrought({ folder }: LibraryEntry): { isBrought?: boolean } {
+  return folder === undefined ? {} : { isBrought: true };
 }
 
 /** Where a file of the library lies below the libraries folder. */

@@ -26,6 +26,7 @@ import { ContentJobs } from './content-jobs.ts';
 import { installGameFiles } from './game-installer.ts';
 import { runInstallJob, type InstallPlan } from './install-job.ts';
 import { InstallQueue, type QueuedInstall } from './install-queue.ts';
+import { namingLostFiles } from './lost-files.ts';
 
 /** Everything that writes game files into instances. Each kind of installation has its own file. */
 export class InstallationManager {
@@ -54,7 +55,7 @@ export class InstallationManager {
       async steps(run) {
         const version =
           typeof wanted === 'function' ? await unlessAborted(wanted(), run.signal) : wanted;
-        await installGameFiles(run, version);
+        await namingLostFiles(version, () => installGameFiles(run, version));
         return { minecraftVersion: version.id };
       },
     });

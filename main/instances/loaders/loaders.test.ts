@@ -7,8 +7,10 @@ import { optifineInstaller } from '../../../tests/services/optifine.ts';
 import { until } from '../../../tests/until.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
+import { writeZip } from '../../base/files/zip-write.ts';
 import { INSTALLERS_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
 import { areProcessorsDone } from './processors.ts';
@@ -250,5 +252,49 @@ describe('OptiFine', () => {
       error: 'OptiFine installer jar is no longer available',
     });
     expect(getJavaRuntimeManager().isInstalled('java-runtime-gamma')).toBe(true);
+  });
+});
+
+describe('a client from another launcher', () => {
+  const versionId = '1.20.1-OptiFine (mine)';
+  const name = 'optifine:OptiFine:1.20.1_HD_U_I6';
+  const library = inLibraries('launchers', versionId, mavenPath(name));
+
+  /** Its first installation fails. */
+  async function importClient(content: 'whole' | 'damaged' | 'missing'): Promise<string> {
+    const version = { inheritsFrom: '1.20.1', broughtBy: 'launcher', mainClass: 'Main' } as const;
+    await getVersionCache().save({ ...version, id: versionId, libraries: [{ name }] });
+    if (content !== 'missing') {
+      await writeZip([{ kind: 'data', data: Buffer.from(content), dest: 'a' }], library);
+    }
+    if (content === 'damaged') writeFileSync(library, readFileSync(library).fill(0, 30, 40));
+    services.mojang.trouble('/resources', { status: 404 });
+    const { id } = await installations.instances.importCustomInstance({
+      id: 'mine',
+      name: 'Mine',
+      directory: path.join(INSTANCES_DIR, 'mine'),
+      versionId,
+      minecraftVersion: '1.20.1',
+      gameType: 'optifine',
+    });
+    await installations.ended(id);
+    services.mojang.recover();
+    return id;
+  }
+
+  it('can be repaired', async () => {
+    const id = await importClient('whole');
+    expect(installations.isComplete(id)).toBe(false);
+    expect(await installOrRepairInstance(id, 'install')).toMatchObject({ success: true });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(existsSync(library)).toBe(true);
+  });
+
+  it.each(['damaged', 'missing'] as const)('names a %s file that nobody offers', async (state) => {
+    const id = await importClient(state);
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: false });
+    expect(ends.at(-1)).toMatchObject({
+      installFailure: { reason: 'lost_version_files', detail: path.basename(library) },
+    });
   });
 });

@@ -20,28 +20,28 @@ export async function reinstallByKind(
   { force }: { force: boolean },
   versions: VersionCache,
 ): Promise<InstallResult | undefined> {
-  const { id, gameType, minecraftVersion: mcVersion, loaderVersion } = record;
+  const { id, gameType, versionId, minecraftVersion: mcVersion, loaderVersion } = record;
   const target = { instanceId: id, force };
   const { modpackInfo, unfinishedImport } = record;
   if (unfinishedImport) return resumeImport(record, unfinishedImport);
   if (force && isFromPlatform(modpackInfo)) return reinstallModpack(record, modpackInfo);
-  if (gameType === 'optifine') return reinstallOptifine(record, target);
-  if (gameType !== 'forge' && gameType !== 'neoforge') return undefined;
+  if (gameType !== 'optifine' && gameType !== 'forge' && gameType !== 'neoforge') return undefined;
   if (!loaderVersion) {
-    // A client of the player's own has what it needs in its folder.
-    if (!force) return undefined;
+    // No installer has made it here: a client of the player's own has what it needs in its folder.
+    const stored = await versions.readStoredVersion(versionId);
+    if (!force || !stored?.processors?.length) return undefined;
     throw new Error('instance is missing loader version');
   }
+  if (gameType === 'optifine')
+    return reinstallOptifine({ mcVersion, edition: loaderVersion }, target);
   const installer = await resolveLoaderInstaller({ gameType, mcVersion, loaderVersion }, versions);
   return getInstaller().installModded(target, installer);
 }
 
 async function reinstallOptifine(
-  { minecraftVersion, loaderVersion }: InstanceRecord,
+  kept: Parameters<typeof keptOptifineInstaller>[0],
   target: InstallTarget,
 ): Promise<InstallResult> {
-  if (loaderVersion === undefined) throw new Error('instance is missing OptiFine edition');
-  const kept = { mcVersion: minecraftVersion, edition: loaderVersion };
   const installerJarPath = keptOptifineInstaller(kept);
   if (!existsSync(installerJarPath)) {
     throw new Error('OptiFine installer jar is no longer available');
