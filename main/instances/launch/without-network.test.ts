@@ -5,6 +5,7 @@ import type { Trouble } from '../../../tests/services/server.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
+import { registerStorageRequests } from '../storage/requests.ts';
 import { GameRunner, registerGameRunner } from './game-runner.ts';
 import { installOrRepairInstance } from './repair-instance.ts';
 
@@ -54,6 +55,18 @@ test('yesterday’s version is played for a while after the new one could not be
   expect(await instances.resolvePlayedVersion(id)).toMatchObject({ id: '1.20.1' });
   clock.advance(10 * 60_000);
   expect(await isInstalled()).toBe(false);
+});
+
+test('who clears the versions and installs again can play without the network', async () => {
+  const { services, instances, api } = installations;
+  registerStorageRequests();
+  expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
+  expect(await api.storage.clearShared('versions')).toEqual({ success: true });
+  expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
+  // As after the next start.
+  getVersionCache().clearCache();
+  services.mojang.trouble('/', { status: 503 });
+  expect(await instances.resolvePlayedVersion(id)).toMatchObject({ id: '1.20.4' });
 });
 
 async function installYesterdaysVersion(): Promise<void> {

@@ -18,6 +18,7 @@ import { broadcastToWindows, serve } from '../../core/bridge.ts';
 import { assertNothingInstalls, assertNothingPlays } from '../../core/idle-checks.ts';
 import { CACHE_DIR, DATA_DIR, INSTALLERS_DIR, REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { getGameRunner } from '../launch/game-runner.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -90,6 +91,8 @@ async function clearShared(id: string): Promise<SuccessResult> {
     assertNothingInstalls();
     await clearDirectoryContents(folder.path);
     getGameRunner().invalidateVerificationCache();
+    // Else a description would be only in memory when the game is installed again.
+    getVersionCache().clearCache();
     return { success: true };
   } catch (error) {
     log.error(`storage-clear-shared failed for ${id}:`, errorMessage(error));
