@@ -42,6 +42,8 @@ export class Installations {
   readonly ends: (string | InstallationFailed)[] = [];
   /** Versions whose files a launch must look at again. */
   readonly checkedAnew: (string | undefined)[] = [];
+  /** Ids of the instances whose games run. */
+  playing: string[] = [];
 
   private constructor(services: Services) {
     this.services = services;
@@ -58,7 +60,7 @@ export class Installations {
     replaceEndpoints(services.endpoints);
     runDataDirStartup();
     const installations = new Installations(services);
-    const runner = gamesThatRun(() => []);
+    const runner = gamesThatRun(() => installations.playing);
     runner.invalidateVerificationCache = (id) => void installations.checkedAnew.push(id);
     registerGameRunner(() => runner);
     return installations;
@@ -75,6 +77,7 @@ export class Installations {
     }
     getVersionCache().clearCache();
     for (const list of [this.progress, this.ends, this.checkedAnew]) list.length = 0;
+    this.playing = [];
     this.installer = new InstallationManager();
     registerInstallationManager(() => this.installer);
     const instances = createInstanceManager();

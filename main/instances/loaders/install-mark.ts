@@ -24,6 +24,16 @@ export async function isStepDone(markFile: string): Promise<boolean> {
   return made.every((file) => existsSync(file));
 }
 
+/** The files that a step has made. Nothing if it was never done, or there is no telling. */
+export async function readMade(markFile: string): Promise<string[] | undefined> {
+  try {
+    const { made = [] } = JSON.parse(await readFile(markFile, 'utf8')) as InstallMark;
+    return made.map((file) => safeJoinInside(LIBRARIES_DIR, file));
+  } catch {
+    return undefined;
+  }
+}
+
 export function markStepDone(markFile: string, made: string[], details: object): void {
   const mark: InstallMark = { ranAt: new Date().toISOString(), ...details, made };
   writeJsonAtomic(markFile, mark);
@@ -57,14 +67,4 @@ async function bringBack(files: string[]): Promise<void> {
 
 function asideOf(file: string): string {
   return `${file}.old`;
-}
-
-async function readMade(markFile: string): Promise<string[] | undefined> {
-  try {
-    const { made = [] } = JSON.parse(await readFile(markFile, 'utf8')) as InstallMark;
-    return made.map((file) => safeJoinInside(LIBRARIES_DIR, file));
-  } catch {
-    // The step was never done, or there is no telling.
-    return undefined;
-  }
 }

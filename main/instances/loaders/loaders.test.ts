@@ -138,6 +138,16 @@ describe('Forge and NeoForge', () => {
     expect(await librariesNow()).toEqual(before);
   });
 
+  it('leaves what a running game plays with as it is', async () => {
+    const id = await install('forge', '1.20.1');
+    const other = await install('forge', '1.20.1');
+    planProcessors(other, { exit: 3 });
+    installations.playing = [id];
+    expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: true });
+    installations.playing = [];
+    expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: false });
+  });
+
   it('runs processors also for an instance with a Java of its own', async () => {
     const id = await create('forge', '1.20.1');
     installations.instances.updateInstance(id, { javaPath: process.execPath });

@@ -11,7 +11,8 @@ import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts';
-import { isStepDone, markStepDone, redoStep } from './install-mark.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
+import { isStepDone, markStepDone, readMade, redoStep } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
 import {
   libraryFile,
@@ -40,7 +41,8 @@ export async function runProcessorsFor(
     run.onProgress(phaseProgress('running_processors', text, figures));
   if (!version.processors?.length) return;
   const markFile = markFileOf(version.jar);
-  if (!run.force && (await isStepDone(markFile))) {
+  const isRedone = run.force && !(await isPlayedWith(markFile));
+  if (!isRedone && (await isStepDone(markFile))) {
     log.info(`Skipping - sentinel exists: ${markFile}`);
     report('Already processed', { percentage: 100 });
     return;
@@ -65,6 +67,20 @@ export async function runProcessorsFor(
   });
   getGames().invalidateVerificationCache(version.id);
   report('Processors complete', { percentage: 100, filesCompleted: filesTotal, filesTotal });
+}
+
+/**
+ * Whether a running game has something open that the processors have made: Windows lets nobody
+ * replace it. Builds for one version of the game share a part.
+ */
+async function isPlayedWith(markFile: string): Promise<boolean> {
+  const made = new Set(await readMade(markFile));
+  for (const id of getGames().getRunningInstances()) {
+    const version = getInstanceManager().getInstance(id)?.versionId;
+    const played = version && (await readMade(markFileOf(version)));
+    if (played && played.some((file) => made.has(file))) return true;
+  }
+  return false;
 }
 
 /** The class that a jar says it starts with. */
