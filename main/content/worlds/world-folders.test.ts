@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -111,6 +119,13 @@ describe('a world', () => {
   test('is deleted as a whole', async () => {
     expect(await isWorldLocked(world())).toBe(false);
     await deleteWorldFolder(world());
+    await deleteWorldFolder(world());
+    expect(readdirSync(saves)).toEqual([]);
+  });
+
+  // Root may write to every file.
+  test.skipIf(process.getuid?.() === 0)('can be deleted though it is write-protected', async () => {
+    chmodSync(path.join(world(), 'session.lock'), 0o400);
     await deleteWorldFolder(world());
     expect(readdirSync(saves)).toEqual([]);
   });

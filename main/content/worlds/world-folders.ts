@@ -14,8 +14,9 @@ const HELD = new Set(['EBUSY', 'EPERM']);
 /** The flag O_SHLOCK of macOS: opening fails while somebody else has the file locked. */
 const SHARED_LOCK = 0x10;
 
+/** For reading alone: a file that is write-protected, such as a backup's, isn't locked. */
 const LOCK_FILE_FLAGS =
-  constants.O_RDWR | (platformInfo.isMacOS ? SHARED_LOCK | constants.O_NONBLOCK : 0);
+  constants.O_RDONLY | (platformInfo.isMacOS ? SHARED_LOCK | constants.O_NONBLOCK : 0);
 
 /** Whether the game has the world open. */
 export async function isWorldLocked(worldDir: string): Promise<boolean> {
