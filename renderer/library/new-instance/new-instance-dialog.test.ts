@@ -1,4 +1,5 @@
 import { flushSync } from 'svelte';
+import { SvelteSet } from 'svelte/reactivity';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAnswers } from '../../base/testing/sample-answers.ts';
@@ -69,6 +70,35 @@ test('the name that it proposes is free, and stays while the new instance arrive
   await fakeApi.settled();
   flushSync();
   expect(proposal()).toBe('Minecraft 1.21.4 (2)');
+});
+
+test('an instance whose dialog was closed meanwhile leaves the next one alone', async () => {
+  const finish: (() => void)[] = [];
+  const answer = { success: true, instance: created };
+  fakeApi.answer({
+    instances: { create: () => new Promise((resolve) => finish.push(() => resolve(answer))) },
+  });
+  const open = new SvelteSet(['dialog']);
+  document.body.replaceChildren();
+  show(NewInstanceDialog, {
+    get isOpen() {
+      return open.size > 0;
+    },
+    defaultMinecraftVersion: '1.21.4',
+    onClose: () => open.clear(),
+  });
+  await fakeApi.settled();
+  flushSync();
+  press('Create Instance');
+  press('Cancel');
+  flushSync();
+  open.add('dialog');
+  flushSync();
+  await vi.waitFor(() => expect(findButton('Create Instance')?.disabled).toBe(false));
+  finish[0]!();
+  await fakeApi.settled();
+  flushSync();
+  expect(open.size).toBe(1);
 });
 
 test.each([
