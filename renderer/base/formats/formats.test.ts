@@ -5,7 +5,7 @@ import { loadTranslations } from '../../messages/translations.ts';
 import { formatDaysAgo, formatRelativeTime, formatShortDate, toDate } from './dates.ts';
 import { clampPercent, formatCompactCount, formatMinutes, formatSpeed } from './numbers.ts';
 import { speedFormatStore } from './speed-format-store.svelte.ts';
-import { stripVersionPrefix } from './texts.ts';
+import { searchable, stripVersionPrefix } from './texts.ts';
 
 const NOW = Date.parse('2026-06-15T12:00:00Z');
 const before = (seconds: number) => new Date(NOW - seconds * 1000).toISOString();
@@ -66,4 +66,12 @@ test('dates speak the language of the interface, and a text that is no date show
   expect(formatShortDate('soon')).toBe('');
   // Whatever the time zone.
   expect(toDate('2026-06-15').getHours()).toBe(0);
+});
+
+test.each([
+  ['İstanbul', 'istanbul'],
+  ['Cafe\u0301', 'CAFÉ'],
+  ['Żubr', 'zubr'],
+])('%s is found by "%s"', (text, query) => {
+  expect(searchable(text)).toBe(searchable(query));
 });

@@ -20,5 +20,13 @@ export function namesForNotice(names: readonly string[]): string {
   return hidden > 0 ? `${shown}, +${hidden}` : shown;
 }
 
+/** For searches: the case and the accents of letters don't matter, nor how those are written. */
+export function searchable(text: string): string {
+  return text
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase();
+}
+
 /** Orders names as the language of the system does. */
 export const compareNames = new Intl.Collator().compare;

@@ -1,3 +1,4 @@
+import { searchable } from '../../base/formats/texts.ts';
 import { localeStore } from '../../messages/locale.svelte.ts';
 import type { ServerFiltersStore, ServerSort } from './server-filters-store.svelte.ts';
 import type { ListedServer } from './servers-store.svelte.ts';
@@ -14,12 +15,12 @@ export function browsedServers(
   servers: readonly ListedServer[],
   filters: ServerFiltersStore,
 ): ListedServer[] {
-  const wanted = hostOf(filters.searchQuery.trim().toLowerCase());
+  const wanted = hostOf(searchable(filters.searchQuery.trim()));
   return servers
     .filter(
       (server) =>
         [server.name, server.address, ...server.tags].some((text) =>
-          text.toLowerCase().includes(wanted),
+          searchable(text).includes(wanted),
         ) && filters.matches(server),
     )
     .sort(ORDERS[filters.sortBy]);

@@ -6,6 +6,7 @@ import {
 } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
+import { searchable } from '../../base/formats/texts.ts';
 import { contentMismatch } from '../../discover/compatibility.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
@@ -76,7 +77,7 @@ export class InstalledList {
   });
 
   readonly items: readonly ContentItem[] = $derived.by(() => {
-    const wanted = this.searchText.toLowerCase();
+    const wanted = searchable(this.searchText);
     return this.#ordered.filter(({ text }) => text.includes(wanted)).map(({ item }) => item);
   });
 
@@ -147,5 +148,5 @@ export function mismatchOf(
 }
 
 function searchableText({ name, filename, author = '' }: ContentItem): string {
-  return [name, filename, author].join('\n').toLowerCase();
+  return searchable([name, filename, author].join('\n'));
 }

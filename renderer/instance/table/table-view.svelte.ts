@@ -1,3 +1,5 @@
+import { searchable } from '../../base/formats/texts.ts';
+
 interface Column<Row> {
   compare: (a: Row, b: Row) => number;
   /** The first press on its header shows the largest or newest at the top. */
@@ -21,7 +23,7 @@ export class TableView<Row, Name extends string> {
   #isDescending: boolean;
   filter = $state('');
 
-  readonly #wanted = $derived(this.filter.trim().toLowerCase());
+  readonly #wanted = $derived(searchable(this.filter.trim()));
 
   /** Apart from the filter, so that typing sorts nothing. */
   readonly #sorted = $derived.by(() => {
@@ -33,7 +35,7 @@ export class TableView<Row, Name extends string> {
 
   /** Of each row, made only when somebody filters. */
   readonly #texts = $derived(
-    this.#sorted.map((row) => this.#options.textsOf(row).join('\n').toLowerCase()),
+    this.#sorted.map((row) => searchable(this.#options.textsOf(row).join('\n'))),
   );
 
   readonly rows: readonly Row[] = $derived.by(() => {

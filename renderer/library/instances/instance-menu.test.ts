@@ -61,13 +61,14 @@ test.each([
 
 test('an instance is deleted once its name was typed, and its page left', async () => {
   navigationStore.navigateToDetail('instance', 'meadow');
-  open(sampleInstance());
+  // Imported ones may have a line break, which the field doesn't take.
+  open(sampleInstance({ name: 'My\nmeadow' }));
   press('Delete Instance');
   expect(items()).toEqual([]);
   const confirm = findButton('Delete Instance')!;
   expect(confirm.disabled).toBe(true);
   const field = document.querySelector<HTMLInputElement>('[role=dialog] input')!;
-  field.value = ' MEADOW ';
+  field.value = ' MY MEADOW ';
   field.dispatchEvent(new Event('input', { bubbles: true }));
   flushSync();
   expect(confirm.disabled).toBe(false);

@@ -16,6 +16,7 @@ test.each([
   ['by play time', { sort: 'playtime' }, 'pinned old new latest-release never'],
   ['without the default ones', { hideDefaultInstances: true }, 'pinned new old never'],
   ['a name in any letter case', { query: 'ZEBRA' }, 'old'],
+  ['an accent or none', { query: 'zubr' }, 'never'],
   ['a version only as it is written', { query: 'fabric' }, ''],
   ['a version', { query: 'Fabric' }, 'never'],
 ] as const)('%s', (_name, view, expected) => {

@@ -1,6 +1,6 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import { compareNames } from '../../base/formats/texts.ts';
+import { compareNames, searchable } from '../../base/formats/texts.ts';
 import type { LibrarySort } from '../../base/preferences/storage-keys.ts';
 import { comparePinned, getDisplayVersionId } from '../instances/instances-store.svelte.ts';
 
@@ -23,13 +23,12 @@ export function visibleInstances(
   instances: readonly InstanceRecord[],
   { query, sort, hideDefaultInstances }: LibraryView,
 ): InstanceRecord[] {
-  const wanted = query.toLowerCase();
+  const wanted = searchable(query);
   return instances
     .filter((instance) => !hideDefaultInstances || !isDefaultInstance(instance))
     .filter(
       (instance) =>
-        instance.name.toLowerCase().includes(wanted) ||
-        getDisplayVersionId(instance).includes(query),
+        searchable(instance.name).includes(wanted) || getDisplayVersionId(instance).includes(query),
     )
     .sort(ORDERS[sort])
     .sort(comparePinned);

@@ -1,5 +1,6 @@
 import type { Keybind, KeybindView } from '../../../../bridge/records/keybinds.ts';
 import { api } from '../../../base/api.ts';
+import { searchable } from '../../../base/formats/texts.ts';
 import type { InstanceEdits } from '../instance-edits.svelte.ts';
 import { keybindLabel, keyNameForEvent, mouseKeyName, UNBOUND_KEY } from './key-names.ts';
 import { findKeybindConflicts } from './keybind-conflicts.ts';
@@ -30,9 +31,9 @@ export class KeybindEditor {
 
   /** Those that the search finds, by category. */
   readonly groups = $derived.by(() => {
-    const query = this.search.trim().toLowerCase();
+    const query = searchable(this.search.trim());
     const isFound = ({ id }: Keybind) =>
-      `${this.#labels[id] ?? ''} ${id}`.toLowerCase().includes(query);
+      searchable(`${this.#labels[id] ?? ''} ${id}`).includes(query);
     const found = Map.groupBy(this.#bindings.filter(isFound), ({ category }) => category);
     return (this.#view?.categories ?? []).flatMap((category) => {
       const bindings = found.get(category);
