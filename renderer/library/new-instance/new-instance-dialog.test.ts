@@ -74,7 +74,7 @@ test('the name that it proposes is free, and stays while the new instance arrive
 
 test('an instance whose dialog was closed meanwhile leaves the next one alone', async () => {
   const finish: (() => void)[] = [];
-  const answer = { success: true, instance: created };
+  const answer = { success: true, instance: created } as const;
   fakeApi.answer({
     instances: { create: () => new Promise((resolve) => finish.push(() => resolve(answer))) },
   });
