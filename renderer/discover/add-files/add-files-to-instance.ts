@@ -4,13 +4,14 @@ import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
-import { contentMismatch, otherLoader, unsupportedText } from '../compatibility.ts';
+import { contentMismatch, otherLoader } from '../compatibility.ts';
 import { contentStore } from '../content-store.svelte.ts';
 import { fileNameOf } from '../imports/file-import.svelte.ts';
 import { tellMissingShaderMod } from '../install/tell-missing-shader-mod.ts';
+import { leaveOutUnsupported } from '../leave-out-unsupported.ts';
 import {
   addToInstanceStore,
-  takesFile,
+  typeOfFile,
   type ImportFileRef,
 } from './add-to-instance-store.svelte.ts';
 import { importedText } from './imported-text.ts';
@@ -28,7 +29,7 @@ export async function addFilesToInstance(
 ): Promise<void> {
   const instanceId = await chooseImportTarget(dropped, options);
   if (!instanceId) return;
-  const files = leaveOutUnsupported(instanceId, dropped);
+  const files = leaveOutUnsupported(instanceId, dropped, typeOfFile);
   if (files.length === 0) return;
   let imported = 0;
   let hasFailures = false;
@@ -72,23 +73,6 @@ async function chooseImportTarget(
   if (instancesStore.instances.length > 0) return addToInstanceStore.pick(files, { forgeOnly });
   toastStore.push({ icon: 'alert-triangle', title: m.drop_no_instances() });
   return null;
-}
-
-/** Tells the user of what the instance can't load. */
-function leaveOutUnsupported(
-  instanceId: string,
-  files: readonly ImportFileRef[],
-): readonly ImportFileRef[] {
-  const instance = instancesStore.getById(instanceId);
-  const unsupported = files.filter((file) => instance && !takesFile(instance, file));
-  if (!instance || unsupported.length === 0) return files;
-  const areShaders = unsupported.every(({ subdir }) => subdir === 'shaderpacks');
-  toastStore.push({
-    icon: 'alert-triangle',
-    ...unsupportedText(instance, areShaders ? 'shader' : 'mod'),
-    durationMs: LONG_TOAST_DURATION_MS,
-  });
-  return files.filter((file) => !unsupported.includes(file));
 }
 
 /** Once the platforms have told what the files are. */

@@ -1,4 +1,4 @@
-import { takesContent, type GameType } from '../../../bridge/game-types.ts';
+import type { ContentType } from '../../../bridge/records/content.ts';
 import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
 import { CONTENT_FOLDER_TYPES } from '../content-browser-store.svelte.ts';
 import { QuestionStore } from '../question-store.svelte.ts';
@@ -10,9 +10,8 @@ export interface ImportFileRef {
   subdir: ImportFolder;
 }
 
-/** Whether the game of an instance can load it. */
-export function takesFile(instance: { gameType: GameType }, { subdir }: ImportFileRef): boolean {
-  return takesContent(instance, CONTENT_FOLDER_TYPES[subdir]);
+export function typeOfFile({ subdir }: ImportFileRef): ContentType {
+  return CONTENT_FOLDER_TYPES[subdir];
 }
 
 interface FilesToAdd {

@@ -4,6 +4,8 @@ import type { BulkContentResult } from '../../../bridge/records/content-changes.
 import { fileFailureText } from '../../base/file-failure-text.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
+import { tellMissingShaderMod } from '../../discover/install/tell-missing-shader-mod.ts';
+import { leaveOutUnsupported } from '../../discover/leave-out-unsupported.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 import { askAboutDependents } from './ask-about-dependents.ts';
@@ -68,12 +70,16 @@ export class BulkChanges {
 
   async copyTo(targetId: string): Promise<void> {
     this.#question = null;
-    const { items } = this.#selection;
+    const { items: selected } = this.#selection;
+    const items = leaveOutUnsupported(targetId, selected, ({ contentType }) => contentType);
     const instance = instancesStore.getById(targetId)?.name ?? '';
     const result = await this.#run('copy', items, {
       request: () => contentStore.copyContentToInstance(this.#instanceId, targetId, items),
       title: ({ count }) => m.content_bulk_copied_toast({ count, instance }),
     });
+    if (result?.ok && items.some(({ contentType }) => contentType === 'shader')) {
+      void tellMissingShaderMod(targetId);
+    }
     const count = result?.skipped?.length;
     if (!count) return;
     const title = m.content_bulk_skipped_existing({ count });

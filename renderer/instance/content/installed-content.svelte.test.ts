@@ -253,6 +253,22 @@ describe('several items at once', () => {
   });
 });
 
+test('mods are not copied to where nothing loads them', async () => {
+  const plain = sampleInstance({ id: 'plain', name: 'Plain' });
+  fakeApi.answer({
+    instances: { initialize: () => [plain] },
+    content: { bulk: { copyToInstance: () => ({ ok: 1, failed: [], skipped: [] }) } },
+  });
+  await instancesStore.initialize();
+  await install([item('mod'), item('pack', { contentType: 'resourcepack' })]);
+  selection.toggleShown();
+  await changes.copyTo('plain');
+  expect(fakeApi.calls('content.bulk.copyToInstance')).toMatchObject([
+    ['meadow', 'plain', [{ projectId: 'pack' }]],
+  ]);
+  expect(toasts()).toMatchObject([['Mods Not Supported', {}], ['Copied 1 items to Plain']]);
+});
+
 describe('what other content needs', () => {
   const needsLibrary = {
     dependencies: [{ projectId: 'library', type: 'required', installed: true }],
