@@ -209,6 +209,39 @@ it('what another launcher has changed in the game or a loader stays with its own
   }
 });
 
+it('a client of the player’s own takes no other’s place that is called alike', async () => {
+  await writeOfficialLauncher(root, installations.services);
+  const file = 'versions/Harbour Client/Harbour Client';
+  const {
+    downloads: _,
+    inheritsFrom: __,
+    ...client
+  } = JSON.parse(readFileSync(path.join(root, `${file}.json`), 'utf8'));
+  const bring = async (mods: string, changes: object = {}) => {
+    writeFiles(root, {
+      [`${file}.json`]: { ...client, ...changes },
+      [`${file}.jar`]: mods,
+    });
+    const [result] = await run('official', 'harbour');
+    if (!result?.success) throw new Error(result?.error);
+    await installations.ended(result.instanceId);
+    const { jar } = (await installations.instances.resolveInstanceVersion(result.instanceId))!;
+    const { versionId, minecraftVersion } = record(result.instanceId)!;
+    expect(minecraftVersion).toBe(versionId);
+    return { versionId, mods: readFileSync(clientJarPath(jar), 'utf8') };
+  };
+  const first = { versionId: 'Harbour Client', mods: 'some mods' };
+  const second = { versionId: 'Harbour Client-2', mods: 'other mods' };
+  expect(await bring('some mods')).toEqual(first);
+  expect(await bring('other mods')).toEqual(second);
+  expect(await bring('some mods')).toEqual(first);
+  expect(await bring('other mods')).toEqual(second);
+  expect(await bring('other mods', { mainClass: 'own.Main' })).toEqual({
+    ...second,
+    versionId: 'Harbour Client-3',
+  });
+});
+
 it('an asset index that is here already stays, as other instances need it', async () => {
   await writeOfficialLauncher(root, installations.services);
   const index = 'indexes/5.json';

@@ -1,17 +1,15 @@
 import { existsSync, statSync } from 'node:fs';
 import { copyFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import type { JarModFile, VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { ensureFreeSpace } from '../../base/files/disk-space.ts';
 import { sha1File } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { isPlainName, isReservedWindowsName } from '../../base/files/names.ts';
-import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { DATA_DIR } from '../../core/paths.ts';
-import { getInstances } from '../../core/registry.ts';
 import { libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { ownPlaces } from '../../gamefiles/versions/brought-versions.ts';
@@ -24,6 +22,7 @@ import {
   type MmcLauncherFolders,
 } from './mmc-patches.ts';
 import { buildMmcVersionJson, mmcVersionId } from './mmc-version.ts';
+import { isPlayed, isSameVersion } from './present-versions.ts';
 
 export interface MmcReconstruction extends MmcLauncherFolders {
   instanceDir: string;
@@ -104,17 +103,11 @@ async function store(version: VersionJson, files: BroughtFiles): Promise<Version
     const candidate = { ...version, id, jar: id };
     const present = await getVersionCache().readStoredVersion(id);
     // An instance whose description is lost must get its own back.
-    if (!present && !isPlayed(id)) return write(candidate, files);
+    if (!present && !(await isPlayed(id))) return write(candidate, files);
     if (present && isSameVersion(present, candidate) && (await hasFiles(id, files))) {
       return present;
     }
   }
-}
-
-function isPlayed(id: string): boolean {
-  return getInstances()
-    .getInstances()
-    .some(({ versionId }) => isSamePath(versionId, id));
 }
 
 async function write(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {
@@ -131,14 +124,6 @@ async function write(version: VersionJson, files: BroughtFiles): Promise<Version
   }
   await getVersionCache().save(version);
   return version;
-}
-
-/** Versions that name no time got that of their import. */
-function isSameVersion(present: VersionJson, wanted: VersionJson): boolean {
-  const [a, b] = [present, wanted].map((version) =>
-    JSON.parse(JSON.stringify({ ...version, time: '', releaseTime: '' })),
-  );
-  return isDeepStrictEqual(a, b);
 }
 
 async function hasFiles(id: string, files: BroughtFiles): Promise<boolean> {

@@ -43,7 +43,8 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
     const id = instances.allocateInstanceId(instanceName);
     try {
       onStep({ phase: 'version' });
-      await copyProfileVersionChain(root, versionId, { isCustom: version.gameType === 'custom' });
+      const isCustom = version.gameType === 'custom';
+      const idHere = await copyProfileVersionChain(root, versionId, { isCustom });
       await copyProfileAssets(root, versionId);
       // Before the files: whatever breaks that off, the player finds what has come.
       const record = await instances.importCustomInstance({
@@ -51,7 +52,9 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
         id,
         directory: instances.getInstanceDirectory(id),
         name: instanceName,
-        versionId,
+        versionId: idHere,
+        // A client that extends no other is its own version of the game.
+        ...(version.minecraftVersion === versionId && { minecraftVersion: idHere }),
         ...(await settingsOf(profile)),
       });
       const ownFolder = resolveProfileGameDir(root, profile.gameDir);

@@ -5,6 +5,7 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createFolderOnce } from '../../base/files/create-folder.ts';
 import { sha1File } from '../../base/files/hash.ts';
+import { removeAll } from '../../base/files/held-files.ts';
 import { isSafeName, isVersionName } from '../../base/files/names.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
@@ -14,7 +15,7 @@ import { ASSETS_DIR } from '../../core/paths.ts';
 import { buildLoggingConfigTask, libraryFile } from '../../gamefiles/downloads/version-tasks.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { placeOf } from '../../gamefiles/libraries/resolve-libraries.ts';
-import { withOwnPlaces } from '../../gamefiles/versions/brought-versions.ts';
+import { ownPlaces, withOwnPlaces } from '../../gamefiles/versions/brought-versions.ts';
 import {
   findAssetIndexInChain,
   findVersionJsonPath,
@@ -31,6 +32,7 @@ import {
 } from '../../gamefiles/versions/version-folders.ts';
 import { readVanillaVersion } from './mmc-patches.ts';
 import { localVersionGameType } from './official-profiles.ts';
+import { isPlayed, isSameVersion } from './present-versions.ts';
 
 const log = createLogger('Instance/Import');
 
@@ -47,37 +49,35 @@ interface FileCopy {
 
 /**
  * Takes a version over from the official launcher, with those that it extends and what they need.
- * A custom client stays the player's own version, as it was there. Of what the game or a loader
- * publishes, only files that are what they should be are taken.
+ * Answers its id here. A custom client stays the player's own version, as it was there. Of what the
+ * game or a loader publishes, only files that are what they should be are taken.
  */
 export async function copyProfileVersionChain(
   root: string,
   versionId: string,
   { isCustom }: { isCustom: boolean },
-): Promise<void> {
-  const chain = followVersionChain(versionId, async (id) => {
-    const file = await findVersionJsonPath(root, id);
-    const theirs = file && (await readOtherVersionFile(file));
-    if (!theirs) return undefined;
-    const published = await findPublished(id);
-    const version = published ?? ({ ...theirs, id, broughtBy: 'launcher' } as const);
-    if (!published) {
-      await getVersionCache().save(version);
-      if (isCustom && id === versionId) unmarkVersionManaged(id);
-    }
-    const { jar = id } = theirs;
-    const isBeside = jar === id;
-    await copyClientJar(
-      isBeside ? file.replace(/\.json$/, '.jar') : clientJarPath(jar, path.join(root, 'versions')),
-      version,
-    );
-    return version;
-  });
+): Promise<string> {
+  const chain = await findVersions(root, versionId);
+  const isDownloaded = chain.some(({ version }) => version.downloads?.client);
   const files: FileCopy[] = [];
-  for await (const { version } of chain) {
+  let extended: VersionJson | undefined;
+  // Those that others extend come first: they may get other names.
+  for (const { version: theirs, jar } of chain.toReversed()) {
+    let version = theirs;
+    if (theirs.broughtBy) {
+      if (extended) version = { ...version, inheritsFrom: extended.id };
+      if (isOwnClient(version)) {
+        version = await nameOwnClient(version, { root, jar: isDownloaded ? undefined : jar });
+      }
+      await getVersionCache().save(version);
+      if (isCustom && theirs.id === versionId) unmarkVersionManaged(version.id);
+    }
+    await copyClientJar(jar, version);
     files.push(...librariesOf(version, root), ...loggingConfigOf(version, root));
+    extended = version;
   }
   await addMissingFiles(files, 'local library');
+  return extended?.id ?? versionId;
 }
 
 /** Sounds, texts and pictures that the other launcher has downloaded already. */
@@ -120,12 +120,85 @@ export async function importLocalCustomVersions(
   }
 }
 
+/** A version and those that it extends, each with the place of its jar there. */
+async function findVersions(
+  root: string,
+  versionId: string,
+): Promise<{ version: VersionJson; jar: string }[]> {
+  const jars: string[] = [];
+  const chain = followVersionChain(versionId, async (id) => {
+    const file = await findVersionJsonPath(root, id);
+    const theirs = file && (await readOtherVersionFile(file));
+    if (!theirs) return undefined;
+    const { jar = id } = theirs;
+    const isBeside = jar === id;
+    jars.push(
+      isBeside ? file.replace(/\.json$/, '.jar') : clientJarPath(jar, path.join(root, 'versions')),
+    );
+    return (await findPublished(id)) ?? { ...theirs, id, broughtBy: 'launcher' };
+  });
+  const found = [];
+  for await (const { version } of chain) found.push({ version, jar: jars.at(-1)! });
+  return found;
+}
+
 /** The game's own description of a version, or a loader's that was fetched before. */
 async function findPublished(id: string): Promise<VersionJson | undefined> {
   const vanilla = await readVanillaVersion(id);
   if (vanilla || !isVersionManaged(id)) return vanilla;
   const stored = await getVersionCache().readStoredVersion(id);
   return stored?.broughtBy ? undefined : stored;
+}
+
+/** Made by hand, unlike the versions of loaders, which are known by their names. */
+function isOwnClient(version: VersionJson): boolean {
+  return ['custom', 'vanilla'].includes(localVersionGameType(version));
+}
+
+/**
+ * Another one that is called alike keeps its name while it is played: then this one gets a number. The
+ * very same is used again. `jar`: its own, unless that is downloaded.
+ */
+async function nameOwnClient(
+  version: VersionJson,
+  { root, jar }: { root: string; jar: string | undefined },
+): Promise<VersionJson> {
+  for (let number = 1; ; number++) {
+    const id = number === 1 ? version.id : `${version.id}-${number}`;
+    const candidate = { ...version, id, ...(version.jar === version.id && { jar: id }) };
+    const present = await getVersionCache().readStoredVersion(id);
+    if (!present) return candidate;
+    if (isSameVersion(present, candidate) && (await hasSameFiles(candidate, root, jar))) {
+      return candidate;
+    }
+    if (!(await isPlayed(id))) {
+      // Its libraries may be called alike, too.
+      await removeAll(libraryFile(ownPlaces(id, 'launcher').libraries));
+      return candidate;
+    }
+  }
+}
+
+/** What is missing on either side makes no difference. */
+async function hasSameFiles(
+  version: VersionJson,
+  root: string,
+  jar: string | undefined,
+): Promise<boolean> {
+  const own = withOwnPlaces(version).jar;
+  const files: Pick<FileCopy, 'source' | 'target'>[] = [
+    ...librariesOf(version, root).filter(({ sha1 }) => !sha1),
+    ...(jar && own ? [{ source: jar, target: clientJarPath(own) }] : []),
+  ];
+  for (const { source, target } of files) {
+    const [theirs, ours] = await hashesOf(source, target);
+    if (theirs && ours && theirs !== ours) return false;
+  }
+  return true;
+}
+
+function hashesOf(...files: string[]): Promise<(string | undefined)[]> {
+  return Promise.all(files.map((file) => sha1File(file).catch(() => undefined)));
 }
 
 /** One that is the same stays: a game may have it open. */
@@ -135,9 +208,7 @@ async function copyClientJar(source: string, version: VersionJson): Promise<void
   // It runs that of the version that it extends.
   if (!jar) return;
   const target = clientJarPath(jar);
-  const [theirs, ours] = await Promise.all(
-    [source, target].map((file) => sha1File(file).catch(() => undefined)),
-  );
+  const [theirs, ours] = await hashesOf(source, target);
   if (!theirs || theirs === ours) return;
   if (!broughtBy && theirs !== downloads?.client?.sha1) return;
   await mkdir(path.dirname(target), { recursive: true });
