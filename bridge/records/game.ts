@@ -88,6 +88,8 @@ export interface GameInstallResult {
   error?: string;
   /** The outcome was already announced as an event of the installation. */
   surfaced?: boolean;
+  /** The player has gone on to another game, which runs: what was to start then doesn't. */
+  isOvertaken?: boolean;
   runtimeRepairFailed?: boolean;
   contentRepairResult?: ContentRepairReport;
 }

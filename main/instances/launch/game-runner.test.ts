@@ -16,6 +16,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { GameStateChanged, LaunchAfterInstall } from '../../../bridge/records/game.ts';
+import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { writeLevelDat, writeNbt } from '../../../tests/nbt.ts';
@@ -662,6 +663,19 @@ test('a game that was to start after its installation does so although its windo
   await installUnseen({ launch: true });
   await untilState('running');
   expect(launch).toHaveBeenCalledOnce();
+});
+
+test('a game that had to be installed first doesn’t start in the middle of a later one', async () => {
+  const installed = Promise.withResolvers<InstallResult>();
+  vi.spyOn(getInstallationManager(), 'getResult').mockReturnValue(installed.promise);
+  const install = (id: string) => api.game.install(id, { launch: true, isUnderWay: true });
+  plan({ stayMs: 60_000 });
+  const earlier = install('latest-release');
+  expect(await api.game.launch('one')).toEqual({ success: true });
+  const later = install('latest-snapshot');
+  installed.resolve({ success: true, instanceId: '', instanceDir: '' });
+  expect(await earlier).toMatchObject({ isOvertaken: true });
+  expect(await later).not.toHaveProperty('isOvertaken');
 });
 
 describe('the launcher’s windows', () => {

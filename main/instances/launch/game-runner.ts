@@ -54,6 +54,7 @@ import {
   type LaunchTools,
   type PreparedLaunch,
 } from './launch-road.ts';
+import { LaunchWishes } from './launch-wishes.ts';
 import { LauncherWindows } from './launcher-windows.ts';
 import { isLeftRunning, takeOverGame, whenLeftGameEnds } from './left-game.ts';
 import { removeMaliciousMods } from './malicious-mods.ts';
@@ -81,6 +82,7 @@ interface Launch {
 
 /** Starts the games of the instances and follows each until it ends. */
 export class GameRunner {
+  readonly wishes = new LaunchWishes(() => this.getActiveInstances());
   readonly #clock: Clock;
   readonly #java: JavaRuntimeManager;
   readonly #checks: RuntimeChecks;
@@ -133,6 +135,7 @@ export class GameRunner {
   async launch(instanceId: string, quickplay?: QuickplayTarget): Promise<void> {
     const target = quickplay ? ` into ${quickplay.type} ${quickplay.identifier}` : '';
     log.info(`Launch requested: ${instanceId}${target}`);
+    this.wishes.launch(instanceId);
     const instance = this.#validateInstance(instanceId);
     const stopping = new AbortController();
     this.#launches.set(instanceId, { stopping });

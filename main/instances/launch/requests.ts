@@ -1,5 +1,5 @@
 import { API } from '../../../bridge/api.ts';
-import type { LaunchAfterInstall, LaunchResult } from '../../../bridge/records/game.ts';
+import type { LaunchResult } from '../../../bridge/records/game.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -19,9 +19,6 @@ import { takeRemovedMods } from './malicious-mods.ts';
 import { installOrRepairInstance } from './repair-instance.ts';
 
 const log = createLogger('Game');
-
-/** What was last to follow an installation, unless the player has started a game since. */
-let lastWish: LaunchAfterInstall | undefined;
 
 /** The requests about games; those about their crash reports and logs are served beside these. */
 export function registerGameRequests(): void {
@@ -52,7 +49,7 @@ export function registerGameRequests(): void {
   });
   serveWindow(API.game, {
     async install(window, id, next) {
-      if (next) lastWish = next;
+      const wish = next && runner.wishes.wait(id);
       let isForgotten = false;
       const stopWatching = window.on('pageLost', () => (isForgotten = true));
       const installing = next?.isUnderWay
@@ -60,10 +57,13 @@ export function registerGameRequests(): void {
         : installOrRepairInstance(id, 'install');
       const result = (await installing) ?? { success: false };
       stopWatching();
+      if (!wish) return result;
+      const isOvertaken = runner.wishes.isOvertaken(wish);
       // Who went on to another game isn't taken into a world or onto a server.
-      const isWanted = next?.launch && (!next.target || next === lastWish);
-      if (result.success && isForgotten && isWanted) void launchForWindow(id, next.target);
-      return result;
+      const isWanted = !isOvertaken && (!next.target || runner.wishes.isLast(wish));
+      if (!result.success || !isWanted) runner.wishes.drop(id);
+      else if (isForgotten) void launchForWindow(id, next.target);
+      return { ...result, ...(isOvertaken && { isOvertaken }) };
     },
     // Other pages can tell of them, but not show them.
     takeUnseenCrashes: (window) =>
@@ -75,7 +75,6 @@ export function registerGameRequests(): void {
 
 async function launch(id: string, target?: QuickplayTarget): Promise<LaunchResult> {
   log.info(`Launching instance: ${id}`);
-  lastWish = undefined;
   try {
     await getGameRunner().launch(id, target);
     log.info(`Game launched successfully for instance: ${id}`);

@@ -104,6 +104,30 @@ test('"Retry" installs again, though an older version may be there to play', asy
   await until(() => expect(fakeApi.calls('game.install')).toHaveLength(2));
 });
 
+test.each([
+  ['had to be installed first', false],
+  ['was being installed already', true],
+])('a game that %s doesn’t start in the middle of a later one', async (_, isUnderWay) => {
+  const stopDownloads = downloadsStore.initializeListeners();
+  fakeApi.answer({
+    game: {
+      isInstalled: () => ({ installed: false }),
+      install: () => ({ success: true, isOvertaken: true }),
+      launch: () => ({ success: true }),
+    },
+  });
+  const job = { instanceId: 'meadow', instanceName: 'Meadow', kind: 'install' } as const;
+  if (isUnderWay) fakeApi.fire('installation:progress', sampleProgress(job));
+  const launched = store.launchOnceInstalled('meadow', 'Meadow');
+  if (isUnderWay) fakeApi.fire('installation:complete', job);
+  expect(await launched).toBe(false);
+  expect(fakeApi.calls('game.install')).toMatchObject([
+    ['meadow', isUnderWay ? { isUnderWay } : {}],
+  ]);
+  expect(fakeApi.calls('game.launch')).toEqual([]);
+  stopDownloads();
+});
+
 test.each<[LaunchResult & { success: false }, string, action?: string]>([
   [{ success: false, code: 'LAUNCH_NO_SPACE', error: 'ENOSPC' }, 'There is not enough'],
   [{ success: false, code: 'DOWNLOAD_INCOMPLETE', error: '3 files missing' }, '3 files', 'Repair'],

@@ -288,14 +288,16 @@ export class GameStore {
     if (downloadsStore.isInstanceInstalling(instanceId)) {
       downloadsStore.setRetry(instanceId, retry);
       onInstall?.();
-      const isReady = whenInstalled(instanceId);
-      // The back end learns what is to follow if this page is gone then.
-      api.game
-        .install(instanceId, { ...next, isUnderWay: true })
-        .catch((error: unknown) =>
-          console.warn('[game-store] The game starts only from this page:', error),
-        );
-      return isReady;
+      const [isReady, answer] = await Promise.all([
+        whenInstalled(instanceId),
+        // The back end learns what is to follow if this page is gone then.
+        api.game
+          .install(instanceId, { ...next, isUnderWay: true })
+          .catch((error: unknown) =>
+            console.warn('[game-store] The game starts only from this page:', error),
+          ),
+      ]);
+      return isReady && !answer?.isOvertaken;
     }
     if (!isRetry) {
       const { installed } = await this.#whileStarting(instanceId, () =>
@@ -384,7 +386,7 @@ export class GameStore {
         }
         warnOfPartialRepair(result);
         await this.checkInstallation(instanceId, { force: true });
-        return true;
+        return !result.isOvertaken;
       }
       if (!result.surfaced) failed(result.error);
     } catch (error) {
