@@ -278,6 +278,30 @@ test.runIf(platformInfo.isLinux)(
   60_000,
 );
 
+test('the browser hears no keys that would open its own windows', async () => {
+  const inbox = new Inbox();
+  const page = await openPage(host, inbox);
+  await inbox.next();
+  const expression = `addEventListener('keydown', (event) =>
+    setTimeout(() => transport.post(event.defaultPrevented ? 'kept' : 'heard')))`;
+  await page.send('Runtime.evaluate', { expression });
+  const [alt, ctrl] = [1, 2];
+  const presses: [name: string, key: string, code: string, modifiers: number, answer: string][] = [
+    ['Ctrl+T', 't', 'KeyT', ctrl, 'kept'],
+    ['Ctrl+T with Dvorak', 't', 'KeyK', ctrl, 'kept'],
+    ['Ctrl+T on a Russian keyboard', 'е', 'KeyT', ctrl, 'kept'],
+    ['Ctrl+V on a Russian keyboard', 'м', 'KeyV', ctrl, 'heard'],
+    ['Ctrl+V of a password manager', '', '', ctrl, 'heard'],
+    ['a Polish letter with AltGr', 'ł', 'KeyL', alt | ctrl, 'heard'],
+    ['a letter alone', 'е', 'KeyT', 0, 'heard'],
+  ];
+  for (const [name, key, code, modifiers, answer] of presses) {
+    await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, code, modifiers });
+    expect([name, await inbox.next()]).toEqual([name, answer]);
+  }
+  page.close();
+}, 60_000);
+
 test('a window that opens minimised is ready without being seen', async () => {
   const window = createWindows(new Inbox()).create(WINDOW);
   const isReady = new Promise<void>((resolve) => window.on('ready', resolve));

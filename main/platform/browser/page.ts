@@ -6,13 +6,7 @@ import { createLogger } from '../../base/log.ts';
 import type { PageServer, ResourceType } from '../page-server.ts';
 import { MAX_RESPONSE_BYTES, type SchemeResponse } from '../platform.ts';
 import type { BrowserHost } from './host.ts';
-import {
-  CLOSE_GUARD,
-  PAGE_GUARD,
-  REPORT_FUNCTION,
-  WATCHER,
-  type PageReport,
-} from './page-watcher.ts';
+import { PAGE_GUARD, REPORT_FUNCTION, watcherText, type PageReport } from './page-watcher.ts';
 import type { Place } from './profile.ts';
 import { OWN_WORLD, type PageSession } from './session.ts';
 
@@ -262,7 +256,7 @@ export class Page {
     );
     await this.#session.send('Runtime.evaluate', {
       contextId: executionContextId,
-      expression: this.#asksToClose ? WATCHER + CLOSE_GUARD : WATCHER,
+      expression: watcherText({ asksToClose: this.#asksToClose }),
     });
   }
 

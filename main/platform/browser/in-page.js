@@ -1,0 +1,177 @@
+/** @import { PageReport, ReportedScreen } from './page-watcher.ts' */
+
+/**
+ * Runs in the program's own world of each page, where the page can neither see nor change it. Only its
+ * text gets there, so that nothing from outside the function may be used in it.
+ *
+ * (JavaScript, since the types of the back end know no pages: those of the pages check it.)
+ *
+ * @param {(report: PageReport) => void} report
+ * @param {{ asksToClose: boolean }} options
+ */
+export function watchPage(report, { asksToClose }) {
+  watchPaint();
+  watchFocus();
+  watchPlace();
+  void watchScreens();
+  letMovementsEnd();
+  keepFilesOut();
+  keepLinksIn();
+  keepBrowserOut();
+  if (asksToClose) askToClose();
+
+  function watchPaint() {
+    const painted = () => report({ type: 'painted' });
+    new PerformanceObserver((_, observer) => {
+      observer.disconnect();
+      painted();
+    }).observe({ type: 'paint', buffered: true });
+    // In a minimised window it would only do so once somebody wants to see it.
+    addEventListener('load', () => document.hidden && painted());
+  }
+
+  function watchFocus() {
+    const reportFocus = () => report({ type: 'focus', isFocused: document.hasFocus() });
+    addEventListener('focus', reportFocus);
+    addEventListener('blur', reportFocus);
+    reportFocus();
+  }
+
+  function watchPlace() {
+    let place = '';
+    const checkPlace = () => {
+      const now = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join();
+      if (now === place) return;
+      place = now;
+      report({ type: 'placed' });
+    };
+    addEventListener('resize', checkPlace);
+    document.addEventListener('visibilitychange', checkPlace);
+    // Nothing tells a page that its window was moved.
+    setInterval(checkPlace, 1000);
+    checkPlace();
+  }
+
+  async function watchScreens() {
+    /**
+     * The browser's own objects would be empty ones as JSON.
+     * @param {ReportedScreen} screen
+     */
+    const toRecord = (screen) => {
+      const { left, top, width, height, isPrimary } = screen;
+      const { availLeft, availTop, availWidth, availHeight } = screen;
+      return { left, top, width, height, availLeft, availTop, availWidth, availHeight, isPrimary };
+    };
+    /** @param {ReportedScreen[]} screens */
+    const reportScreens = (screens) => report({ type: 'screens', screens: screens.map(toRecord) });
+
+    /** @type {Window & { getScreenDetails?: () => Promise<EventTarget & { screens: ReportedScreen[] }> }} */
+    const browser = window;
+    const details = await browser.getScreenDetails?.().catch(() => undefined);
+    if (!details) {
+      // The browser tells only of the one that the window is on, and not where that lies.
+      const { width, height, availWidth, availHeight } = screen;
+      const { availLeft, availTop } = /** @type {ReportedScreen & Screen} */ (screen);
+      const available = { availLeft, availTop, availWidth, availHeight };
+      reportScreens([{ left: 0, top: 0, width, height, ...available, isPrimary: true }]);
+      return;
+    }
+    reportScreens(details.screens);
+    for (const change of ['screenschange', 'currentscreenchange']) {
+      details.addEventListener(change, () => reportScreens(details.screens));
+    }
+  }
+
+  /**
+   * What begins to move just as the window is minimised would stand still for minutes after its return: a
+   * dialog that closes for a game would then lie over the page.
+   */
+  function letMovementsEnd() {
+    const goOn = () => {
+      for (const animation of document.getAnimations()) {
+        if (!animation.pending || animation.playState !== 'running') continue;
+        animation.startTime = Number(document.timeline.currentTime) - Number(animation.currentTime);
+      }
+    };
+    document.addEventListener('visibilitychange', () => requestAnimationFrame(goOn));
+  }
+
+  /** A file that is dropped where no part of the page takes it would replace the page. */
+  function keepFilesOut() {
+    for (const type of /** @type {const} */ (['dragover', 'drop'])) {
+      addEventListener(type, (event) => {
+        if (event.defaultPrevented) return;
+        event.preventDefault();
+        if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+      });
+    }
+  }
+
+  /** A link may not open a window of its own. */
+  function keepLinksIn() {
+    for (const type of /** @type {const} */ (['click', 'auxclick'])) {
+      addEventListener(type, (event) => {
+        const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+        if (!link?.href || event.button > 1) return;
+        const isElsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+        if (isElsewhere || (link.target && link.target !== '_self')) event.preventDefault();
+      });
+    }
+  }
+
+  /** The browser's keys and menu don't belong to this program. */
+  function keepBrowserOut() {
+    const refused = [...'ntohjpsudlkebm'];
+    addEventListener('keydown', (event) => {
+      const { key, metaKey, ctrlKey, shiftKey } = event;
+      const letter = commandLetter(event);
+      // With the command key of macOS, these two hide and minimise any window.
+      const isOfSystem = metaKey && (letter === 'h' || letter === 'm');
+      if (letter && !isOfSystem && refused.includes(letter)) event.preventDefault();
+      if ((ctrlKey || metaKey) && shiftKey && key === 'Delete') event.preventDefault();
+      if (key === 'F1' || key === 'F7') event.preventDefault();
+    });
+    addEventListener('contextmenu', (event) => {
+      const isText = event
+        .composedPath()
+        .some(
+          (node) => node instanceof Element && node.matches('input, textarea, [contenteditable]'),
+        );
+      if (!isText && getSelection()?.isCollapsed) event.preventDefault();
+    });
+  }
+
+  /**
+   * Has the window's close button only ask. The browser lets a page do so once the user has clicked or
+   * typed in it.
+   */
+  function askToClose() {
+    let isLeaving = false;
+    const leave = () => {
+      isLeaving = true;
+      setTimeout(() => (isLeaving = false), 1000);
+    };
+    navigation.addEventListener('navigate', ({ destination }) => {
+      if (!destination.sameDocument) leave();
+    });
+    // Nothing else tells of these.
+    addEventListener('keydown', (event) => {
+      if (event.key === 'F5' || commandLetter(event) === 'r') leave();
+    });
+    addEventListener('beforeunload', (event) => {
+      if (!isLeaving) event.preventDefault();
+    });
+  }
+
+  /**
+   * The letter that is pressed with Ctrl or the command key. Russian or Greek ones count as the Latin letter
+   * in their place, as for the browser; keys that a program sends may have no place.
+   * @param {KeyboardEvent} event
+   */
+  function commandLetter({ key, code, ctrlKey, metaKey, altKey }) {
+    // AltGr counts as Ctrl with Alt, and types letters such as "ł".
+    if (!(ctrlKey || metaKey) || (ctrlKey && altKey)) return undefined;
+    const isLatin = /^[ -~]$/.test(key);
+    return (isLatin ? key : /^Key([A-Z])$/.exec(code)?.[1])?.toLowerCase();
+  }
+}
