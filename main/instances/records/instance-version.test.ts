@@ -108,6 +108,18 @@ describe('a repair of version data', () => {
     expect(await instances.resolveInstanceVersion(id)).toMatchObject({ gameType });
   });
 
+  it('keeps what the player has changed in a loader’s version', async () => {
+    add({ gameType: 'fabric', versionId: 'mine', loaderVersion: '0.15.3' });
+    const libraries = [{ name: 'net.fabricmc:fabric-loader:0.15.3' }, { name: 'my:patch:1' }];
+    const mine = { id: 'mine', inheritsFrom: 'base', libraries };
+    storeVersion(mine);
+    storeVersion({ id: 'base', inheritsFrom: '1.20.4' });
+    storeVersion({ id: '1.20.4' });
+    expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });
+    expect(JSON.parse(readFileSync(versionFile('mine'), 'utf8'))).toEqual(mine);
+    expect(await instances.resolveInstanceVersion('one')).toMatchObject({ gameType: 'fabric' });
+  });
+
   it('runs the installer of a loader that has one', async () => {
     add({ gameType: 'forge', loaderVersion: '49.0.14' });
     expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });

@@ -10,8 +10,10 @@ import {
 } from '../../gamefiles/versions/fabric-meta.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { isVersionManaged, rootOfVersionChain } from '../../gamefiles/versions/version-folders.ts';
 import { instanceNotFound, type InstanceTools } from './instance-tools.ts';
 import { newestVersion, resolveBuiltIn, resolveInstanceVersion } from './instance-version.ts';
+import { readLoaderVersionFromVersionJson } from './loader-version.ts';
 import { reinstallByKind } from './reinstall.ts';
 
 const log = createLogger('Instances/Version');
@@ -82,7 +84,10 @@ async function fetchDescription(record: InstanceRecord, tools: InstanceTools): P
   const { gameType } = record;
   if (isDefaultInstance(record)) return fetchNewest(record, tools);
   if (gameType === 'vanilla') return fetchAgain(record, tools);
-  if (isFabricMetaGameType(gameType)) return fetchLoaderProfile(record, tools);
+  if (isFabricMetaGameType(gameType)) {
+    const isSound = await isOwnVersionSound(record, tools);
+    return isSound ? undefined : fetchLoaderProfile(record, tools);
+  }
   throw new Error(`unsupported game type: ${gameType}`);
 }
 
@@ -101,6 +106,25 @@ async function fetchAgain({ versionId }: InstanceRecord, { versions }: InstanceT
   const entry = manifest.versions.find((version) => version.id === versionId);
   if (!entry) throw notListed(versionId);
   await versions.getVersionJson(entry, { refresh: true });
+}
+
+/**
+ * A loader's version that the player has put there himself may hold more than the loader's own
+ * description. It stays if it can be used once the game that it builds on is mended.
+ */
+async function isOwnVersionSound(
+  { versionId }: InstanceRecord,
+  tools: InstanceTools,
+): Promise<boolean> {
+  const { versions } = tools;
+  const stored = await versions.readStoredVersion(versionId);
+  if (!stored || isVersionManaged(versionId) || !readLoaderVersionFromVersionJson(stored)) {
+    return false;
+  }
+  if (await canBeUsed(stored, tools)) return true;
+  const game = await rootOfVersionChain(versionId, (id) => versions.readStoredVersion(id));
+  await fetchParentAgain({ inheritsFrom: game }, versions);
+  return canBeUsed(stored, tools);
 }
 
 /** The loader version may be gone from its service; then the newest one takes its place. */
@@ -136,7 +160,10 @@ async function fetchLoaderProfile(record: InstanceRecord, tools: InstanceTools) 
 }
 
 /** The game's own description, which a loader builds on, is stored as well, and may be damaged. */
-async function fetchParentAgain({ inheritsFrom = '' }: VersionJson, versions: VersionCache) {
+async function fetchParentAgain(
+  { inheritsFrom = '' }: Pick<VersionJson, 'inheritsFrom'>,
+  versions: VersionCache,
+) {
   const source = await versions.findGameVersion(inheritsFrom);
   if (!source) throw notListed(inheritsFrom);
   await versions.getVersionJson(source, { refresh: true });
