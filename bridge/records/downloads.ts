@@ -27,6 +27,7 @@ export interface DownloadFailureReport {
 
 export type InstallFailureReason =
   | 'manual_download'
+  | 'gone'
   | 'duplicate_source'
   | 'cancelled'
   | 'timeout'
@@ -46,6 +47,6 @@ export interface InstallFailure {
   retryable: boolean;
   /** Of the HTTP answer. */
   status?: number;
-  /** With "manual_download" the names of the mods to fetch by hand, joined by ", ". */
+  /** With "manual_download" and "gone" the names of the files that can't be had, joined by ", ". */
   detail: string;
 }

@@ -79,6 +79,7 @@ export const PARAMETERS = {
   import_merge_footer_summary: ['size', 'free', 'launcher'],
   import_merge_group_meta: ['count'],
   import_merge_result_hint: ['count'],
+  install_fail_gone: ['files'],
   install_fail_http: ['status'],
   install_fail_lost_version_files: ['files'],
   install_fail_manual_download: ['mods'],

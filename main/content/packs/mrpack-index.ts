@@ -1,5 +1,6 @@
 import type { FileHashes } from '../../../bridge/records/content.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
+import { endpointTable } from '../../core/endpoints.ts';
 import { packFileState, readPackDocument, type PackFileState } from './pack-document.ts';
 
 /** Stands at the top of every modpack of Modrinth. */
@@ -61,6 +62,22 @@ export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoa
 /** Without those that only servers need. */
 export function mrpackClientFiles({ files }: Pick<MrpackIndex, 'files'>): MrpackFile[] {
   return files.filter(({ env }) => env?.client !== 'unsupported');
+}
+
+/**
+ * Modrinth's addresses of files hold the ids of their project and version. A pack may have any: who
+ * trusts what is from Modrinth must ask for the file's hash.
+ */
+export function idsInAddresses(
+  addresses: readonly string[],
+): { projectId: string; versionId: string } | undefined {
+  const { host } = new URL(endpointTable.MODRINTH_CDN_BASE);
+  for (const address of addresses) {
+    const url = URL.parse(address);
+    const ids = url?.host === host && /^\/data\/([^/]+)\/versions\/([^/]+)\//.exec(url.pathname);
+    if (ids) return { projectId: ids[1]!, versionId: ids[2]! };
+  }
+  return undefined;
 }
 
 export function mrpackFileState({ path, env }: MrpackFile): PackFileState {

@@ -16,6 +16,7 @@ import {
   platformFailure,
   type CollectedFiles,
   type CollectTools,
+  type LostFile,
   type Modpack,
   type PackFile,
 } from './modpack.ts';
@@ -67,16 +68,21 @@ async function collectFiles(
   });
 
   const files: PackFile[] = [];
-  const unknown: string[] = [];
+  const lost: LostFile[] = [];
   for (const entry of entries) {
-    const project = projectOf(refOf(entry));
-    const version = versions.get(String(entry.fileID));
+    const ref = refOf(entry);
+    const project = projectOf(ref);
+    const versionId = String(entry.fileID);
+    const version = versions.get(versionId);
     const file = version?.files[0];
     const enabled = entry.required !== false;
     if (version && file) files.push({ ...toPackFile(version, file, project), enabled });
-    else if (enabled) unknown.push(project?.name ?? `project ${entry.projectID}`);
+    else {
+      const name = project?.name ?? `project ${entry.projectID}`;
+      lost.push({ source: 'curseforge', projectId: ref.projectId, versionId, name, enabled });
+    }
   }
-  return { files, unknown };
+  return { files, lost };
 }
 
 function toPackFile(

@@ -124,11 +124,19 @@ async function installWith(
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);
   await workspace.keepOnly(missing.map(({ path }) => path));
-  await downloadPackFiles(run, missing, newFiles);
+  const gone = await downloadPackFiles(run, missing, { folder: newFiles, instance });
+  const given = new Set(gone.map(({ path }) => path));
   await installGameFiles(run, version);
   await runProcessorsFor(run, version, pack.minecraftVersion);
-  const prepared = { packFile, pack, instance, version, files, folder: newFiles, iconUrl };
-  await placePack(run, request, prepared);
+  await placePack(run, request, {
+    packFile,
+    pack,
+    instance,
+    version,
+    files: files.filter(({ path }) => !given.has(path)),
+    folder: newFiles,
+    iconUrl,
+  });
 }
 
 /** As it is before the pack comes, with what the player has put there by hand. */

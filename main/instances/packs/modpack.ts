@@ -42,8 +42,17 @@ export interface Modpack extends Pick<
 
 export interface CollectedFiles {
   files: PackFile[];
-  /** Names of those that the game needs and of which nothing can be found out. */
-  unknown: string[];
+  /** Those of which their platform knows nothing any more. */
+  lost: LostFile[];
+}
+
+export interface LostFile {
+  source: ContentPlatform;
+  projectId: string;
+  versionId: string;
+  /** What the player is told that it is. */
+  name: string;
+  enabled: boolean;
 }
 
 export interface CollectTools extends Pick<InstallRun, 'onProgress'> {
@@ -68,6 +77,10 @@ export interface PackFile extends PackFileState {
   /** Empty when unknown, like the next. */
   projectId: string;
   versionId: string;
+  /** What the pack says that it is. Nobody has checked that. */
+  namedProjectId?: string | undefined;
+  /** What the pack has placed before and nobody has any more: it counts as it lies there. */
+  placed?: ContentItem;
   /** What the platform tells of it, as far as it could be asked. */
   version?: ProjectVersion | undefined;
   project?: Project | undefined;
@@ -95,9 +108,16 @@ export function describePackFile(
   { filePath, now }: { filePath: string; now: string },
 ): ContentItem {
   const { contentType, hashes, size, source, projectId, versionId, version, project } = file;
-  return {
+  const state = {
     filePath,
     filename: nameIn(filePath),
+    enabled: filePath === file.path,
+    packEnabled: file.enabled,
+    updatedAt: now,
+  };
+  if (file.placed) return { ...file.placed, ...state };
+  return {
+    ...state,
     contentType,
     name: project?.name || nameIn(file.path).replace(/\.(?:jar|zip)$/i, ''),
     description: project?.summary || undefined,
@@ -109,11 +129,8 @@ export function describePackFile(
     source,
     fileHash: hashes,
     size,
-    enabled: filePath === file.path,
-    packEnabled: file.enabled,
     origin: 'modpack',
     installedAt: now,
-    updatedAt: now,
     gameVersions: version?.gameVersions ?? [],
     loaders: version?.loaders ?? [],
     releaseType: version?.releaseType ?? 'release',

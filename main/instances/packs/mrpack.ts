@@ -2,6 +2,7 @@ import { isSwitchedOff } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { contentTypeFromPath } from '../../content/manager/content-folders.ts';
 import {
+  idsInAddresses,
   mrpackClientFiles,
   mrpackFileState,
   mrpackLoader,
@@ -35,7 +36,7 @@ export async function openMrpack(file: string): Promise<Modpack> {
     overrideFolders: ['overrides', 'client-overrides'],
     async collectFiles(tools) {
       const files = mrpackClientFiles(index).map(toPackFile);
-      return { files: await identify(files, tools), unknown: [] };
+      return { files: await identify(files, tools), lost: [] };
     },
   };
 }
@@ -53,6 +54,7 @@ function toPackFile(file: MrpackFile): PackFile {
     source: 'modrinth',
     projectId: '',
     versionId: '',
+    namedProjectId: idsInAddresses(downloads)?.projectId,
   };
 }
 

@@ -1,10 +1,16 @@
 import { existsSync } from 'node:fs';
+import type { FailedFile } from '../../../bridge/records/downloads.ts';
+import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { lookUpProjects } from '../../content/platforms/project-lookup.ts';
-import { ManualDownloadRequiredError } from '../../gamefiles/downloads/install-failure.ts';
+import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
+import {
+  InstallError,
+  ManualDownloadRequiredError,
+} from '../../gamefiles/downloads/install-failure.ts';
 import { CHECKS_AT_ONCE } from '../../gamefiles/downloads/job.ts';
 import { contentTask } from '../../gamefiles/downloads/task-kinds.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
@@ -12,7 +18,7 @@ import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { findSources } from './find-sources.ts';
-import { labelOf, platformFailure, type Modpack, type PackFile } from './modpack.ts';
+import { labelOf, platformFailure, type LostFile, type Modpack, type PackFile } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 import { switchOnRequired } from './required-mods.ts';
 
@@ -37,7 +43,7 @@ export async function collectPackFiles(
   platforms: ContentPlatforms,
 ): Promise<PackFiles> {
   const isUpdate = instance.versionId !== undefined;
-  const { files: named, unknown } = await pack.collectFiles({ ...run, platforms, isUpdate });
+  const { files: named, lost } = await pack.collectFiles({ ...run, platforms, isUpdate });
   const wanted = switchOnRequired(await withProjects(named, platforms), instance);
   const files = instance.choose(wanted);
   const limit = createLimiter(CHECKS_AT_ONCE);
@@ -47,44 +53,87 @@ export async function collectPackFiles(
   const isMissing = (_: PackFile, i: number): boolean => !areInPlace[i];
   const missing = await findSources(files.filter(isMissing), platforms);
 
+  const placed = lost.flatMap((file) => toPlacedFile(file, instance) ?? []);
+  const unknown = lost.filter(
+    (file) => file.enabled && !instance.findLost(file) && !instance.hasOwnVersion(file),
+  );
   const withoutSource = missing.filter(({ urls }) => urls.length === 0);
-  const needed = withoutSource.filter((file) => instance.placeOf(file) === file.path);
-  const names = [...unknown, ...needed.map(labelOf)];
+  const needed = withoutSource.filter((file) => isNeeded(file, instance));
+  const names = [...unknown.map(({ name }) => name), ...needed.map(labelOf)];
   const failure = needed.map((file) => file.failure).find(Boolean);
   if (failure) {
     // Whoever can never reach that platform can still fetch them himself.
     const text = `${errorMessage(failure)}\nStill missing: ${names.join(', ')}`;
     throw platformFailure(failure, text);
   }
+  const gone = needed.filter(({ source }) => source !== 'curseforge');
+  if (gone.length > 0) throw goneError(gone);
   if (names.length > 0) throw new ManualDownloadRequiredError(names);
-  // What the game would not load anyway may be missing.
   const given = new Set(withoutSource.map(({ path }) => path));
   return {
-    files: files.filter(({ path }) => !given.has(path)),
+    files: [...files.filter(({ path }) => !given.has(path)), ...placed],
     missing: missing.filter(({ path }) => !given.has(path)),
   };
 }
 
-/** Downloads files into a folder that has the layout of the instance's. */
+/**
+ * Downloads files into a folder that has the layout of the instance's. Answers those that nobody has
+ * any more, and that the game can do without.
+ */
 export async function downloadPackFiles(
   run: InstallRun,
   files: readonly PackFile[],
-  folder: string,
-): Promise<void> {
+  { folder, instance }: { folder: string; instance: PackedInstance },
+): Promise<PackFile[]> {
   const filesTotal = files.length;
-  if (filesTotal === 0) return;
+  if (filesTotal === 0) return [];
   run.onProgress(phaseProgress('downloading_mods', 'Downloading mods...', { filesTotal }));
-  await downloadFiles(
-    files.map((file) => taskFor(file, safeJoinInside(folder, file.path))),
-    run,
-    {
-      scope: 'mod',
-      phaseOf: () => 'downloading_mods',
-      atOnce: DOWNLOADS_AT_ONCE,
+  const tasks = new Map(
+    files.map((file) => [file, taskFor(file, safeJoinInside(folder, file.path))]),
+  );
+  const downloading = downloadFiles([...tasks.values()], run, {
+    scope: 'mod',
+    phaseOf: () => 'downloading_mods',
+    atOnce: DOWNLOADS_AT_ONCE,
+  });
+  const gone = await downloading.then(
+    () => [],
+    (error: unknown) => {
+      const paths = pathsOfGone(error);
+      return files.filter((file) => paths.has(tasks.get(file)!.path));
     },
   );
+  const needed = gone.filter((file) => isNeeded(file, instance));
+  if (needed.length > 0) throw goneError(needed);
   const done = { percentage: 100, filesCompleted: filesTotal, filesTotal };
   run.onProgress(phaseProgress('downloading_mods', 'Mods downloaded', done));
+  return gone;
+}
+
+/** Fails with the error itself if it has any other reason: another attempt may help then. */
+function pathsOfGone(error: unknown): ReadonlySet<string> {
+  const isGone = ({ status }: FailedFile): boolean => status === 404 || status === 410;
+  if (!(error instanceof DownloadIncompleteError && error.failure.files.every(isGone))) throw error;
+  return new Set(error.failure.files.map((file) => file.path));
+}
+
+/** Whether the game would load a file that can't be had, and has nothing in its place. */
+function isNeeded(file: PackFile, instance: PackedInstance): boolean {
+  const { source, namedProjectId: projectId, path } = file;
+  return instance.placeOf(file) === path && !instance.hasOwnVersion({ source, projectId, path });
+}
+
+function goneError(files: readonly PackFile[]): InstallError {
+  const detail = files.map(labelOf).join(', ');
+  const failure = { reason: 'gone', retryable: false, detail } as const;
+  return new InstallError(`No server has these files any more: ${detail}`, failure);
+}
+
+function toPlacedFile(file: LostFile, instance: PackedInstance): PackFile | undefined {
+  const placed = instance.findLost(file);
+  if (!placed) return undefined;
+  const { filePath, contentType, fileHash: hashes, size } = placed;
+  return { ...file, path: pathWhen(true, filePath), contentType, urls: [], hashes, size, placed };
 }
 
 /** Whether another file lies in the place of one: a pack may hold one itself, or name two for it. */

@@ -16,7 +16,7 @@ import { isFoundItem } from '../../content/manager/found-item.ts';
 import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
-import type { Modpack, PackFile } from './modpack.ts';
+import type { LostFile, Modpack, PackFile } from './modpack.ts';
 
 const WRITTEN_BY_GAME = [...OPTION_FILES, ...SERVER_FILES];
 /** They lie beside the shader of their name. */
@@ -151,6 +151,26 @@ export class PackedInstance {
         item.fileHash.sha1 !== undefined &&
         item.fileHash.sha1 === sha1?.toLowerCase() &&
         isFoundItem(item),
+    );
+  }
+
+  /** A file that the version before has placed and that nobody has any more. */
+  findLost({ source, versionId }: LostFile): ContentItem | undefined {
+    return this.packItems.find(
+      (item) => item.source === source && item.versionId === versionId && this.find(item.filePath),
+    );
+  }
+
+  /** Whether the player has something that can stand in for a file that nobody has any more. */
+  hasOwnVersion({
+    source,
+    projectId,
+    path: filePath,
+  }: Partial<ProjectRef & PackFileState>): boolean {
+    if (projectId && this.#players.has(`${source}:${projectId}`)) return true;
+    return (
+      filePath !== undefined &&
+      this.playersChoice.some((item) => versionlessKey(item.filePath) === versionlessKey(filePath))
     );
   }
 

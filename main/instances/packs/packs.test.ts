@@ -9,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
@@ -589,7 +590,7 @@ describe('a pack from a file', () => {
       downloads: [`${services.maven.url}/mod.jar`],
     };
     const filePath = await mrpack({ files: [file] });
-    services.maven.trouble('/mod.jar', { status: 404 });
+    services.maven.trouble('/mod.jar', { status: 403 });
     const { instanceId: id } = await api.installation.importFromFile({ filePath });
     await until(() => expect(existsSync(inInstance(id, '.modpack/pack'))).toBe(true));
     rmSync(filePath);
@@ -1017,6 +1018,63 @@ describe('a pack from a file', () => {
     saveContentManifest(id, manifest);
     expect(await updateTo(id, await packOf(true))).toMatchObject({ success: true });
     expect(readdirSync(mods)).toEqual(['a.jar', 'b.jar.disabled', 'own-b.jar.disabled', 'own.jar']);
+  });
+
+  it('needs no file that CurseForge has no more, where the instance has it or another version', async () => {
+    const { hits } = await getCurseforgeClient().search({ query: 'chainwork' });
+    const [version] = await getCurseforgeClient().getVersions(hits[0]!.id);
+    const manifest = {
+      manifestType: 'minecraftModpack',
+      minecraft: { version: '1.20.4' },
+      files: [{ projectID: Number(version!.projectId), fileID: Number(version!.id) }],
+    };
+    const filePath = await packFile('a.zip', { 'manifest.json': JSON.stringify(manifest) });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    const before = loadContentManifest(id).content;
+    services.curseforge.trouble('/v1/mods/files', { body: { data: [] } });
+    const repair = async () => {
+      const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
+      const changes = { localFilePath: filePath, source: 'curseforge', filename: 'a.zip' } as const;
+      return api.installation.start({ ...request, ...changes, mode: 'update', force: true });
+    };
+    expect(await repair()).toMatchObject({ success: true });
+    expect(loadContentManifest(id).content).toMatchObject([
+      { ...before[0], updatedAt: expect.anything() },
+    ]);
+
+    rmSync(inInstance(id, before[0]!.filePath));
+    expect(await repair()).toMatchObject({ error: expect.stringMatching(/: Chainwork$/) });
+    const own = await findMod('chainwork', '3.0.0');
+    const { body } = await fetch(own.file.url!);
+    await writeFile(inInstance(id, 'mods/own.jar'), body!);
+    expect(await repair()).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'mods'))).toEqual(['own.jar']);
+  });
+
+  it('names the files that no server has any more, and does with the player’s own versions', async () => {
+    const { project } = await findMod('lanterns everywhere', '2.1.0');
+    const gone = (name: string, address: string) => ({
+      path: `mods/${name}`,
+      hashes: { sha1: hashOf(name), sha512: hashOf(name, 'sha512') },
+      downloads: [address],
+    });
+    const files = [
+      gone('lost.jar', `${services.modrinth.url}/data/${project.id}/versions/lost/lost.jar`),
+      gone('own-1.2.jar', `${services.maven.url}/no-more.jar`),
+    ];
+    services.maven.trouble('/no-more.jar', { status: 404 });
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await mrpack({ files }),
+    });
+    await installations.ended(id);
+    const installFailure = { reason: 'gone', detail: 'lost.jar, own-1.2.jar' };
+    expect(ends).toMatchObject([{ installFailure }]);
+    await installLanterns(id, '2.0.0');
+    writeFileSync(inInstance(id, 'mods/own-1.3.jar'), 'mine');
+    expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
+    const mods = ['lanterns-everywhere-2.0.0.jar', 'own-1.3.jar'];
+    expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(mods);
   });
 
   it('waits for the drive on which a part of the instance lies', async () => {

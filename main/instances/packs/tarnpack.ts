@@ -36,7 +36,7 @@ export async function openTarnpack(file: string): Promise<Modpack> {
         const version = versionOf(each);
         return { ...toPackFile(each, version), failure: version ? undefined : failure };
       });
-      return { files: found, unknown: [] };
+      return { files: found, lost: [] };
     },
   };
 }
@@ -59,6 +59,6 @@ function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): Pa
     source,
     ...(isGenuine
       ? { hashes: found.hashes, projectId, versionId, version }
-      : { hashes, projectId: '', versionId: '' }),
+      : { hashes, projectId: '', versionId: '', namedProjectId: projectId }),
   };
 }
