@@ -29,7 +29,11 @@ import {
 } from './core/windows/main-window.ts';
 import { TrayManager } from './core/windows/tray.ts';
 import { tellWhileHidden } from './core/windows/unseen-page.ts';
-import { markVersionManaged, versionJsonPath } from './gamefiles/versions/version-folders.ts';
+import {
+  isVersionManaged,
+  markVersionManaged,
+  versionJsonPath,
+} from './gamefiles/versions/version-folders.ts';
 import { getCrashWatcher } from './instances/crash/crash-reports.ts';
 import { getDiscordPresence } from './instances/discord/discord-presence.ts';
 import { handleScreenshotScheme } from './instances/files/screenshot-scheme.ts';
@@ -52,7 +56,10 @@ const readySteps: Step[] = [
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
   // Whoever needs it later would hold up the whole program while the user is asked to open it.
   { name: 'keyring', run: () => getPlatform().secrets.unlock() },
-  { name: 'migrations', run: () => runMigrations({ versionJsonPath, markVersionManaged }) },
+  {
+    name: 'migrations',
+    run: () => runMigrations({ versionJsonPath, isVersionManaged, markVersionManaged }),
+  },
   { name: 'login item', run: syncLoginItemAtStartup },
   { name: 'requests of the windows', run: registerRequests },
   {

@@ -33,6 +33,7 @@ async function startAgain(): Promise<{
   setPlatform(platform);
   await runMigrations({
     versionJsonPath: (id) => path.join(home, 'data/versions', id, `${id}.json`),
+    isVersionManaged: (id) => existsSync(path.join(home, 'data/versions', id, 'managed')),
     markVersionManaged: (id) => void marked.push(id),
   });
   return { settings: appSettings, clientId: getAnalyticsClientId(), marked };
@@ -73,6 +74,13 @@ test('versions of earlier launchers are marked once', async () => {
   leave('data/versions/un$afe/un$afe.json', {});
   leave('data/versions/empty/other.txt', '');
   expect((await startAgain()).marked).toEqual(['1.20.1']);
+  leave('data/versions/mine/mine.json', {});
+  expect((await startAgain()).marked).toEqual([]);
+});
+
+test('in a library from another computer the player’s own versions stay unmarked', async () => {
+  leave('data/versions/1.20.1/1.20.1.json', {});
+  leave('data/versions/1.20.1/managed', '');
   leave('data/versions/mine/mine.json', {});
   expect((await startAgain()).marked).toEqual([]);
 });

@@ -21,6 +21,7 @@ const log = createLogger('Migrations');
 /** What the migrations need of the versions of the game. */
 export interface VersionFolders {
   versionJsonPath(versionId: string): string | undefined;
+  isVersionManaged(versionId: string): boolean;
   markVersionManaged(versionId: string): void | Promise<void>;
 }
 
@@ -71,10 +72,15 @@ function keepStartingInTray(): void {
   applyLoginItem();
 }
 
-/** Earlier launchers did not mark the versions that they installed. */
+/**
+ * Earlier launchers did not mark the versions that they installed. In a library from another computer,
+ * where some are marked, the others are the player's own.
+ */
 async function markPresentVersions(versions: VersionFolders): Promise<void> {
   if (existsSync(CUSTOM_CLIENTS_MARKER_FILE)) return;
-  for (const id of listVersionFolders().filter(isVersionName)) {
+  const present = listVersionFolders().filter(isVersionName);
+  const areMarked = present.some((id) => versions.isVersionManaged(id));
+  for (const id of areMarked ? [] : present) {
     const file = versions.versionJsonPath(id);
     if (file && existsSync(file)) await versions.markVersionManaged(id);
   }

@@ -47,7 +47,7 @@ test.each([
   fakeApi.answer({ auth: { initialize: () => state } });
   await store.initialize();
   const told = [store.error, ...toastStore.items.map(({ title }) => title)].filter(Boolean);
-  expect(told).toEqual([expect.stringContaining('Alex: this account can')]);
+  expect(told).toEqual([expect.stringContaining('Alex: please sign in again')]);
   expect(store.error === null).toBe(activeAccount !== null);
 });
 
