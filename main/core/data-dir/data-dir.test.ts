@@ -24,6 +24,7 @@ import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { changeDataDir } from './change.ts';
 import { isLibrary } from './data-folder.ts';
 import { moveDataDirEntries } from './move-entries.ts';
+import { isReadableName } from './readable-name.ts';
 import { DataDirStartup } from './startup.ts';
 
 /** A folder in memory is another volume than one on the disk. */
@@ -320,6 +321,15 @@ describe('a change of the folder', () => {
     writeBootConfig(bootFile, { dataDir: old });
     expect(await change(choose())).toEqual({ success: false, error });
     expect([restarts, readBootConfig(bootFile)]).toEqual([0, { dataDir: old }]);
+  });
+
+  test.each([
+    ['My games!+', true],
+    [`games${path.delimiter}more`, false],
+    ['wow!/games', false],
+    ['games!', false],
+  ])('to "%s" leaves the game’s files where Java finds them: %s', async (name, isReadable) => {
+    expect(await isReadableName(path.join(home, name))).toBe(isReadable);
   });
 
   test('is refused while something is installed', async () => {

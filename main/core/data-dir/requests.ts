@@ -3,14 +3,13 @@ import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import { systemClock } from '../../base/clock.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
-import { platformInfo } from '../../base/platform-info.ts';
-import { tryLoad } from '../../platform/win32/try-load.ts';
 import { serve } from '../bridge.ts';
 import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR } from '../paths.ts';
 import { getInstallations } from '../registry.ts';
 import { restart, whenIdle } from '../restart.ts';
 import { changeDataDir } from './change.ts';
 import { isLibrary } from './data-folder.ts';
+import { isReadableName } from './readable-name.ts';
 import { getDataDirStartup } from './startup.ts';
 
 /** The answer reaches the page before that. */
@@ -42,11 +41,4 @@ export function registerDataDirRequests(): void {
 async function makeRoom(): Promise<void> {
   const cache = getCompileCacheDir();
   if (cache) await clearDirectoryContents(cache);
-}
-
-/** On Windows, Java knows only the letters of an old code page. */
-async function isReadableName(folder: string): Promise<boolean> {
-  if (!platformInfo.isWindows) return true;
-  const codePage = await tryLoad(import('../../platform/win32/code-page.ts'));
-  return codePage?.hasReadableName(folder) ?? true;
 }
