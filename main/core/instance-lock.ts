@@ -45,6 +45,11 @@ export const withArrivalsLock = lockFor('arrivals');
 export const withInstanceLock: Lock = (instances, task) =>
   withArrivalsLock(instances, () => withFilesLock(instances, task));
 
+/** For a move of the whole data folder, while nobody else can ask for an instance. */
+export function withEveryInstance<T>(task: () => Promise<T>): Promise<T> {
+  return inTurn(['every instance'], task);
+}
+
 export function isAnyInstanceLocked(): boolean {
   return ends.size > 0;
 }

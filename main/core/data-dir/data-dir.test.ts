@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   cpSync,
   existsSync,
@@ -15,11 +16,15 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
+import { openPage } from '../../../tests/page.ts';
 import { until } from '../../../tests/until.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { isAnyInstanceLocked } from '../instance-lock.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { changeDataDir } from './change.ts';
 import { isLibrary } from './data-folder.ts';
@@ -159,11 +164,31 @@ describe('the start', () => {
     mkdirSync(target);
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
     const startup = startWith(target);
+    const locked: boolean[] = [];
+    openPage(new RecordingPlatform()).migration.onStatus(() => locked.push(isAnyInstanceLocked()));
     await startup.run();
     await startup.waiting;
     expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, isMarked: true });
     expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
+    // Who closes the window meanwhile doesn't break it off.
+    expect([locked.includes(true), isAnyInstanceLocked()]).toEqual([true, false]);
+  });
+
+  test.skipIf(platformInfo.isWindows)('wakes a drive that sleeps, and waits for it', async () => {
+    const library = path.join(old, 'instances.json');
+    rmSync(library);
+    execFileSync('mkfifo', [library]);
+    writeBootConfig(bootFile, { dataDir: old });
+    let hasEnded = false;
+    const starting = startWith(old)
+      .run()
+      .then(() => (hasEnded = true));
+    await sleep(50);
+    expect([hasEnded, list(old)]).toEqual([false, ['instances', 'instances.json', 'note.txt']]);
+    writeFileSync(library, 'awake');
+    await starting;
+    expect(list(old)).toContain('.tarnwick');
   });
 
   test('leaves the data where a game still saves', async () => {

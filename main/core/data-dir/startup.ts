@@ -1,17 +1,18 @@
 import { existsSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
 import { errorMessage, isDiskFull } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../bridge.ts';
+import { withEveryInstance } from '../instance-lock.ts';
 import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR, isDataDirEntry } from '../paths.ts';
 import { getGames } from '../registry.ts';
 import { restartNow } from '../restart.ts';
 import { showMainWindow } from '../windows/main-window.ts';
 import { hasBootBackup, readBootConfig, writeBootConfig } from './boot-config.ts';
-import { DATA_MARK, holdsData } from './data-folder.ts';
+import { DATA_MARK, holdsData, LIBRARY } from './data-folder.ts';
 import { moveDataDirEntries } from './move-entries.ts';
 
 const log = createLogger('DataDir');
@@ -80,6 +81,7 @@ export class DataDirStartup {
   /** Finishes a move that was asked for, and sees to it that the folder can be used. */
   async run(): Promise<void> {
     try {
+      await this.#wake();
       await this.#resumeMove();
       await this.#probe();
     } finally {
@@ -93,6 +95,13 @@ export class DataDirStartup {
     if (choice !== 'retry' && choice !== 'fallback') return;
     this.#choose?.(choice);
     this.#choose = undefined;
+  }
+
+  /** A drive that sleeps takes seconds, and the questions below would hold up the page as well. */
+  async #wake(): Promise<void> {
+    const { bootFile, dataDir } = this.#options;
+    const folders = new Set([dataDir, readBootConfig(bootFile).prevDataDir ?? dataDir]);
+    await Promise.allSettled([...folders].map((folder) => readFile(path.join(folder, LIBRARY))));
   }
 
   async #resumeMove(): Promise<void> {
@@ -121,19 +130,22 @@ export class DataDirStartup {
         if (isLost()) throw new Error(`There is no data in ${source}`);
         // Any other folder was made when the user chose it. Missing now, it lies on a lost drive.
         if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
-        await moveDataDirEntries({
-          source,
-          target: dataDir,
-          isMoved: isDataDirEntry,
-          onProgress: (percent) => this.#setStatus({ phase: 'running', percent }),
-          hasArrived: hasArrived(),
-          noteArrival: (isThere) =>
-            writeBootConfig(bootFile, {
-              dataDir: chosen,
-              prevDataDir: source,
-              hasArrived: isThere || undefined,
-            }),
-        });
+        // Broken off, a move would begin anew at the next start.
+        await withEveryInstance(() =>
+          moveDataDirEntries({
+            source,
+            target: dataDir,
+            isMoved: isDataDirEntry,
+            onProgress: (percent) => this.#setStatus({ phase: 'running', percent }),
+            hasArrived: hasArrived(),
+            noteArrival: (isThere) =>
+              writeBootConfig(bootFile, {
+                dataDir: chosen,
+                prevDataDir: source,
+                hasArrived: isThere || undefined,
+              }),
+          }),
+        );
         forgetMove();
         log.info('Data directory move complete');
         this.#setStatus({ phase: 'complete', percent: 100 });
