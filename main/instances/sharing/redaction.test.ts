@@ -39,6 +39,7 @@ it.each([
     `-Dhttp.proxyPassword=a'b "-Dx.PASSWORD=a b" -Dpassword="a b" "-Dpassword=" -Xmx2G`,
     '-Dhttp.proxyPassword=? "-Dx.PASSWORD=?" -Dpassword=? "-Dpassword=?" -Xmx2G',
   ],
+  ['--proxyUser me --proxyPass secret --width 1', '--proxyUser me --proxyPass ? --width 1'],
   ['http://me:secret@proxy:80/b', 'http://?@proxy:80/b'],
   ['http://proxy:80/a@b "http://proxy:80", "a@b"', 'http://proxy:80/a@b "http://proxy:80", "a@b"'],
 ])('takes out passwords that nobody has told the launcher: %s', (text, expected) => {

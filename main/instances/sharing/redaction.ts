@@ -55,7 +55,7 @@ export function redactSensitive(
   const { token, osUser, home, host, uuid, username } = REDACTION_TOKENS;
   let redacted = text
     .replace(/\(Session ID is [^)\r\n]*\)/gi, `(Session ID is ${token})`)
-    .replace(/(--accessToken["']?[\s,=]+["']?)[^\s"',\]]+/gi, `$1${token}`)
+    .replace(/(--(?:accessToken|proxyPass)["']?[\s,=]+["']?)[^\s"',\]]+/gi, `$1${token}`)
     // Such as -Dhttp.proxyPassword, with quotation marks around all of it or only the password.
     .replace(/(["'])(-D[^\s=]*password=).*?\1/gi, `$1$2${token}$1`)
     .replace(/(-D[^\s=]*password=)(?!<REDACTED_)(?:(["']).*?\2|\S+)/gi, `$1${token}`)
