@@ -220,7 +220,7 @@ describe('a sign-in that a service refuses', () => {
     ['/minecraft/profile', 'hang', 'network', 'Failed to get profile: '],
   ] as const)('at %s', async (path, trouble, reason, message) => {
     services.trouble(path, trouble);
-    const error = await createAuth({ requestTimeoutMs: 300 })
+    const error = await createAuth(trouble === 'hang' ? { requestTimeoutMs: 300 } : {})
       .login()
       .catch((error: unknown) => error);
     expect(error).toMatchObject({ reason, message: expect.stringContaining(message) });

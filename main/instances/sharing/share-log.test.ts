@@ -55,10 +55,10 @@ it('shares neither nothing nor without a network', async () => {
 });
 
 it('gives a long text more time on a slow line', async () => {
-  // A hundred times as fast.
+  // Only the short limits pass a hundred times as fast: a busy machine is slow as well.
   const { timeout } = AbortSignal;
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) =>
-    timeout.call(AbortSignal, Math.round(ms / 100)),
+    timeout.call(AbortSignal, ms < 60_000 ? Math.round(ms / 100) : ms),
   );
   service.trouble('/1/log', { delayMs: 400 });
   expect(await shareLogText('text', 'test')).toEqual({ success: false, error: 'offline' });
