@@ -48,5 +48,8 @@ async function flushEach(folder: string): Promise<void> {
     await file.sync();
   };
   const files = await listFilesRecursive(folder);
-  await Promise.all(files.map((name) => limit(() => flush(name))));
+  // One that a virus scanner holds, or that is write-protected, doesn't keep the others from it.
+  const results = await Promise.allSettled(files.map((name) => limit(() => flush(name))));
+  const failure = results.find((result) => result.status === 'rejected');
+  if (failure) throw failure.reason;
 }
