@@ -72,8 +72,10 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     });
     const page = await program.window();
     await page.evaluate('location.hash = "kept"');
+    // Beside the game, no browser runs that only waits for its end.
+    const browserEnds = new Promise((resolve) => page.browser().once('disconnected', resolve));
     await page.evaluate('void window.api.windowControls.close()');
-    await program.window('unseen.html');
+    await browserEnds;
     crashGame();
     await waitFor('the notice', async () => notices.length > 0 || undefined);
     expect(notices).toEqual(['Game crashed']);
