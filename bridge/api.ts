@@ -398,7 +398,7 @@ export const API = {
     saveScreenshotAs: request<(id: string, filename: string) => SaveScreenshotResult>(
       'instances:save-screenshot-as',
     ),
-    /** Answers whether it worked, like the next. */
+    /** This and `deleteMod` answer whether it worked. */
     toggleMod: request<(id: string, filename: string) => boolean>('instances:toggle-mod'),
     deleteMod: request<(id: string, filename: string) => boolean>('instances:delete-mod'),
     createShortcut: request<(id: string, iconPng?: Png) => CreateShortcutResult>(

@@ -3,6 +3,7 @@ export const PAGE_ORIGIN = 'https://tarnwick.localhost';
 
 const PREFIX = '/@scheme/';
 
+/** Quenfall is this launcher too: stored addresses and keys of settings say so, and keep that name. */
 const CUSTOM_SCHEMES = ['quenfall-icon', 'quenfall-screenshot'] as const;
 
 /**

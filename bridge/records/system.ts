@@ -5,7 +5,7 @@ export interface OsInfo {
   /** "Unknown" when the system doesn't tell. */
   osName: string;
   osVersion: string;
-  /** This and the next two are empty on a platform that the game doesn't support. */
+  /** Like `arch` and `mojangPlatform` empty on a platform that the game doesn't support. */
   os: 'windows' | 'osx' | 'linux' | '';
   arch: 'x86' | 'x64' | 'arm64' | '';
   /** As Mojang's list of Java runtimes names the platform, such as "mac-os-arm64". */

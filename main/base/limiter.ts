@@ -1,6 +1,6 @@
 export type Limiter = <T>(task: () => Promise<T>) => Promise<T>;
 
-/** Runs the tasks handed to it in their order, at most `max` at the same time. */
+/** Runs the tasks handed to it in their order, at most `max` at the same time (a semaphore). */
 export function createLimiter(max: number): Limiter {
   const waiting: (() => void)[] = [];
   let running = 0;

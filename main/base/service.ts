@@ -1,12 +1,12 @@
 /**
- * One object for the life of the process, made when it is first asked for.
+ * One object for the life of the process (a singleton), made when it is first asked for.
  * Tests make their own with the class.
  */
 export function service<T>(create: () => T): () => T {
   return replaceableService(create)[0];
 }
 
-/** The same for a service whose users can't be handed another one: tests put theirs in its place. */
+/** A service whose users can't be handed another one: tests put theirs in its place. */
 export function replaceableService<T>(
   create: () => T,
 ): [get: () => T, replace: (create: () => T) => void] {

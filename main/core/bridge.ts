@@ -28,7 +28,7 @@ export function serve<G extends object>(group: G, answers: Handlers<G>): void {
   }
 }
 
-/** The same for requests that act on the window they come from, which is the first argument. */
+/** Answers requests that act on the window they come from, which is the first argument. */
 export function serveWindow<G extends object>(
   group: G,
   answers: Handlers<G, [window: PlatformWindow]>,

@@ -8,7 +8,7 @@ export function assertNothingPlays(): void {
   if (playing) throw new Error(`Instance is running: ${playing.id}`);
 }
 
-/** The same for installations. */
+/** Fails while something is being installed. */
 export function assertNothingInstalls(): void {
   const [job] = getInstallations().getAllJobs();
   if (job) throw new Error(`Instance is installing: ${job.instanceId}`);

@@ -18,19 +18,19 @@ export type Lock = <T>(
 const ends = new Map<string, Promise<unknown>>();
 
 /**
- * The usual one, for whoever reads or writes the folder of an instance for longer than a moment: until
- * the task has ended, nobody deletes the folder, and neither a restart nor a player who quits breaks it
- * off. It runs after all that were asked for earlier, however they ended. A task that needs two
- * instances names both at once; asking for a lock within a lock may wait for ever, but for
+ * The usual mutex, for whoever reads or writes the folder of an instance for longer than a moment:
+ * until the task has ended, nobody deletes the folder, and neither a restart nor a player who quits
+ * breaks it off. It runs after all that were asked for earlier, however they ended. A task that needs
+ * two instances names both at once; asking for a lock within a lock may wait for ever, but for
  * `withArrivalsLock`.
  */
 export const withFilesLock = lockFor('content', 'worlds');
 
-/** The same for mods, packs and the manifest alone: a large world may be copied meanwhile. */
+/** For mods, packs and the manifest alone: a large world may be copied meanwhile. */
 export const withContentLock = lockFor('content');
 
 /**
- * The same for bringing worlds in and out. Whoever deletes one needs the usual lock. Instances wait for
+ * For bringing worlds in and out. Whoever deletes one needs the usual lock. Instances wait for
  * each other where links make them share worlds.
  */
 export const withWorldsLock = lockFor('worlds');

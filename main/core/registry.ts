@@ -71,7 +71,7 @@ export interface Games {
   getRunningCount(): number;
   getRunningInstances(): string[];
   isRunning(instanceId: string): boolean;
-  /** The same, or a launch is under way: nobody else may change the instance's files. */
+  /** The game runs, or a launch is under way: nobody else may change the instance's files. */
   isLaunchingOrRunning(instanceId: string): boolean;
   /** Of any instance. */
   isAnyLaunchingOrRunning(): boolean;

@@ -293,7 +293,7 @@ export interface GpuDevice {
   vendor: string;
   /** Empty when the system doesn't tell. */
   name: string;
-  /** Like the name. */
+  /** Empty when the system doesn't tell. */
   driverVersion: string;
   active: boolean;
 }

@@ -11,7 +11,7 @@ const log = createLogger('Secrets');
 /** Keeps one text for this user, such as the system's keyring. Throws when it can't be reached. */
 export interface Keyring {
   getPassword(): string | null;
-  /** The same without blocking: a locked keyring first asks the user to open it. */
+  /** Reads the text without blocking: a locked keyring first asks the user to open it. */
   askPassword(): Promise<string | null | undefined>;
   keepPassword(password: string): Promise<unknown>;
   setPassword(password: string): void;

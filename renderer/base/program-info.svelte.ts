@@ -7,12 +7,12 @@ class ProgramInfo {
   #osInfo = $state.raw<OsInfo>();
   #features = $state.raw<BuildFeatures>({ analytics: false, discord: false, servers: false });
 
-  /** Dots until it is known, as in the next. */
+  /** Dots until it is known. */
   get version(): string {
     return this.#version;
   }
 
-  /** "Debian 13" */
+  /** "Debian 13"; dots until it is known. */
   get systemName(): string {
     return this.#osInfo ? `${this.#osInfo.osName} ${this.#osInfo.osVersion}`.trim() : '...';
   }

@@ -52,7 +52,7 @@ export class Player {
     return new Player(await windowOf(program), pictures);
   }
 
-  /** The same player when the program was started again. */
+  /** The player goes on when the program was started again. */
   async goesOnWith(program: Program): Promise<Player> {
     const next = new Player(await windowOf(program), this.pictures);
     next.#taken = this.#taken;

@@ -58,7 +58,7 @@ export class Program {
     return new Program(services, await freePort(), options);
   }
 
-  /** The same with a player who is signed in, and a window that stays while a game runs. */
+  /** Starts with a player who is signed in, and a window that stays while a game runs. */
   static async startForPlay(services: Services): Promise<Program> {
     const program = await Program.start(services);
     await program.api(async (api) => {

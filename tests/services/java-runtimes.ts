@@ -55,7 +55,7 @@ const windowsPrograms = service((): Entries => {
   }
 });
 
-/** The same as an archive of a vendor, inside a folder of its own. */
+/** The runtime as an archive of a vendor, inside a folder of its own. */
 export function javaArchive(version: string, home = ''): Buffer {
   const files = Object.entries(javaHome(version));
   return tarGz(

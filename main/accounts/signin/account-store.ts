@@ -88,7 +88,7 @@ export class AccountStore {
     this.#sealed = sealed;
   }
 
-  /** The same after a sign-out, which must leave nothing of the account. */
+  /** Saves after a sign-out, which must leave nothing of the account. */
   saveWithoutFormer(list: AccountList): void {
     this.save(list);
     try {

@@ -13,12 +13,12 @@ export interface WriteOptions {
   beforeReplace?: () => void;
 }
 
-/** Replaces a text file as a whole: readers, and a crash, find the old text or the new one. */
+/** An atomic write: readers, and a crash, find the old text or the new one, never a half. */
 export function writeTextAtomic(file: string, text: string, options: WriteOptions = {}): void {
   writeBytesAtomic(file, Buffer.from(text), options);
 }
 
-/** The same for a file of any kind. */
+/** An atomic write of a file of any kind. */
 export function writeBytesAtomic(
   file: string,
   bytes: Uint8Array,
@@ -36,7 +36,7 @@ export function writeBytesAtomic(
   }
 }
 
-/** The same for a value as JSON, indented by two spaces. */
+/** An atomic write of a value as JSON, indented by two spaces. */
 export function writeJsonAtomic(file: string, value: unknown, options: WriteOptions = {}): void {
   writeTextAtomic(file, JSON.stringify(value, null, 2), options);
 }

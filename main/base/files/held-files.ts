@@ -31,7 +31,7 @@ export async function renameFile(source: string, destination: string): Promise<v
   await retryWhileHeld(() => rename(source, destination), { waits });
 }
 
-/** The same for the few who can't wait for others meanwhile. */
+/** Renames for the few who can't let others run meanwhile. */
 export function renameFileSync(source: string, destination: string): void {
   retryWhileHeldSync(() => renameSync(source, destination));
 }

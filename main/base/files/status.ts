@@ -12,8 +12,8 @@ export function statusOf(file: string): Promise<Stats | undefined> {
 }
 
 /**
- * The same at once. Where the file's folder was just dealt with, the system holds the answer in
- * memory, and waiting for another thread costs many times more than the question.
+ * Asks at once. Where the file's folder was just dealt with, the system holds the answer in memory,
+ * and waiting for another thread costs many times more than the question.
  */
 export function statusAtOnce(file: string): Stats | undefined {
   try {

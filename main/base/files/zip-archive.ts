@@ -66,7 +66,7 @@ export class ZipArchive implements AsyncDisposable {
     return bytes;
   }
 
-  /** The same for an entry of any size. */
+  /** Unpacks an entry of any size into a stream. */
   async pipe(entry: ZipRecord, target: Writable): Promise<void> {
     const chunks = Readable.from(this.#chunks(entry));
     const checked = (bytes: AsyncIterable<Buffer>): AsyncIterable<Buffer> =>

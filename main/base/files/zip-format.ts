@@ -6,7 +6,7 @@ export const DIRECTORY_RECORD_BYTES = 46;
 /** Closes the archive. */
 export const END = 0x06054b50;
 export const END_BYTES = 22;
-/** The same with fields of 64 bits, and where to find it. */
+/** The end with fields of 64 bits (ZIP64), and the record that says where it lies. */
 export const END_64 = 0x06064b50;
 export const END_64_BYTES = 56;
 export const LOCATOR_64 = 0x07064b50;

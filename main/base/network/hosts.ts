@@ -1,6 +1,6 @@
 /**
- * The same address with https. Documents that are old enough name plain http, where anybody on the
- * way could answer; the services themselves have long had both.
+ * The address with https in place of http. Documents that are old enough name plain http, where
+ * anybody on the way could answer; the services themselves have long had both.
  */
 export function overHttps(address: string): string {
   const url = URL.parse(address);

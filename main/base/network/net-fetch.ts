@@ -64,7 +64,7 @@ export async function netFetch(
   return plainFetch(address, options);
 }
 
-/** The same for services that classify every answer themselves, at any time. */
+/** A request of services that classify every answer themselves, at any time. */
 export async function plainFetch(
   address: string | URL,
   options: RequestOptions = {},

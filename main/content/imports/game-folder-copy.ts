@@ -101,7 +101,7 @@ export interface GameFolderCopy {
   signal: AbortSignal;
 }
 
-/** The same for what an import takes out of the game folder of another launcher. */
+/** Copies what an import takes out of the game folder of another launcher. */
 export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
   const { onEntry, signal } = copy;
   await copyTrees(await findKept(copy), {

@@ -24,7 +24,7 @@ export function contentTypeFromPath(filePath: string): ContentType {
   return contentFolderType(filePath) ?? 'mod';
 }
 
-/** The same, and nothing for a path outside the folders for content, such as a setting's. */
+/** Nothing for a path outside the folders for content, such as a setting's. */
 export function contentFolderType(filePath: string): ContentType | undefined {
   const folder = filePath.slice(0, Math.max(0, filePath.indexOf('/')));
   const known = Object.entries(FOLDERS).find(([, name]) => name === folder);

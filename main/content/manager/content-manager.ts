@@ -160,7 +160,7 @@ export class ContentManager {
     return refreshAndReconcile(instanceId, this.#tools);
   }
 
-  /** The same for an installation itself, which has just brought content or is about to. */
+  /** For an installation itself, which has just brought content or is about to. */
   reconcileInstalling(instanceId: string): Promise<ReconcileResult> {
     return reconcileInstalling(instanceId, this.#tools);
   }

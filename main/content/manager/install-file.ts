@@ -152,7 +152,7 @@ async function askForUrl(
   return platforms.curseforge.getDownloadUrl(version.projectId, file.id);
 }
 
-/** The same file, known under another project or platform. */
+/** Whether the very file is there already, known under another project or platform. */
 async function isInstalledFromElsewhere(
   instance: InstanceRecord,
   { content }: ContentManifest,

@@ -43,7 +43,7 @@ export async function refreshAndReconcile(
   return reconcileInstalling(instanceId, tools);
 }
 
-/** The same for an installation itself, which has just brought content or is about to. */
+/** For an installation itself, which has just brought content or is about to. */
 export async function reconcileInstalling(
   instanceId: string,
   tools: ContentTools,

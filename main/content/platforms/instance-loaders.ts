@@ -9,7 +9,7 @@ export function instanceContentLoaders(
   return withLoadersInCommon(instancePackLoaders(instance), instance.minecraftVersion);
 }
 
-/** The same for modpacks, which bring their loader along. */
+/** The loaders whose modpacks an instance runs: a pack brings its loader along. */
 export function instancePackLoaders({
   modLoaders,
   gameType,

@@ -26,7 +26,7 @@ export function uniqueWorldFolderName(savesDir: string, name: string): string {
   return findFreeWorldName(savesDir, name) ?? `${name} (${Date.now()})`;
 }
 
-/** The same, but fails when too many are taken. */
+/** The name itself, or with a number that makes it free. Fails when too many are taken. */
 export function freeWorldFolderName(savesDir: string, name: string): string {
   const free = findFreeWorldName(savesDir, name);
   if (free === undefined) throw new Error(`Could not find a free world folder name for "${name}"`);

@@ -239,7 +239,7 @@ export async function waitForDataDirReady(): Promise<void> {
   await dataDirWaiting();
 }
 
-/** The same; undefined when it can be used now. */
+/** What to wait for until the data folder can be used; undefined when it can be used now. */
 export function dataDirWaiting(): Promise<void> | undefined {
   return getDataDirStartup().waiting;
 }

@@ -87,7 +87,7 @@ export class MojangRuntimes {
     }
   }
 
-  /** The same for those who need it: this fails with the reason. */
+  /** The list of a runtime's files. Fails with the reason when there is none. */
   fetchManifest(component: string): Promise<RuntimeFileManifest> {
     return this.#manifests.get(component, {}, async () => {
       try {

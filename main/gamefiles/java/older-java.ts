@@ -16,7 +16,7 @@ export function olderRuntime(runtime: string): string {
   return componentOf(runtime) === ORDINARY ? runtime.replace(ORDINARY, OLDER) : runtime;
 }
 
-/** Likewise the other way round. */
+/** The ordinary Java 8 in place of the older one; any other runtime is its own. */
 export function ordinaryRuntime(runtime: string): string {
   return isOlderRuntime(runtime) ? runtime.replace(OLDER, ORDINARY) : runtime;
 }

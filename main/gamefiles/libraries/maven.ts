@@ -13,7 +13,7 @@ export function mavenPath(coordinate: string): string {
   return `${group.replaceAll('.', '/')}/${artifact}/${version}/${file}.${extension}`;
 }
 
-/** The same for another file of the coordinate, such as its natives. */
+/** The path of another file of the coordinate, such as its natives. */
 export function mavenToPath(coordinate: string, classifier?: string): string {
   if (!classifier) return mavenPath(coordinate);
   const { fields, extension } = split(coordinate);

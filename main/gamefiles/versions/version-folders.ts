@@ -78,7 +78,7 @@ export async function readVersionJson(
   return isVersionName(id) ? readVersionFile(versionJsonPath(id, versionsDir)) : undefined;
 }
 
-/** The same for a file anywhere. */
+/** A version's description in any file; none when it is missing or can't be read. */
 export async function readVersionFile(file: string): Promise<VersionJson | undefined> {
   try {
     const version: unknown = JSON.parse(await readFile(file, 'utf8'));

@@ -16,7 +16,7 @@ export function resolveInInstance(
   return resolveInside(directory, subPath);
 }
 
-/** The same for something right in, or below, any folder. The folder itself is refused. */
+/** The full path of something below any folder. Null for one that leads out, and for the folder. */
 export function resolveBelow(folder: string, subPath: string): string | null {
   const resolved = resolveInside(folder, subPath);
   return resolved === path.resolve(folder) ? null : resolved;

@@ -154,7 +154,7 @@ export class GameRunner {
     return this.#games.has(instanceId);
   }
 
-  /** The same, or a launch is under way: nobody else may change the instance's files. */
+  /** The game runs, or a launch is under way: nobody else may change the instance's files. */
   isLaunchingOrRunning(instanceId: string): boolean {
     return this.#launches.has(instanceId) || this.isRunning(instanceId);
   }
@@ -171,7 +171,7 @@ export class GameRunner {
     return [...this.#games.keys()];
   }
 
-  /** The same with launches: what a window shows as active. */
+  /** With games that are being launched: what a window shows as active. */
   getActiveInstances(): string[] {
     const launches = [...this.#launches].filter(([, { state }]) => state !== undefined);
     return [...new Set([...this.#games.keys(), ...launches.map(([id]) => id)])];

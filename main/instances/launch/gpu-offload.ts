@@ -152,7 +152,7 @@ function parseHex(text: string | undefined): number | undefined {
   return Number.isNaN(value) ? undefined : value;
 }
 
-/** A file that can't be read counts as absent, like the next. */
+/** A file that can't be read counts as absent. */
 async function readText(file: string): Promise<string | undefined> {
   const text = await readFile(file, 'utf8').catch(() => undefined);
   return text?.trim();

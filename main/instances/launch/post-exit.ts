@@ -29,7 +29,7 @@ export class PostExitCommands {
     return this.#follow(instance.id, runLocked(instance, begin));
   }
 
-  /** The same for a game that has ended while no launcher ran. */
+  /** Runs the command of a game that has ended while no launcher ran. */
   makeUp(instanceId: string, begin: () => void): Promise<void> {
     const run = async (): Promise<void> => {
       await waitForDataDirReady();

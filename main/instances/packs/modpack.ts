@@ -74,8 +74,9 @@ export interface PackFile extends PackFileState {
   /** 0 when unknown. */
   size: number;
   source: ContentPlatform;
-  /** Empty when unknown, like the next. */
+  /** Empty when unknown. */
   projectId: string;
+  /** Empty when unknown. */
   versionId: string;
   /** What the pack says that it is. Nobody has checked that. */
   namedProjectId?: string | undefined;

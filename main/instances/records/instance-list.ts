@@ -50,7 +50,7 @@ export class InstanceList {
     return this.#records.find((record) => record.id === id) ?? null;
   }
 
-  /** The same for those who want to play, install or copy it: not while its files are going. */
+  /** For those who want to play, install or copy it: null while its files are going. */
   getUsable(id: string): InstanceRecord | null {
     return this.#beingEmptied.has(id) ? null : this.get(id);
   }
@@ -125,7 +125,7 @@ export class InstanceList {
     }
   }
 
-  /** The same for each record by itself. */
+  /** Repairs each record by itself. */
   rewriteEach(change: (record: InstanceRecord) => InstanceRecord): void {
     this.rewrite((records) => records.map(change));
   }

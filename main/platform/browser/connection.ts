@@ -26,7 +26,7 @@ export class BrowserGoneError extends Error {
 }
 
 /**
- * The browser's debugging protocol over a pair of pipes: JSON texts, each ended by a zero byte.
+ * The DevTools protocol (CDP) over a pair of pipes: JSON texts, each ended by a zero byte.
  * No port is open, so no other program can take part.
  */
 export class BrowserConnection {

@@ -68,7 +68,7 @@ export function callMethod(
   check(`Method ${place}`, koffi.call(method, prototype(parameters), object, ...args) as number);
 }
 
-/** The same for a method whose last parameter is a place for an object. */
+/** Calls a method whose last parameter is a place for an object, and answers that object. */
 export function askMethod(
   object: Pointer,
   place: number,

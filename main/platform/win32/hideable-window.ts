@@ -32,7 +32,7 @@ export class HideableWindow {
     });
   }
 
-  /** The same. */
+  /** Answers whether the window was there. */
   show(options: { focus: boolean }): Promise<boolean> {
     return this.#inTurn(async () => {
       return this.#handle !== undefined && this.#finder.show(this.#handle, options);

@@ -59,7 +59,7 @@ export class FriendsStore {
   /** Whom the service was asked about and hasn't answered. */
   readonly #mutating = new Set<string>();
 
-  /** Without those that the player blocked, like the next two. */
+  /** These three lists leave out whom the player blocked. */
   readonly visibleFriends = $derived(withoutBlocked(this.#list.friends));
   readonly visibleIncoming = $derived(withoutBlocked(this.#list.incomingRequests));
   readonly visibleOutgoing = $derived(withoutBlocked(this.#list.outgoingRequests));
@@ -111,7 +111,7 @@ export class FriendsStore {
     await this.#tick({ force: true });
   }
 
-  /** Answers whether the service agreed, like the next four; if not, the player has read why. */
+  /** All changes answer whether the service agreed; if not, the player has read why. */
   async add(name: string): Promise<boolean> {
     const trimmed = name.trim();
     return trimmed !== '' && this.#mutate({ name: trimmed, updateType: 'ADD' });

@@ -49,7 +49,7 @@ export function defaultSkinAsset(path: string): string | null {
   return DEFAULT_SKIN_ASSETS[FOLDER + path] ?? null;
 }
 
-/** The same skin that the game gives a player who has none. */
+/** The skin that the game gives a player who has none. */
 export function defaultSkinUrlForUuid(uuid: string): string | null {
   const index = floorMod(javaUuidHashCode(uuid), DEFAULT_SKIN_ORDER.length);
   return defaultSkinAsset(`${DEFAULT_SKIN_ORDER[index]}.png`);

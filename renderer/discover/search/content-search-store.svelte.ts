@@ -98,7 +98,7 @@ export class ContentSearchStore {
     this.#loading = false;
   }
 
-  /** The same page again. */
+  /** Asks for the last page again. */
   async retrySearch(): Promise<void> {
     if (this.#lastSearch && !this.#loading) await this.search({ ...this.#lastSearch });
   }

@@ -25,7 +25,7 @@ export interface DashboardEvent {
   imageUrl?: string;
   /** The first is the main one. */
   actions?: readonly DashboardEventAction[];
-  /** ISO 8601, as is the next. */
+  /** Both times are in ISO 8601. */
   startsAt?: string;
   endsAt?: string;
 }

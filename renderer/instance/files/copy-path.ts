@@ -12,7 +12,7 @@ export async function copyPath(instanceId: string, path: string): Promise<void> 
   if (!(await copyToClipboard(fullPath))) throw new Error(fullPath);
 }
 
-/** The same, and tells the user how it went; `message` is for success. */
+/** Copies the path and tells the user how it went; `message` is for success. */
 export async function copyPathWithAlert(
   instanceId: string,
   path: string,

@@ -134,8 +134,8 @@ export class DownloadsStore {
   }
 
   /**
-   * The same for work that has begun, and may even have ended: a row is made only if the back end
-   * knows of a job.
+   * Names the row of work that has begun, and may even have ended: a row is made only if the back
+   * end knows of a job.
    */
   async nameStartedDownload(
     instanceId: string,
@@ -200,7 +200,7 @@ export class DownloadsStore {
     return () => void this.#completionListeners.delete(listener);
   }
 
-  /** The same for every instance whose installation fails or is cancelled. */
+  /** Calls back with the id of every instance whose installation fails or is cancelled. */
   onFailure(listener: (instanceId: string) => void): () => void {
     this.#failureListeners.add(listener);
     return () => void this.#failureListeners.delete(listener);

@@ -162,7 +162,7 @@ export class GameStore {
     return this.canStartLaunch(instanceId) && this.launchOnceInstalled(instanceId, name);
   }
 
-  /** The same for an instance that may be about to be installed. */
+  /** Launches an instance that may be about to be installed. */
   async launchOnceInstalled(instanceId: string, name: string): Promise<boolean> {
     return this.#launch({ instanceId, name, request: () => api.game.launch(instanceId) });
   }

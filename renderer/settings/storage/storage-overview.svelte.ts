@@ -68,11 +68,12 @@ export class StorageOverview {
     return this.#summary.basePath;
   }
 
-  /** Of the drive; 0 when unknown, like the next. */
+  /** Of the drive; 0 when unknown. */
   get totalBytes(): number {
     return this.#summary.totalBytes;
   }
 
+  /** Of the drive; 0 when unknown. */
   get freeBytes(): number {
     return this.#summary.freeBytes;
   }

@@ -1,6 +1,6 @@
 import type { AccountType } from '../../../bridge/records/accounts.ts';
 
-/** The same in every language, like the names of the accounts themselves. */
+/** In English everywhere, like the names of the accounts themselves. */
 export function accountTypeLabel(type: AccountType | undefined): string {
   return type === 'microsoft' ? 'Microsoft account' : 'Offline account';
 }

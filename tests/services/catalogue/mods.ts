@@ -332,7 +332,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // The same for players, for servers and as a data pack.
+    // One version for players, one for servers and one as a data pack.
     slug: 'town-crier',
     type: 'mod',
     name: 'Town Crier',
