@@ -13,6 +13,7 @@ import { getContentPlatforms } from '../../content/platforms/content-platforms.t
 import { getGames, provideInstallations } from '../../core/registry.ts';
 import { installLoader } from '../loaders/loader-install.ts';
 import { installOptifine } from '../loaders/optifine-install.ts';
+import { runProcessorsFor } from '../loaders/processors.ts';
 import { installModpack } from '../packs/modpack-install.ts';
 import {
   provideInstaller,
@@ -42,8 +43,8 @@ export class InstallationManager {
   }
 
   /**
-   * A version whose description holds all that it needs, that of a Fabric-like loader too. One that
-   * must still be found is looked for as the first step.
+   * A version whose description holds all that it needs: that of a Fabric-like loader too, or one that
+   * a loader's installer has made before. One that must still be found is looked for as the first step.
    */
   installVanilla(
     target: InstallTarget,
@@ -55,7 +56,11 @@ export class InstallationManager {
       async steps(run) {
         const version =
           typeof wanted === 'function' ? await unlessAborted(wanted(), run.signal) : wanted;
-        await namingLostFiles(version, () => installGameFiles(run, version));
+        await namingLostFiles(version, async () => {
+          await installGameFiles(run, version);
+          const { minecraftVersion } = getInstanceManager().getInstance(run.instanceId)!;
+          await runProcessorsFor(run, version, minecraftVersion);
+        });
         return { minecraftVersion: version.id };
       },
     });

@@ -126,6 +126,22 @@ describe('Forge and NeoForge', () => {
     expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
   });
 
+  it('can be repaired once its build is listed no more', async () => {
+    const id = await install('forge', '1.20.1');
+    const before = await librariesNow();
+    const raw = '1.20.1-47.2.0';
+    writeFileSync(inLibraries(`net/minecraftforge/forge/${raw}/forge-${raw}-client.jar`), '');
+    rmSync(inVersions('1.20.1-forge-47.2.0', '1.20.1-forge-47.2.0.jar'));
+    const builds = { '1.20.1': ['1.20.1-47.1.0'] };
+    services.forge.trouble('/files/maven-metadata.json', { body: builds });
+    services.forge.trouble('/maven', { status: 404 });
+    getVersionCache().clearCache();
+    await getVersionCache().getModdedManifest('forge', { refresh: true });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(await librariesNow()).toEqual(before);
+    expect(existsSync(inVersions('1.20.1-forge-47.2.0', '1.20.1-forge-47.2.0.jar'))).toBe(true);
+  });
+
   it('brings back what processors have made, without a repair', async () => {
     const id = await install('forge', '1.20.1');
     const before = await librariesNow();

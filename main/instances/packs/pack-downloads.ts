@@ -1,12 +1,11 @@
 import { existsSync } from 'node:fs';
-import type { FailedFile } from '../../../bridge/records/downloads.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { lookUpProjects } from '../../content/platforms/project-lookup.ts';
-import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
+import { DownloadIncompleteError, isGone } from '../../gamefiles/downloads/failures.ts';
 import {
   InstallError,
   ManualDownloadRequiredError,
@@ -112,7 +111,6 @@ export async function downloadPackFiles(
 
 /** Fails with the error itself if it has any other reason: another attempt may help then. */
 function pathsOfGone(error: unknown): ReadonlySet<string> {
-  const isGone = ({ status }: FailedFile): boolean => status === 404 || status === 410;
   if (!(error instanceof DownloadIncompleteError && error.failure.files.every(isGone))) throw error;
   return new Set(error.failure.files.map((file) => file.path));
 }

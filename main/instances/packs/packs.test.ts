@@ -35,6 +35,7 @@ import {
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { getApiResponseCache } from '../../content/platforms/response-cache.ts';
 import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
 import { withWorldsLock } from '../../core/instance-lock.ts';
@@ -233,6 +234,24 @@ describe('a modpack of a platform', () => {
     expect(readFileSync(inInstance(id, options), 'utf8')).toBe('fov:1.0');
     expect(await filesOf(id)).toEqual({ ...before, [options]: expect.anything() });
     expect(loadContentManifest(id).modpackLink!.overrideFiles.sort()).toEqual([config, options]);
+  });
+
+  it('is repaired like any other instance once its platform has this version no more', async () => {
+    const id = await install('lantern-road', '1.2.0');
+    const before = await filesOf(id);
+    writeFileSync(inInstance(id, 'mods/almanac-9.0.0.jar'), 'damaged');
+    const client = path.join(DATA_DIR, 'versions', '1.20.4', '1.20.4.jar');
+    rmSync(client);
+    const { versionId } = installations.instances.getInstance(id)!.modpackInfo!;
+    getApiResponseCache().clear();
+    services.modrinth.trouble(`/v2/version/${versionId}`, { status: 403 });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: false });
+    expect(existsSync(client)).toBe(false);
+    services.modrinth.recover();
+    services.modrinth.trouble(`/v2/version/${versionId}`, { status: 404 });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(await filesOf(id)).toEqual(before);
+    expect(existsSync(client)).toBe(true);
   });
 
   it('is repaired without the loss of settings that the player has switched off', async () => {

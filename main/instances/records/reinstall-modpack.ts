@@ -1,7 +1,10 @@
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
+import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
+import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
+import { getCurseforgeApiKey } from '../../content/platforms/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
 
@@ -31,6 +34,21 @@ export function isFromPlatform(info: ModpackInfo | undefined): info is PlatformP
 }
 
 type PlatformPack = ModpackInfo & { source: ContentPlatform };
+
+/**
+ * Whether its platform says that it has this version of a pack no more. Where it can't be asked, it may
+ * have it.
+ */
+export async function isPackGone({ source, versionId }: PlatformPack): Promise<boolean> {
+  // Without a key the platform seems to have nothing.
+  if (source === 'curseforge' && !getCurseforgeApiKey()) return false;
+  try {
+    const version = await getContentPlatforms()[source].findVersion(versionId);
+    return !version || !mainFileOf(version)?.url;
+  } catch {
+    return false;
+  }
+}
 
 /** Installs the version of the pack that the instance has. */
 export function reinstallModpack(

@@ -5,10 +5,12 @@ import {
   detectOptifineInstaller,
   keptOptifineInstaller,
 } from '../../gamefiles/versions/optifine.ts';
+import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { isInstallComplete } from './install-complete.ts';
 import { getInstaller, type InstallTarget } from './installer.ts';
 import { resolveLoaderInstaller } from './loader-version.ts';
-import { isFromPlatform, reinstallModpack, resumeImport } from './reinstall-modpack.ts';
+import { isFromPlatform, isPackGone, reinstallModpack, resumeImport } from './reinstall-modpack.ts';
 
 /**
  * Installs an instance again whose version is made on this machine: by a pack, by the installer of
@@ -24,7 +26,12 @@ export async function reinstallByKind(
   const target = { instanceId: id, force };
   const { modpackInfo, unfinishedImport } = record;
   if (unfinishedImport) return resumeImport(record, unfinishedImport);
-  if (force && isFromPlatform(modpackInfo)) return reinstallModpack(record, modpackInfo);
+  const isComplete = isInstallComplete(record);
+  if (force && isFromPlatform(modpackInfo)) {
+    // What is there can still be repaired like any other instance.
+    const isGone = isComplete && (await isPackGone(modpackInfo));
+    if (!isGone) return reinstallModpack(record, modpackInfo);
+  }
   if (gameType !== 'optifine' && gameType !== 'forge' && gameType !== 'neoforge') return undefined;
   if (!loaderVersion) {
     // No installer has made it here: a client of the player's own has what it needs in its folder.
@@ -34,8 +41,16 @@ export async function reinstallByKind(
   }
   if (gameType === 'optifine')
     return reinstallOptifine({ mcVersion, edition: loaderVersion }, target);
-  const installer = await resolveLoaderInstaller({ gameType, mcVersion, loaderVersion }, versions);
-  return getInstaller().installModded(target, installer);
+  try {
+    const loader = { gameType, mcVersion, loaderVersion };
+    const installer = await resolveLoaderInstaller(loader, versions);
+    return await getInstaller().installModded(target, installer);
+  } catch (error) {
+    const isUnlisted = error instanceof VersionManagerError && error.code === 'VERSION_NOT_FOUND';
+    // What the installer has made can be repaired without it.
+    if (isUnlisted && isComplete && (await versions.readStoredVersion(versionId))) return undefined;
+    throw error;
+  }
 }
 
 async function reinstallOptifine(
