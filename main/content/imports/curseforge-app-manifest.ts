@@ -5,8 +5,6 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { contentTypeFromPath, nameFromFilename } from '../manager/content-folders.ts';
 import { emptyContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
-import { getContentPlatforms } from '../platforms/content-platforms.ts';
-import { lookUpProjects } from '../platforms/project-lookup.ts';
 
 /** Something that the CurseForge app has installed. Any field may be missing or null. */
 export interface CurseforgeAddon {
@@ -49,7 +47,6 @@ export async function writeCurseforgeAppManifest(
     const filePath = file && findFile(file, files);
     return filePath ? [itemOf(addon, file, { filePath, instance, now })] : [];
   });
-  await addProjectFacts(content);
   saveContentManifest(instance.id, { ...emptyContentManifest(), content });
 }
 
@@ -107,16 +104,4 @@ function itemOf(
       return projectId && type ? [{ projectId: String(projectId), type, installed: false }] : [];
     }),
   };
-}
-
-/** Names, texts and pictures. Without the network they are looked up another time. */
-async function addProjectFacts(content: ContentItem[]): Promise<void> {
-  const projectOf = await lookUpProjects(content, getContentPlatforms());
-  for (const item of content) {
-    const project = projectOf(item);
-    if (!project) continue;
-    const { summary, author, iconUrl } = project;
-    const name = project.name || item.name;
-    Object.assign(item, { name, description: summary, author, ...(iconUrl && { iconUrl }) });
-  }
 }

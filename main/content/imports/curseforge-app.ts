@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ImportItem } from '../../../bridge/records/launcher-import.ts';
 import { errorMessage } from '../../base/errors.ts';
@@ -13,7 +14,7 @@ import { fetchIconBytes } from '../icons/icon-bytes.ts';
 import { toDataUrl } from '../icons/image-format.ts';
 import { writeCurseforgeAppManifest, type CurseforgeAddon } from './curseforge-app-manifest.ts';
 import { keepForCurseforgeImport } from './game-folder-copy.ts';
-import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
+import { copyIntoInstance, identifyCopiedContent, PATIENCE_MS } from './import-game-files.ts';
 import { imageFileToDataUrl, MAX_ICON_BYTES } from './import-icon.ts';
 import { describeItems, listedItem, unreadableItem, type ImportSource } from './import-source.ts';
 import { buildImportVersionEntry } from './import-version.ts';
@@ -72,7 +73,7 @@ export const CURSEFORGE_APP: ImportSource = {
     await writeCurseforgeAppManifest(instance, description.installedAddons ?? []).catch(
       (error: unknown) => log.warn(`What "${folder}" says of its content makes no sense:`, error),
     );
-    // The player may have added some by hand.
+    // The player may have added some by hand, and the app keeps no texts and pictures.
     await identifyCopiedContent(instance, { launcher: 'CurseForge', log });
     log.info(`Imported CurseForge instance "${folder}" as instance ${instance.id}`);
     return instance.id;
@@ -145,7 +146,10 @@ async function readPicture(
 
 /** That of the modpack from which the instance was made. */
 async function fetchPicture({ installedModpack }: CurseforgeInstance): Promise<string | undefined> {
-  const picture = await fetchIconBytes(installedModpack?.thumbnailUrl);
+  const picture = await Promise.race([
+    fetchIconBytes(installedModpack?.thumbnailUrl),
+    sleep(PATIENCE_MS, undefined, { ref: false }),
+  ]);
   if (!picture || picture.bytes.length > MAX_ICON_BYTES) return undefined;
   return toDataUrl(picture.mimeType, picture.bytes);
 }

@@ -7,6 +7,9 @@ import { copyGameFolder, moveGameFolder, type KeepEntry } from './game-folder-co
 import type { ReportStep } from './import-source.ts';
 import { getRunningImports } from './running-imports.ts';
 
+/** For platforms: the player may import many instances. */
+export const PATIENCE_MS = 5000;
+
 interface GameFiles {
   /** One that is missing holds nothing. */
   source: string | undefined;
@@ -36,13 +39,13 @@ export async function copyIntoInstance(
   );
 }
 
-/** Finds out what mods and packs were copied. Without that they are found when somebody looks. */
+/** Finds out what mods and packs were copied. What isn't known by then is found when somebody looks. */
 export async function identifyCopiedContent(
   { id }: InstanceRecord,
   { launcher, log }: { launcher: string; log: Logger },
 ): Promise<void> {
   try {
-    await getContentManager().reconcileInstalling(id);
+    await getContentManager().reconcileWithin(PATIENCE_MS, id);
   } catch (error) {
     log.warn(`Content reconcile after ${launcher} import failed for ${id}:`, error);
   }

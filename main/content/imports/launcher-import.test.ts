@@ -22,6 +22,7 @@ import { isWorkGoingOn } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { clientJarPath, isVersionManaged } from '../../gamefiles/versions/version-folders.ts';
+import { getContentManager } from '../manager/content-manager.ts';
 import { loadContentManifest } from '../manager/content-manifest.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 import { copyProfileAssets } from './official-versions.ts';
@@ -314,6 +315,22 @@ it('brings instances of the CurseForge app, with what that knew of their content
     { name: 'Chainwork', origin: 'user' },
   ]);
   await installations.ended('rails');
+});
+
+it('waits only seconds for silent platforms; what they would tell is found later', async () => {
+  await writeCurseforgeApp(root);
+  const { modrinth, curseforge } = installations.services;
+  for (const platform of [modrinth, curseforge]) platform.trouble('/', 'hang', 1);
+  const start = performance.now();
+  expect(await run('curseforge', 'Rails')).toMatchObject([{ instanceId: 'rails' }]);
+  expect(performance.now() - start).toBeLessThan(9000);
+  expect(loadContentManifest('rails').content).toMatchObject([{ source: 'curseforge' }]);
+  await installations.ended('rails');
+  const { manifest } = await getContentManager().refreshAndReconcile('rails');
+  expect(manifest.content).toMatchObject([
+    { name: 'Railwright', iconUrl: expect.any(String), author: expect.any(String) },
+    { name: 'Chainwork', source: 'modrinth' },
+  ]);
 });
 
 it('brings an instance of which the CurseForge app keeps an odd list of its content', async () => {

@@ -29,7 +29,7 @@ import { resolveDependencies } from './dependencies.ts';
 import { findDuplicateMods } from './duplicate-mods.ts';
 import { installContent, type ContentInstallOptions } from './install-content.ts';
 import { setModpackLocked, setModpackVersionDatePublished, unlinkModpack } from './modpack-link.ts';
-import { reconcileInstalling, refreshAndReconcile } from './reconcile-content.ts';
+import { reconcileInstalling, reconcileWithin, refreshAndReconcile } from './reconcile-content.ts';
 import { removeContent, removeContentBulk, removeFromManifestOnly } from './remove-content.ts';
 import { setContentEnabledBulk, toggleContent } from './switch-content.ts';
 import {
@@ -163,6 +163,11 @@ export class ContentManager {
   /** For an installation itself, which has just brought content or is about to. */
   reconcileInstalling(instanceId: string): Promise<ReconcileResult> {
     return reconcileInstalling(instanceId, this.#tools);
+  }
+
+  /** For whoever can go on without the platforms' answer. What comes later still counts. */
+  reconcileWithin(patienceMs: number, instanceId: string): Promise<void> {
+    return reconcileWithin(patienceMs, instanceId, this.#tools);
   }
 
   scanAndIdentifyContent(instanceId: string): Promise<ContentScanResult> {

@@ -76,14 +76,26 @@ export async function listNewFiles(instanceId: string, tools: ContentTools): Pro
   const isUnused = (file: UnmanagedFile): boolean =>
     isSwitchedOff(file.filename) || isKeptAside(instance, file);
   if (unlisted.every(isUnused)) return false;
+  await reconcileWithin(PATIENCE_MS, instanceId, tools);
+  return true;
+}
+
+/** For whoever can go on without the platforms' answer. What comes later still counts. */
+export async function reconcileWithin(
+  patienceMs: number,
+  instanceId: string,
+  tools: ContentTools,
+): Promise<void> {
+  const instance = getInstances().getInstance(instanceId);
+  if (!instance) return;
+  const unlisted = await scanRawUnmanagedFiles(instance, loadContentManifest(instanceId));
   // The disk may take longer.
   await hashFiles(
     instance,
     unlisted.map(({ filePath }) => filePath),
   );
-  const patience = sleep(PATIENCE_MS, undefined, { ref: false });
+  const patience = sleep(patienceMs, undefined, { ref: false });
   await Promise.race([reconcileInstalling(instanceId, tools), patience]);
-  return true;
 }
 
 interface Answers {
@@ -193,10 +205,13 @@ function fillInDescriptions(
   { content }: ContentManifest,
   { projectOf, now }: Pick<Answers, 'projectOf' | 'now'>,
 ): number {
-  const filled = content.filter(isBare).filter((item) => {
-    const summary = projectOf(item)?.summary;
-    if (summary) Object.assign(item, { description: summary, updatedAt: now.toISOString() });
-    return summary;
-  });
-  return filled.length;
+  let count = 0;
+  for (const item of content.filter(isBare)) {
+    const { name, summary, author, iconUrl } = projectOf(item) ?? {};
+    if (!summary) continue;
+    const told = { name: name || item.name, description: summary, updatedAt: now.toISOString() };
+    Object.assign(item, { author, iconUrl, ...item, ...told });
+    count++;
+  }
+  return count;
 }
