@@ -21,6 +21,7 @@ const PHASE_WEIGHTS: Record<ImportPhase, number> = {
 export interface ImportOutcome {
   /** By their names. */
   imported: string[];
+  importedIds: ReadonlySet<string>;
   /** One line for each that failed. */
   failures: string[];
 }
@@ -71,7 +72,8 @@ export class ImportRun {
         }
       }
       launcherImportStore.reportImported(imported.length);
-      return { imported, failures };
+      const successful = results.filter(({ success }) => success);
+      return { imported, importedIds: new Set(successful.map(({ id }) => id)), failures };
     } finally {
       unsubscribe();
       this.#progress = undefined;
