@@ -276,6 +276,8 @@ export class InstanceManager {
   async #settleOthersChanges(): Promise<void> {
     await this.#repairRecords();
     this.#list.announce();
+    this.#sessions.refresh();
+    this.#announcePlaytime();
   }
 
   #repairRecords(): Promise<void> {

@@ -30,11 +30,18 @@ export class PlaytimeSessionStore {
   readonly #clock: Clock;
   #sessions: PlaytimeSession[] = [];
   #legacyDays: Record<string, number> = {};
+  /** Something is only in memory, since it couldn't be saved. */
+  #isAhead = false;
 
   constructor(file: string, clock: Clock = systemClock) {
     this.#file = file;
     this.#clock = clock;
     this.#load();
+  }
+
+  /** Takes over what a second computer, or a library that was put back, has brought into the file. */
+  refresh(): void {
+    if (!this.#isAhead) this.#load({ isRefresh: true });
   }
 
   getSessions(): readonly PlaytimeSession[] {
@@ -47,12 +54,14 @@ export class PlaytimeSessionStore {
   }
 
   record(instanceId: string, start: number, end: number): void {
+    this.refresh();
     this.#sessions.push({ instanceId, start, end });
     this.#prune();
     this.#save();
   }
 
   removeInstance(instanceId: string): void {
+    this.refresh();
     const kept = this.#sessions.filter((session) => session.instanceId !== instanceId);
     if (kept.length === this.#sessions.length) return;
     this.#sessions = kept;
@@ -61,6 +70,7 @@ export class PlaytimeSessionStore {
 
   /** Takes over figures of earlier launchers; the larger one of a day counts. */
   absorbLegacyDays(secondsByDay: Readonly<Record<string, number>>): void {
+    this.refresh();
     const news = Object.entries(secondsByDay).filter(
       ([day, seconds]) => isUsableDay(day, seconds) && seconds > (this.#legacyDays[day] ?? 0),
     );
@@ -70,7 +80,7 @@ export class PlaytimeSessionStore {
     this.#save();
   }
 
-  #load(): void {
+  #load({ isRefresh = false } = {}): void {
     if (!existsSync(this.#file)) return;
     const read = readJsonWithBackup(this.#file, isJsonObject);
     if (!read) {
@@ -78,6 +88,8 @@ export class PlaytimeSessionStore {
       return;
     }
     if (read.source === 'backup') {
+      // It is older than what is known already.
+      if (isRefresh) return;
       log.warn('playtime-sessions.json was unreadable; restored from .bak backup');
     }
     const { version, sessions, legacyDays } = read.data;
@@ -121,11 +133,13 @@ export class PlaytimeSessionStore {
   }
 
   #save(): void {
+    this.#isAhead = true;
     writeJsonWithBackup(this.#file, {
       version: VERSION,
       sessions: this.#sessions,
       legacyDays: this.#legacyDays,
     } satisfies PlaytimeFile);
+    this.#isAhead = false;
   }
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -120,6 +120,17 @@ describe('the sessions', () => {
     expect(open().getSessions()).toEqual([good]);
     rmSync(file);
     expect(open().getSessions()).toEqual([]);
+  });
+
+  it('are those of all launchers that share the file, and none is lost that a full disk refused', () => {
+    const [here, there] = [open(), open()];
+    there.record('there', good.start, good.end);
+    mkdirSync(`${file}.tmp`);
+    expect(() => here.record('refused', good.start, good.end)).toThrow();
+    rmSync(`${file}.tmp`, { recursive: true });
+    here.record('here', good.start, good.end);
+    const ids = stored().sessions.map(({ instanceId }: PlaytimeSession) => instanceId);
+    expect(ids).toEqual(['there', 'refused', 'here']);
   });
 
   it('lose the earliest start when there are too many', () => {
