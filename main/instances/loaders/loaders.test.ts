@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSyn
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { optifineInstaller } from '../../../tests/services/optifine.ts';
 import { until } from '../../../tests/until.ts';
@@ -12,6 +13,7 @@ import { INSTALLERS_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../.
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
 import { areProcessorsDone } from './processors.ts';
 
@@ -243,6 +245,26 @@ describe('OptiFine', () => {
     expect(await installOrRepairInstance(record.id, 'repair')).toMatchObject({ success: true });
     expect(existsSync(library)).toBe(true);
     expect(readdirSync(inLibraries('optifine/launchwrapper-of/2.3'))).toHaveLength(1);
+  });
+
+  it('can be chosen again by who has left it for another version', async () => {
+    const { id } = await importPicked();
+    const change = async (versionEntry: VersionEntry) => {
+      await installations.instances.changeInstanceVersion(id, { versionEntry });
+      await installations.ended(id);
+      return installations.isComplete(id);
+    };
+    expect(await listLocalVersions()).toEqual([]);
+    expect(await change((await getVersionCache().findVanillaVersion('1.20.4'))!)).toBe(true);
+    const [left] = await listLocalVersions();
+    expect(left).toMatchObject({ id: version });
+    expect(await change(left!)).toBe(true);
+    expect(installations.instances.getInstance(id)).toMatchObject({
+      versionId: version,
+      gameType: 'optifine',
+      minecraftVersion: '1.20.1',
+    });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
   });
 
   it('says what is wrong with a file', async () => {

@@ -1,10 +1,12 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
+import { getGameTypeFamily } from '../../../bridge/game-types.ts';
 import type {
   ChangeVersionRequest,
   CreateInstanceRequest,
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
+import { unmarkVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import { followInstall } from './background-install.ts';
 import { assertNotInstalling, assertNotPlaying } from './busy.ts';
 import { chooseVersion } from './chosen-version.ts';
@@ -63,6 +65,8 @@ export async function changeInstanceVersion(
     // Until the new version is there, also when its installation fails.
     installComplete: false,
   });
+  // No list offers the old one unless it counts as the player's own.
+  if (getGameTypeFamily(old.gameType) === 'local') unmarkVersionManaged(old.versionId);
   const kind = version.isInstallerBased
     ? 'installer-based version change'
     : 'version change install';
