@@ -1,3 +1,4 @@
+/** @import { commandLetter as CommandLetter } from '../../../bridge/command-letter.ts' */
 /** @import { PageReport, ReportedScreen } from './page-watcher.ts' */
 
 /**
@@ -7,9 +8,10 @@
  * (JavaScript, since the types of the back end know no pages: those of the pages check it.)
  *
  * @param {(report: PageReport) => void} report
+ * @param {typeof CommandLetter} commandLetter
  * @param {{ asksToClose: boolean }} options
  */
-export function watchPage(report, { asksToClose }) {
+export function watchPage(report, commandLetter, { asksToClose }) {
   watchPaint();
   watchFocus();
   watchPlace();
@@ -161,17 +163,5 @@ export function watchPage(report, { asksToClose }) {
     addEventListener('beforeunload', (event) => {
       if (!isLeaving) event.preventDefault();
     });
-  }
-
-  /**
-   * The letter that is pressed with Ctrl or the command key. Russian or Greek ones count as the Latin letter
-   * in their place, as for the browser; keys that a program sends may have no place.
-   * @param {KeyboardEvent} event
-   */
-  function commandLetter({ key, code, ctrlKey, metaKey, altKey }) {
-    // AltGr counts as Ctrl with Alt, and types letters such as "ł".
-    if (!(ctrlKey || metaKey) || (ctrlKey && altKey)) return undefined;
-    const isLatin = /^[ -~]$/.test(key);
-    return (isLatin ? key : /^Key([A-Z])$/.exec(code)?.[1])?.toLowerCase();
   }
 }

@@ -1,3 +1,4 @@
+import { commandLetter } from '../../../bridge/command-letter.ts';
 import { watchPage } from './in-page.js';
 
 /** The function through which the watcher reports; only its own world has it. */
@@ -26,7 +27,7 @@ export interface ReportedScreen {
 /** The text that sets the watcher going. */
 export function watcherText(options: { asksToClose: boolean }): string {
   const report = `(report) => ${REPORT_FUNCTION}(JSON.stringify(report))`;
-  return `(${watchPage})(${report}, ${JSON.stringify(options)})`;
+  return `(${watchPage})(${report}, ${commandLetter}, ${JSON.stringify(options)})`;
 }
 
 /** Runs in the page's own world, where only the back end opens windows. */
