@@ -117,8 +117,10 @@ function pathsOfGone(error: unknown): ReadonlySet<string> {
 
 /** Whether the game would load a file that can't be had, and has nothing in its place. */
 function isNeeded(file: PackFile, instance: PackedInstance): boolean {
-  const { source, namedProjectId: projectId, path } = file;
-  return instance.placeOf(file) === path && !instance.hasOwnVersion({ source, projectId, path });
+  const { source, namedProjectId: projectId, path, failure } = file;
+  if (instance.placeOf(file) !== path) return false;
+  // Another attempt may bring it.
+  return Boolean(failure) || !instance.hasOwnVersion({ source, projectId, path });
 }
 
 function goneError(files: readonly PackFile[]): InstallError {

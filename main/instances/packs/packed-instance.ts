@@ -165,12 +165,15 @@ export class PackedInstance {
   hasOwnVersion({
     source,
     projectId,
+    name,
     path: filePath,
-  }: Partial<ProjectRef & PackFileState>): boolean {
+  }: Partial<LostFile & PackFile>): boolean {
     if (projectId && this.#players.has(`${source}:${projectId}`)) return true;
-    return (
-      filePath !== undefined &&
-      this.playersChoice.some((item) => versionlessKey(item.filePath) === versionlessKey(filePath))
+    // It may be from elsewhere.
+    return this.playersChoice.some(
+      (item) =>
+        item.name.toLowerCase() === name?.toLowerCase() ||
+        (filePath && versionlessKey(item.filePath) === versionlessKey(filePath)),
     );
   }
 

@@ -1064,6 +1064,7 @@ describe('a pack from a file', () => {
 
     rmSync(inInstance(id, before[0]!.filePath));
     expect(await repair()).toMatchObject({ error: expect.stringMatching(/: Chainwork$/) });
+    services.curseforge.trouble('/v1/fingerprints', { body: { data: { exactMatches: [] } } });
     const own = await findMod('chainwork', '3.0.0');
     const { body } = await fetch(own.file.url!);
     await writeFile(inInstance(id, 'mods/own.jar'), body!);
