@@ -27,3 +27,11 @@ test.each<[GameType, string, told: boolean]>([
   expect(toastStore.items.map(({ title }) => title)).toEqual(told ? ['Shader mod missing'] : []);
   for (const { id } of toastStore.items) toastStore.dismiss(id);
 });
+
+test('a shader in a client that brings OptiFine along to Forge', async () => {
+  const client = sampleInstance({ gameType: 'forge', versionId: 'ForgeOptiFine 1.12.2' });
+  fakeApi.answer({ instances: { initialize: () => [client] } });
+  await instancesStore.initialize();
+  await tellMissingShaderMod('meadow');
+  expect(toastStore.items).toEqual([]);
+});

@@ -6,13 +6,17 @@ import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-stor
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 
-/** By the names of their files: players often get these mods from elsewhere. */
-const SHADER_MOD = /(?:^|[^a-z])(?:iris|oculus|optifine|optifabric|angelica|shaders?[ _-]*mod)/i;
+/**
+ * By names: players often get these mods from elsewhere, and clients that bring OptiFine along are
+ * called after it, such as "ForgeOptiFine 1.12.2".
+ */
+const SHADER_MOD = /opti(?:fine|fabric)|(?:^|[^a-z])(?:iris|oculus|angelica|shaders?[ _-]*mod)/i;
 
 /** Once an instance has got a shader: mod loaders by themselves load none. */
 export async function tellMissingShaderMod(instanceId: string): Promise<void> {
   const instance = instancesStore.getById(instanceId);
   if (!instance || !getGameType(instance.gameType)?.modsInstallable) return;
+  if (SHADER_MOD.test(instance.versionId)) return;
   try {
     const [files, { content }] = await Promise.all([
       api.instances.listMods(instanceId),
