@@ -1,16 +1,18 @@
 import type { ContentType, Project } from './records/content.ts';
 
+/** Loaders of the family "installer". */
+export type InstallerLoader = 'forge' | 'neoforge';
+
 /** What an instance runs: the plain game, a mod loader, OptiFine, LiteLoader or a custom client. */
 export type GameType =
+  | InstallerLoader
   | 'vanilla'
-  | 'forge'
   | 'fabric'
   | 'legacy-fabric'
   | 'babric'
   | 'ornithe'
   | 'quilt'
   | 'optifine'
-  | 'neoforge'
   | 'liteloader'
   | 'custom';
 
@@ -238,6 +240,10 @@ export function hasVersionSource(id: string): boolean {
 
 export function isFabricMetaGameType(id: string): boolean {
   return getGameTypeFamily(id) === 'fabric-meta';
+}
+
+export function isInstallerLoader(id: string): id is InstallerLoader {
+  return getGameTypeFamily(id) === 'installer';
 }
 
 export function isHiddenUntilPicked(id: string): boolean {

@@ -44,6 +44,5 @@ export async function buildImportVersionEntry({
       installMethod: 0,
     };
   }
-  const loader = gameType === 'neoforge' ? 'neoforge' : 'forge';
-  return { ...entry, id: `${mcVersion}-${loader}-${loaderVersion}`, url: '', installMethod: 1 };
+  return { ...entry, id: `${mcVersion}-${gameType}-${loaderVersion}`, url: '', installMethod: 1 };
 }

@@ -1,3 +1,4 @@
+import { GAME_TYPE_BY_PACK_LOADER } from '../../../bridge/game-types.ts';
 import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
 import type { PackLoader } from './mrpack-index.ts';
 import { readPackDocument } from './pack-document.ts';
@@ -31,8 +32,6 @@ export interface CurseforgeManifestFile {
   required?: boolean;
 }
 
-const LOADERS = ['forge', 'fabric', 'quilt', 'neoforge'];
-
 /** Reads what a pack says of itself, without unpacking it. */
 export async function readCurseforgeManifest(file: string): Promise<CurseforgeManifest> {
   const manifest = await readPackDocument(file, CURSEFORGE_MANIFEST);
@@ -54,7 +53,7 @@ export function curseforgePrimaryLoader({ minecraft }: CurseforgeManifest): Pack
   const id = (loaders.find(({ primary }) => primary) ?? loaders[0])?.id;
   if (id === undefined) return undefined;
   const isNamed = (loader: string): boolean => id.toLowerCase().startsWith(`${loader}-`);
-  const name = LOADERS.find(isNamed) ?? id.split(/-(?=\d)/, 1)[0]!;
+  const name = [...GAME_TYPE_BY_PACK_LOADER.keys()].find(isNamed) ?? id.split(/-(?=\d)/, 1)[0]!;
   const version = id.slice(name.length + 1);
   return { name, version: name === 'neoforge' ? withoutGameVersion(version) : version };
 }

@@ -1,3 +1,4 @@
+import { GAME_TYPE_BY_PACK_LOADER } from '../../../bridge/game-types.ts';
 import type { FileHashes } from '../../../bridge/records/content.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
 import { endpointTable } from '../../core/endpoints.ts';
@@ -31,14 +32,6 @@ export interface PackLoader {
   version: string;
 }
 
-/** By their names in a pack. */
-const LOADERS = new Map([
-  ['fabric-loader', 'fabric'],
-  ['quilt-loader', 'quilt'],
-  ['forge', 'forge'],
-  ['neoforge', 'neoforge'],
-]);
-
 /** Reads what a pack says of itself, without unpacking it. */
 export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
   const index = await readPackDocument(file, MRPACK_INDEX);
@@ -55,8 +48,11 @@ export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
 /** Undefined for a pack of the plain game; perhaps one that nobody here knows. */
 export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoader | undefined {
   const { minecraft: _, ...loaders } = dependencies;
-  const key = [...LOADERS.keys(), ...Object.keys(loaders)].find((each) => loaders[each]);
-  return key === undefined ? undefined : { name: LOADERS.get(key) ?? key, version: loaders[key]! };
+  const named = Object.entries(loaders).flatMap(([key, version]) =>
+    // Fabric's is called "fabric-loader".
+    version ? [{ name: key.replace(/-loader$/, ''), version }] : [],
+  );
+  return named.find(({ name }) => GAME_TYPE_BY_PACK_LOADER.has(name)) ?? named[0];
 }
 
 /** Without those that only servers need. */

@@ -1,13 +1,17 @@
+import type { InstallerLoader } from '../../../bridge/game-types.ts';
 import type { ModdedVersionEntry, ModdedVersionList } from '../../../bridge/records/versions.ts';
 import { listAllForgeVersions } from './forge-builds.ts';
 import type { LoaderBuild } from './loader-build.ts';
 import { listAllNeoForgeVersions } from './neoforge-builds.ts';
 
+const LISTS: Record<InstallerLoader, () => Promise<LoaderBuild[]>> = {
+  forge: listAllForgeVersions,
+  neoforge: listAllNeoForgeVersions,
+};
+
 /** Every build of a loader whose versions are made by its installer. Fails without the network. */
-export async function installerVersionList(
-  loader: LoaderBuild['loader'],
-): Promise<ModdedVersionList> {
-  const builds = await (loader === 'forge' ? listAllForgeVersions() : listAllNeoForgeVersions());
+export async function installerVersionList(loader: InstallerLoader): Promise<ModdedVersionList> {
+  const builds = await LISTS[loader]();
   return {
     supportedVersions: [...new Set(builds.map((build) => build.mcVersion))],
     versions: builds.map(entryOf),

@@ -1,4 +1,6 @@
-/** One build of Forge or NeoForge. */
+import type { InstallerLoader } from '../../../bridge/game-types.ts';
+
+/** One build of a loader whose versions are made by its installer. */
 export interface LoaderBuild {
   /** Its version in the Maven repository. */
   raw: string;
@@ -8,6 +10,6 @@ export interface LoaderBuild {
   /** 1: the installer only carries files. 2: it runs processors. */
   format: 1 | 2;
   installerUrl: string;
-  loader: 'forge' | 'neoforge';
+  loader: InstallerLoader;
   recommended?: boolean;
 }

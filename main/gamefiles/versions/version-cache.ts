@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { getGameTypeFamily } from '../../../bridge/game-types.ts';
+import { getGameTypeFamily, isInstallerLoader } from '../../../bridge/game-types.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type {
   ModdedVersionList,
@@ -197,9 +197,7 @@ export class VersionCache {
   }
 
   #loaderSource(gameType: string): () => Promise<ModdedVersionList> {
-    if (gameType === 'forge' || gameType === 'neoforge') {
-      return () => installerVersionList(gameType);
-    }
+    if (isInstallerLoader(gameType)) return () => installerVersionList(gameType);
     if (getGameTypeFamily(gameType) !== 'fabric-meta') throw noVersionSource(gameType);
     const config = fabricMetaConfig(gameType);
     return async () => listFabricMetaVersions(config, await this.getParentManifest(config));

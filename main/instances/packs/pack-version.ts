@@ -1,3 +1,4 @@
+import { isInstallerLoader } from '../../../bridge/game-types.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
@@ -20,7 +21,7 @@ export async function resolvePackVersion(
   { gameType, minecraftVersion, loaderVersion }: Modpack,
 ): Promise<ResolvedVersion> {
   run.onProgress(phaseProgress('collecting_files', 'Resolving game version...'));
-  if (loaderVersion && (gameType === 'forge' || gameType === 'neoforge')) {
+  if (loaderVersion && isInstallerLoader(gameType)) {
     const loader = { gameType, mcVersion: minecraftVersion, loaderVersion };
     return prepareLoaderVersion(run, await findInstaller(loader));
   }

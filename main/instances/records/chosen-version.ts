@@ -1,3 +1,4 @@
+import { gameTypeFromVersionId, isInstallerLoader } from '../../../bridge/game-types.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
@@ -65,7 +66,8 @@ async function chooseInstaller(
   entry: ModdedVersionEntry,
   { versions }: InstanceTools,
 ): Promise<ChosenVersion> {
-  const gameType = entry.id.includes('-neoforge-') ? 'neoforge' : 'forge';
+  const gameType = gameTypeFromVersionId(entry.id) ?? '';
+  if (!isInstallerLoader(gameType)) throw new Error(`No installer makes ${entry.id}`);
   const minecraftVersion = gameVersionOf(entry);
   const build = { gameType, mcVersion: minecraftVersion, loaderVersion: entry.loader } as const;
   const installer = await resolveLoaderInstaller(build, versions);

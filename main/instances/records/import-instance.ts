@@ -1,4 +1,4 @@
-import { isFabricMetaGameType } from '../../../bridge/game-types.ts';
+import { isFabricMetaGameType, isInstallerLoader } from '../../../bridge/game-types.ts';
 import type {
   InstanceRecord,
   LauncherVisibility,
@@ -39,9 +39,7 @@ export async function importCustomInstance(
   if (!description) throw invalid(`Imported version JSON is unreadable: ${versionId}`);
   const version = await resolver.resolve(description, versions);
   const gameType = wantedType ?? version.gameType;
-  if (gameType === 'forge' || gameType === 'neoforge') {
-    return importModdedInstance(imported, description, tools);
-  }
+  if (isInstallerLoader(gameType)) return importModdedInstance(imported, description, tools);
 
   const record = list.add({
     ...newRecord(

@@ -1,4 +1,4 @@
-import type { GameType } from '../../../bridge/game-types.ts';
+import type { GameType, InstallerLoader } from '../../../bridge/game-types.ts';
 import type { LibraryEntry } from '../../../bridge/records/version-json.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
@@ -40,7 +40,7 @@ export async function readGameVersion(
 
 /** One build of Forge or NeoForge. */
 export interface LoaderChoice {
-  gameType: LoaderBuild['loader'];
+  gameType: InstallerLoader;
   mcVersion: string;
   loaderVersion: string;
 }

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { isInstallerLoader } from '../../../bridge/game-types.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import {
@@ -32,7 +33,7 @@ export async function reinstallByKind(
     const isGone = isComplete && (await isPackGone(modpackInfo));
     if (!isGone) return reinstallModpack(record, modpackInfo);
   }
-  if (gameType !== 'optifine' && gameType !== 'forge' && gameType !== 'neoforge') return undefined;
+  if (gameType !== 'optifine' && !isInstallerLoader(gameType)) return undefined;
   if (!loaderVersion) {
     // No installer has made it here: a client of the player's own has what it needs in its folder.
     const stored = await versions.readStoredVersion(versionId);
