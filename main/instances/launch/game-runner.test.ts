@@ -516,6 +516,16 @@ describe('the command after a game', () => {
     );
   });
 
+  test('doesn’t wait for a world that is being copied', async () => {
+    const copied = Promise.withResolvers<void>();
+    void withWorldsLock('one', () => copied.promise);
+    update({ postExitCommand: 'echo put away >> steps' });
+    plan({ stayMs: 50 });
+    await api.game.launch('one');
+    const hasRun = until(() => expect(steps()).toEqual(['put away']));
+    await hasRun.finally(copied.resolve);
+  });
+
   test('holds up no game that begins without one', async () => {
     update({ postExitCommand: hooks.postExitCommand });
     plan({ stayMs: 50 });

@@ -63,17 +63,17 @@ export class PostExitCommands {
   }
 }
 
-/** Meanwhile nobody copies, moves or deletes the worlds. */
+/** Until it ends, nobody begins to copy, move or delete the worlds. */
 async function runLocked(instance: InstanceRecord, begin: () => void): Promise<void> {
   const { postExitCommand } = effectiveLaunchOptions(instance, appSettings);
   if (!postExitCommand) return begin();
   // Windows would end it halfway, with the launcher. The next start makes up for it.
   if (isQuitting() && platformInfo.isWindows) return;
-  let command: Promise<void> | undefined;
-  await withWorldsLock(instance.id, async () => {
-    begin();
-    command = runHook('post-exit', postExitCommand, instance.directory);
-    await endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS));
-  });
+  begin();
+  // Now, also where a world is still being copied: the next game would fetch the old ones.
+  const command = runHook('post-exit', postExitCommand, instance.directory);
+  await withWorldsLock(instance.id, () =>
+    endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)),
+  );
   await command;
 }
