@@ -1,4 +1,4 @@
-import { takesContent } from '../../../bridge/game-types.ts';
+import { contentTypeOf, takesContent } from '../../../bridge/game-types.ts';
 import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import {
@@ -100,7 +100,8 @@ async function checkPlatform(
 
 /**
  * Some projects hold several packs, whose files are called alike but for their digits. Whoever has two
- * of them would have one of them twice.
+ * of them would have one of them twice. And what one project has for shader mods and for the game
+ * itself can't take each other's place.
  */
 function isOfOther(
   item: ContentItem,
@@ -108,6 +109,8 @@ function isOfOther(
   items: readonly ContentItem[],
 ): boolean {
   if (item.contentType === 'mod') return false;
+  const kindOf = (file: Pick<ContentItem, 'loaders'>) => contentTypeOf({ type: 'shader' }, file);
+  if (item.loaders.length > 0 && kindOf(item) !== kindOf(version)) return true;
   const name = versionlessKey(mainFileOf(version)?.filename ?? '');
   const isCalledSo = ({ filename }: ContentItem): boolean => versionlessKey(filename) === name;
   const others = items.filter((other) => isFromProject(other, item));

@@ -152,6 +152,12 @@ describe('updates of content', () => {
     expect((await check()).found).toEqual([['Paper Blocks', '4.1']]);
   });
 
+  it('put no shader in the place of a resource pack from its project', async () => {
+    const type = { contentType: 'resourcepack' } as const;
+    save([await given('golden-hour', 'r5.1', 'modrinth', { ...type, loaders: ['vanilla'] })]);
+    expect(await check()).toMatchObject({ checked: 1, found: [] });
+  });
+
   it('stay known while a platform can not be asked', async () => {
     const lanterns = await given('lanterns-everywhere', '2.0.0', 'modrinth');
     const chainwork = await given('chainwork', '3.0.0', 'curseforge');
