@@ -20,7 +20,8 @@ const FLUSHES_AT_ONCE = 8;
 export async function flushFolder(folder: string): Promise<void> {
   try {
     if (platformInfo.isWindows) await flushEach(folder);
-    else await promisify(execFile)('sync');
+    // On all drives, one that is slow or no longer answers would hold it up.
+    else await promisify(execFile)('sync', platformInfo.isLinux ? ['-f', folder] : []);
   } catch (error) {
     log.warn(`${folder} was not flushed:`, errorMessage(error));
   }
