@@ -729,6 +729,14 @@ describe('a pack that the player has edited', () => {
     expect(filesOf('fabric')).toEqual([back, old.filePath, `${filePath}.disabled`].sort());
   });
 
+  test('may lie unpacked beside the original while that is updated', async () => {
+    const old = await given('fabric', 'golden-hour', 'r5.1', 'shader');
+    put('fabric', `${old.filePath}.disabled/shaders/final.fsh`, 'unpacked');
+    const { filePath } = await given('fabric', 'golden-hour', 'r5.2', 'shader');
+    expect(loadContentManifest('fabric').content).toMatchObject([{ filePath }]);
+    expect(textOf(`${old.filePath}.disabled/shaders/final.fsh`).toString()).toBe('unpacked');
+  });
+
   test('is replaced when it is damaged, a mod, or has come with the modpack', async () => {
     const pack = await given('fabric', 'golden-hour', 'r5.1', 'shader');
     const mod = await given('fabric', 'chainwork', '3.1.1');

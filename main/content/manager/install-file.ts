@@ -22,6 +22,7 @@ import { hashFile } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
+import { statusOf } from '../../base/files/status.ts';
 import type { Lock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import {
@@ -348,7 +349,7 @@ async function removeTwin(
   const filePath = pathWhen(false, old.filePath);
   const twin = itemPath(instance, { filePath });
   const isOther = manifest.content.some((item) => isSamePath(item.filePath, filePath));
-  if (isOther || isSamePath(twin, newPath)) return;
+  if (isOther || isSamePath(twin, newPath) || !(await statusOf(twin))?.isFile()) return;
   if (await isPlayersWork(instance, { ...old, filePath }, manifest)) return;
   await removeAll(twin).catch((error: unknown) => log.warn(`Failed to remove ${twin}:`, error));
 }
