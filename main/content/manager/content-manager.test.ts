@@ -737,6 +737,14 @@ describe('a pack that the player has edited', () => {
     expect(textOf(`${old.filePath}.disabled/shaders/final.fsh`).toString()).toBe('unpacked');
   });
 
+  // Root can read every file.
+  test.skipIf(process.getuid?.() === 0)('is replaced when it can’t be read', async () => {
+    const { filePath } = await given('fabric', 'golden-hour', 'r5.1', 'shader');
+    chmodSync(path.join(root, 'fabric', filePath), 0);
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
+    expect(textOf(filePath)).toEqual(await bytesOf('golden-hour', 'r5.1'));
+  });
+
   test('is replaced when it is damaged, a mod, or has come with the modpack', async () => {
     const pack = await given('fabric', 'golden-hour', 'r5.1', 'shader');
     const mod = await given('fabric', 'chainwork', '3.1.1');

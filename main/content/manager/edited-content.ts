@@ -2,7 +2,9 @@ import { stat } from 'node:fs/promises';
 import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { fileDigest } from '../../base/files/hash.ts';
+import { isHeld } from '../../base/files/held-files.ts';
 import { isWholeZip } from '../../base/files/zip-read.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { isPresent, itemPath } from './content-folders.ts';
 import { newFoundItem } from './found-item.ts';
 import { hashFiles } from './identify-files.ts';
@@ -28,7 +30,15 @@ export async function isPlayersWork(
 export async function isEdited(instance: InstanceRecord, item: ContentItem): Promise<boolean> {
   if (item.contentType === 'mod' || item.contentType === 'world') return false;
   if (!isPresent(instance, item)) return false;
-  return !(await hasInstalledBytes(instance, item)) && isWholeZip(itemPath(instance, item));
+  try {
+    return (
+      !(await hasInstalledBytes(instance, item)) && (await isWholeZip(itemPath(instance, item)))
+    );
+  } catch (error) {
+    // On Windows another program may only have it open. What can't be read otherwise is damaged.
+    if (platformInfo.isWindows && isHeld(error)) throw error;
+    return false;
+  }
 }
 
 /** The entry of an edited file, which no platform knows any longer. */
