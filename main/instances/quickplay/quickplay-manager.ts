@@ -1,4 +1,4 @@
-import { rm, stat } from 'node:fs/promises';
+import { lstat, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type {
   QuickplayChanges,
@@ -257,7 +257,8 @@ export async function isWorldGone(instanceId: string, world: string): Promise<bo
   const saves = path.join(instance.directory, 'saves');
   const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT';
   if (!(await statusOf(saves))) return false;
-  return stat(path.join(saves, world)).then(() => false, isMissing);
+  // A link is there also while the drive of its world is away.
+  return lstat(path.join(saves, world)).then(() => false, isMissing);
 }
 
 export const getQuickplayManager = service(

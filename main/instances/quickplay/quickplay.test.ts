@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -190,6 +190,13 @@ describe('runs of games', () => {
   });
 });
 
+function registerInstance(fields: Partial<InstanceRecord>): void {
+  const instance = fields as InstanceRecord;
+  registerInstanceManager(
+    () => ({ getInstance: () => instance }) as Partial<InstanceManager> as InstanceManager,
+  );
+}
+
 test.each([
   ['is there', 'saves/World', {}, false],
   ['was deleted', 'saves/Other', {}, true],
@@ -198,11 +205,16 @@ test.each([
 ])('a world that %s counts as gone: %s', async (_, present, settings, expected) => {
   const directory = path.join(folder, 'one');
   mkdirSync(path.join(directory, present), { recursive: true });
-  const instance = { directory, ...settings } as InstanceRecord;
-  registerInstanceManager(
-    () => ({ getInstance: () => instance }) as Partial<InstanceManager> as InstanceManager,
-  );
+  registerInstance({ directory, ...settings });
   expect(await isWorldGone('one', 'World')).toBe(expected);
+});
+
+test('a world that is a link is not gone while the drive that it leads to is away', async () => {
+  const directory = path.join(folder, 'one');
+  mkdirSync(path.join(directory, 'saves'), { recursive: true });
+  symlinkSync(path.join(folder, 'away'), path.join(directory, 'saves/World'), 'junction');
+  registerInstance({ directory });
+  expect(await isWorldGone('one', 'World')).toBe(false);
 });
 
 test('the picture of a world comes from its instance only', async () => {
