@@ -1,6 +1,6 @@
 import type { AccountSummary, SkinVariant } from '../../../bridge/records/accounts.ts';
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
-import type { Appearance, AppearanceRequest } from '../../../bridge/records/skins.ts';
+import type { Appearance, AppearanceRequest, PresetCape } from '../../../bridge/records/skins.ts';
 import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { getAccountManager, type AccountManager } from '../signin/account-manager.ts';
@@ -27,6 +27,8 @@ export class AppearanceService {
   readonly #accounts: AccountManager;
   readonly #skins: SkinCache;
   readonly #presets: SkinPresetStore;
+  /** Account and picture of worn looks that were found among the saved ones, or put there. */
+  readonly #savedPictures = new Set<string>();
 
   constructor(options: { accounts: AccountManager; skins: SkinCache; presets: SkinPresetStore }) {
     this.#accounts = options.accounts;
@@ -64,7 +66,7 @@ export class AppearanceService {
   /**
    * Puts on a whole look: the skin first, then the cape, each only when it isn't worn. What is worn
    * is asked first: it may have been changed elsewhere. All of it goes to the account that was active
-   * at the beginning. `beforeReplaced` gets what is worn while its skin can still be saved.
+   * at the beginning. `beforeReplaced` gets a look that was never saved while its skin still can be.
    */
   async applyAppearance(
     look: AppearanceRequest,
@@ -87,8 +89,11 @@ export class AppearanceService {
     let result = worn;
     if (isOtherPicture || isOtherModel) {
       if (!wanted) return { code: 'NOT_FOUND' };
-      // A picture that can't be had would only be waited for once more.
-      if (wornPicture) await beforeReplaced(worn.data);
+      // A picture that can't be had would only be waited for once more. One that was saved before, and
+      // isn't among the looks now, the player has replaced there himself.
+      const isUnsaved =
+        wornPicture && !this.#savedPictures.has(`${uuid} ${textureIdOf(wornPicture)}`);
+      if (isUnsaved) await beforeReplaced(worn.data);
       result = await this.#upload(account, wanted, variant);
       if (!result.data) return result;
     }
@@ -104,13 +109,11 @@ export class AppearanceService {
     if (!bytes) return false;
     const { variant } = skin;
     const worn = { textureId: textureIdOf(bytes), variant, capeId: activeCapeId };
-    if (this.#presets.findMatching(uuid, worn)) return false;
-    const created = this.#presets.create(uuid, {
-      bytes,
-      variant,
-      cape: activeCapeId ? { mode: 'id', id: activeCapeId } : { mode: 'none' },
-    });
-    return created !== null;
+    const isNew = !this.#presets.findMatching(uuid, worn);
+    const cape: PresetCape = activeCapeId ? { mode: 'id', id: activeCapeId } : { mode: 'none' };
+    if (isNew && !this.#presets.create(uuid, { bytes, variant, cape })) return false;
+    this.#savedPictures.add(`${uuid} ${worn.textureId}`);
+    return isNew;
   }
 
   /** Keeps the skin at the address as that of the active account; no address: it has none. */

@@ -104,6 +104,9 @@ it('saves a look that was put on elsewhere with its own picture', async () => {
   ]);
 });
 
+const textures = async () =>
+  (await api.skin.presets.list()).map(({ textureId }) => textureId).toSorted();
+
 describe('putting on a look', () => {
   beforeEach(async () => {
     await api.skin.getProfile();
@@ -139,6 +142,13 @@ describe('putting on a look', () => {
     services.trouble('/minecraft/profile', { status: 503 }, 1);
     expect(await api.skin.apply(wanted)).toEqual({ code: 'SERVICE_NOT_AVAILABLE' });
     expect(changes()).toEqual([]);
+  });
+
+  it('does not bring back the picture that the player has just replaced in the worn look', async () => {
+    const [worn] = await api.skin.presets.list();
+    await api.skin.presets.update(worn!.id, { bytes: blue });
+    await api.skin.apply(look({ texture: { kind: 'preset', id: worn!.id } }));
+    expect(await textures()).toEqual([textureIdOf(blue)]);
   });
 
   it('does not blame the picture for a cape that the player has no more', async () => {
@@ -177,9 +187,6 @@ describe('putting on a look', () => {
 });
 
 describe('putting on a look before the worn one was ever saved', () => {
-  const textures = async () =>
-    (await api.skin.presets.list()).map(({ textureId }) => textureId).toSorted();
-
   beforeEach(async () => {
     services.trouble('/minecraft/profile', { status: 429 }, 1);
     expect((await api.skin.getProfile()).code).toBe('TOO_MANY_REQUESTS');
