@@ -77,6 +77,12 @@ it('leaves short names, and what it put in itself', () => {
   expect(redactSensitive('Ale of marie', [], machine)).toBe('Ale of <REDACTED_OS_USER>');
 });
 
+it('is quick with a long line that looks like many options', () => {
+  const start = performance.now();
+  redactSensitive('-D'.repeat(130_000), [], {});
+  expect(performance.now() - start).toBeLessThan(5000);
+});
+
 it.each([
   [
     'C:\\Users\\Ann Lee',

@@ -56,9 +56,10 @@ export function redactSensitive(
   let redacted = text
     .replace(/\(Session ID is [^)\r\n]*\)/gi, `(Session ID is ${token})`)
     .replace(/(--(?:accessToken|proxyPass)["']?[\s,=]+["']?)[^\s"',\]]+/gi, `$1${token}`)
-    // Such as -Dhttp.proxyPassword, with quotation marks around all of it or only the password.
-    .replace(/(["'])(-D[^\s=]*password=).*?\1/gi, `$1$2${token}$1`)
-    .replace(/(-D[^\s=]*password=)(?!<REDACTED_)(?:(["']).*?\2|\S+)/gi, `$1${token}`)
+    // Such as -Dhttp.proxyPassword, with quotation marks around all of it or only the password. A
+    // name without a limit would be looked for to the end of each long line, again and again.
+    .replace(/(["'])(-D[^\s=]{0,99}password=).*?\1/gi, `$1$2${token}$1`)
+    .replace(/(-D[^\s=]{0,99}password=)(?!<REDACTED_)(?:(["']).*?\2|\S+)/gi, `$1${token}`)
     .replace(/:\/\/[^\s/?#:@"]*:[^\s/?#"]*@/g, `://${token}@`)
     .replace(/(\bHostname: ).*/g, `$1${host}`);
   const replace = (
