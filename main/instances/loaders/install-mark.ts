@@ -40,11 +40,15 @@ export function markStepDone(markFile: string, made: string[], details: object):
 }
 
 /**
- * Does a step, perhaps anew. What it made before is put aside and comes back when the work fails:
- * other instances may play with it.
+ * Does a step, perhaps anew. What it made before is put aside, but for the files that the work leaves
+ * as they are, and comes back when the work fails: other instances may play with it.
  */
-export async function redoStep(markFile: string, work: () => Promise<void>): Promise<void> {
-  const before = (await readMade(markFile)) ?? [];
+export async function redoStep(
+  markFile: string,
+  kept: ReadonlySet<string>,
+  work: () => Promise<void>,
+): Promise<void> {
+  const before = ((await readMade(markFile)) ?? []).filter((file) => !kept.has(file));
   await bringBack(before);
   underWay.add(markFile);
   try {

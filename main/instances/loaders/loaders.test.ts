@@ -166,6 +166,22 @@ describe('Forge and NeoForge', () => {
     expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: false });
   });
 
+  it('completes another build without changing what a running game plays with', async () => {
+    installations.playing = [await install('neoforge', '1.20.4', '20.4.80-beta')];
+    const shared = Object.keys(await librariesNow()).find((file) => file.startsWith('standin/map'));
+    writeFileSync(inLibraries(shared!), 'played with');
+    const before = await librariesNow();
+    const other = await install('neoforge', '1.20.4', '20.4.237');
+    expect(await librariesNow()).toMatchObject(before);
+
+    const patched = 'net/neoforged/neoforge/20.4.237/neoforge-20.4.237-client.jar';
+    const sound = readFileSync(inLibraries(patched));
+    writeFileSync(inLibraries(patched), 'damaged');
+    expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: true });
+    expect(readFileSync(inLibraries(patched))).toEqual(sound);
+    expect(await librariesNow()).toMatchObject(before);
+  });
+
   it('runs processors also for an instance with a Java of its own', async () => {
     const id = await create('forge', '1.20.1');
     installations.instances.updateInstance(id, { javaPath: process.execPath });

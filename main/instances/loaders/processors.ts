@@ -14,6 +14,7 @@ import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts'
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { isStepDone, markStepDone, readMade, redoStep } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
+import { PlayedFileCopies } from './played-file-copies.ts';
 import {
   libraryFile,
   libraryNamedBy,
@@ -41,8 +42,10 @@ export async function runProcessorsFor(
     run.onProgress(phaseProgress('running_processors', text, figures));
   if (!version.processors?.length) return;
   const markFile = markFileOf(version.jar);
-  const isRedone = run.force && !(await isPlayedWith(markFile));
-  if (!isRedone && (await isStepDone(markFile))) {
+  const played = await findPlayedFiles();
+  const made = (await readMade(markFile)) ?? [];
+  const isPlayed = made.length > 0 && made.every((file) => played.has(file));
+  if ((!run.force || isPlayed) && (await isStepDone(markFile))) {
     log.info(`Skipping - sentinel exists: ${markFile}`);
     report('Already processed', { percentage: 100 });
     return;
@@ -54,13 +57,14 @@ export async function runProcessorsFor(
   const processors = version.processors.filter(isForClient);
   const filesTotal = processors.length;
   report('Running processors...', { filesTotal });
-  await redoStep(markFile, async () => {
+  await using copies = new PlayedFileCopies(played, `${markFile}-copies`);
+  await redoStep(markFile, played, async () => {
     const usedArgs: string[] = [];
     for (const [i, processor] of processors.entries()) {
       const percentage = Math.round((i / filesTotal) * 100);
       report(`Processor ${i + 1}/${filesTotal}`, { percentage, filesCompleted: i, filesTotal });
       const args = processor.args.map((arg) => substituteProcessorArg(arg, values, LIBRARIES_DIR));
-      await runProcessor(i, { ...processor, args }, java, run);
+      await runProcessor(i, { ...processor, args: await copies.replaceIn(args) }, java, run);
       usedArgs.push(...args);
     }
     markStepDone(markFile, findResults(usedArgs, version), { processorCount: filesTotal });
@@ -70,17 +74,15 @@ export async function runProcessorsFor(
 }
 
 /**
- * Whether a running game has something open that the processors have made: Windows lets nobody
- * replace it. Builds for one version of the game share a part.
+ * What processors have made and running games have open. Builds for one version of the game share a
+ * part of it.
  */
-async function isPlayedWith(markFile: string): Promise<boolean> {
-  const made = new Set(await readMade(markFile));
-  for (const id of getGames().getRunningInstances()) {
-    const version = getInstanceManager().getInstance(id)?.versionId;
-    const played = version && (await readMade(markFileOf(version)));
-    if (played && played.some((file) => made.has(file))) return true;
-  }
-  return false;
+async function findPlayedFiles(): Promise<ReadonlySet<string>> {
+  const versions = getGames()
+    .getRunningInstances()
+    .flatMap((id) => getInstanceManager().getInstance(id)?.versionId ?? []);
+  const files = await Promise.all(versions.map((version) => readMade(markFileOf(version))));
+  return new Set(files.flatMap((made) => made ?? []).filter((file) => existsSync(file)));
 }
 
 /** The class that a jar says it starts with. */
