@@ -57,11 +57,20 @@ export async function endProcess(
   }
   if (!isAlive(process)) return;
   force();
-  for (let looks = 0; looks < 10 && isAlive(process); looks++) await pause(clock);
+  await untilGone(process, clock, 10 * LOOK_AGAIN_MS);
+}
+
+/** Resolves when the process has ended with all that it has started, or patience has. */
+export async function untilGone(
+  process: Parameters<typeof isAlive>[0],
+  clock: Clock,
+  patience = LONGEST_SAVE_MS,
+): Promise<void> {
+  for (let left = patience; left > 0 && isAlive(process); left -= LOOK_AGAIN_MS) await pause(clock);
 }
 
 /** Whether the process, or something that it has started, still runs. */
-export function isAlive(process: GameProcess): boolean {
+export function isAlive(process: Omit<GameProcess, 'kill'>): boolean {
   const { pid, exitCode, signalCode } = process;
   if (pid === undefined) return false;
   if (!platformInfo.isWindows && isThere(-pid)) return true;

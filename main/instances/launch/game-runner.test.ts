@@ -1,4 +1,6 @@
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import {
   chmodSync,
   existsSync,
@@ -542,7 +544,13 @@ describe('the command after a game', () => {
       account: {},
       startTime: 0,
     };
-    const gone = { pid: 2 ** 22 + 1, processStart: '', nativesDir: path.join(gameDir, 'bin/old') };
+    // A shell around the game ends at once, and the game once it has saved its world.
+    const shell = spawn('/bin/sh', ['-c', '(sleep 1; echo saved >> steps) &'], {
+      cwd: gameDir,
+      detached: true,
+    });
+    await once(shell, 'exit');
+    const gone = { pid: shell.pid, processStart: '', nativesDir: path.join(gameDir, 'bin/old') };
     write(RUNNING_GAMES_FILE, JSON.stringify({ games: [{ ...game, ...gone }] }));
     update(hooks);
     runner = new GameRunner({ java: javaWith({}) });
@@ -550,7 +558,7 @@ describe('the command after a game', () => {
     const launch = runner.launch('one');
     await runDataDirStartup();
     await launch;
-    expect(steps()).toEqual(['put away', 'fetch']);
+    expect(steps()).toEqual(['saved', 'put away', 'fetch']);
     // Once is enough.
     expect(readFileSync(RUNNING_GAMES_FILE, 'utf8')).not.toContain(String(gone.pid));
   });

@@ -56,7 +56,7 @@ import {
 } from './launch-road.ts';
 import { LaunchWishes } from './launch-wishes.ts';
 import { LauncherWindows } from './launcher-windows.ts';
-import { isLeftRunning, takeOverGame, whenLeftGameEnds } from './left-game.ts';
+import { isLeftRunning, takeOverGame, untilSaved, whenLeftGameEnds } from './left-game.ts';
 import { removeMaliciousMods } from './malicious-mods.ts';
 import { NewVersionCheck } from './new-version-check.ts';
 import { PostExitCommands } from './post-exit.ts';
@@ -111,7 +111,9 @@ export class GameRunner {
   async takeOver(): Promise<void> {
     for (const note of this.#notes.load()) {
       if (!(await isLeftRunning(note))) {
-        void this.#postExit.makeUp(note.instance.id, () => this.#notes.remove(note.pid));
+        void this.#postExit.makeUp(note.instance.id, untilSaved(note, this.#clock), () =>
+          this.#notes.remove(note.pid),
+        );
         void removeNatives(note);
         continue;
       }

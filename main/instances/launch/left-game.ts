@@ -1,6 +1,7 @@
 import type { Clock } from '../../base/clock.ts';
 import { isThere } from '../../base/processes.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
+import { untilGone } from './end-process.ts';
 import type { GameNote } from './game-notes.ts';
 import { processStart } from './process-start.ts';
 import type { RunningGame } from './running-game.ts';
@@ -11,6 +12,11 @@ const LOOK_AGAIN_MS = 1000;
 export async function isLeftRunning({ pid, processStart: start }: GameNote): Promise<boolean> {
   if (!isThere(pid)) return false;
   return (await processStart(pid).catch(() => undefined)) === start;
+}
+
+/** A shell around a game may have gone before it, while the game still saves its world. */
+export function untilSaved({ pid }: GameNote, clock: Clock): Promise<void> {
+  return untilGone({ pid, exitCode: 0, signalCode: null }, clock);
 }
 
 /** A game that an earlier launcher has started. Its output and how it ends are lost. */

@@ -30,8 +30,9 @@ export class PostExitCommands {
   }
 
   /** Runs the command of a game that has ended while no launcher ran. */
-  makeUp(instanceId: string, begin: () => void): Promise<void> {
+  makeUp(instanceId: string, saved: Promise<void>, begin: () => void): Promise<void> {
     const run = async (): Promise<void> => {
+      await saved;
       await waitForDataDirReady();
       await getInstanceManager().initialize();
       const instance = getInstanceManager().getInstance(instanceId);
