@@ -171,6 +171,15 @@ describe('what others write into the file', () => {
     expect(list.get('old')?.directory).toBe(path.join(folder, 'instances', 'old'));
   });
 
+  it('learns again of instances that an older list lacks', () => {
+    const list = loadedList();
+    list.add(record('old'));
+    list.add(record('since'));
+    write([record('old')]);
+    list.takeOverOthersChanges();
+    expect(storedIds()).toEqual(['old', 'since']);
+  });
+
   it('takes an instance away only with its folder, and never what was changed or is built in', () => {
     const list = loadedList();
     const builtIn = record('latest-release', { type: 'latest-release' });

@@ -38,7 +38,9 @@ export class InstanceList {
 
   /** Each save does this by itself. */
   takeOverOthersChanges(): void {
-    if (this.#isLoaded) this.rewrite((records) => this.#withOthersChanges(records));
+    if (!this.#isLoaded) return;
+    const next = this.#withOthersChanges(this.#records);
+    if (next !== this.#records) this.#writeIfPossible(next);
   }
 
   /** In the library's order. */
@@ -106,23 +108,13 @@ export class InstanceList {
     this.announce();
   }
 
-  /**
-   * Puts right what was stored, icons inside the records too, without telling the pages. When
-   * that can't be saved it holds for this run: a full disk must not keep the player from the
-   * library.
-   */
+  /** Puts right what was stored, icons inside the records too, without telling the pages. */
   rewrite(change: (records: readonly InstanceRecord[]) => readonly InstanceRecord[]): void {
     const next = change(this.#records).map((record) => this.#withStoredIcon(record));
     const isSame =
       next.length === this.#records.length &&
       next.every((record, i) => record === this.#records[i]);
-    if (isSame) return;
-    try {
-      this.#save(next);
-    } catch (error) {
-      log.error('Failed to save the repaired instance list:', error);
-      this.#records = next;
-    }
+    if (!isSame) this.#writeIfPossible(this.#withOthersChanges(next));
   }
 
   /** Repairs each record by itself. */
@@ -135,14 +127,28 @@ export class InstanceList {
   }
 
   #save(records: readonly InstanceRecord[]): void {
-    // Nothing is known of what the file holds, so nothing may take its place.
-    if (!this.#isLoaded) throw new Error('The instance list has not been loaded');
-    const next = this.#withOthersChanges(records).map((record) => this.#withStoredIcon(record));
+    this.#write(this.#withOthersChanges(records));
+  }
+
+  /** What can't be saved holds for this run: a full disk must not keep the player from the library. */
+  #writeIfPossible(records: readonly InstanceRecord[]): void {
+    try {
+      this.#write(records);
+    } catch (error) {
+      log.error('Failed to save the instance list that was put right:', error);
+      this.#records = records;
+    }
+  }
+
+  #write(records: readonly InstanceRecord[]): void {
+    const next = records.map((record) => this.#withStoredIcon(record));
     this.#storage.save({ instances: next });
     this.#records = next;
   }
 
   #withOthersChanges(records: readonly InstanceRecord[]): readonly InstanceRecord[] {
+    // Nothing is known of what the file holds, so nothing may take its place.
+    if (!this.#isLoaded) throw new Error('The instance list has not been loaded');
     const next = this.#storage.withOthersChanges(records);
     if (next !== records) queueMicrotask(this.#onOthersChanges);
     return next;

@@ -17,7 +17,7 @@ interface States {
 /**
  * `ours` with what others have changed in the file, field by field; `ours` itself when that is nothing.
  * Where both have changed something, ours stays. So does an instance that is missing there, unless
- * nobody would lose anything by it.
+ * nobody would lose anything by it: the file is to learn of it again.
  */
 export function takeOverChanges(
   { known, ours, theirs }: States,
@@ -43,7 +43,8 @@ export function takeOverChanges(
   const added = theirs.filter(({ id }) => !before.has(id) && !here.has(id));
   const next = [...kept, ...added];
   const isSame = next.length === ours.length && next.every((record, i) => record === ours[i]);
-  return isSame ? ours : next;
+  const isWhole = kept.every(({ id }) => there.has(id) || !before.has(id));
+  return isSame && isWhole ? ours : next;
 }
 
 function withChanges(
