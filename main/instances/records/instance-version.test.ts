@@ -110,10 +110,10 @@ describe('a repair of version data', () => {
 
   it('keeps what the player has changed in a loader’s version', async () => {
     add({ gameType: 'fabric', versionId: 'mine', loaderVersion: '0.15.3' });
-    const libraries = [{ name: 'net.fabricmc:fabric-loader:0.15.3' }, { name: 'my:patch:1' }];
-    const mine = { id: 'mine', inheritsFrom: 'base', libraries };
+    const mine = { id: 'mine', inheritsFrom: 'base', libraries: [{ name: 'my:patch:1' }] };
     storeVersion(mine);
-    storeVersion({ id: 'base', inheritsFrom: '1.20.4' });
+    const libraries = [{ name: 'net.fabricmc:fabric-loader:0.15.3' }];
+    storeVersion({ id: 'base', inheritsFrom: '1.20.4', libraries });
     storeVersion({ id: '1.20.4' });
     expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });
     expect(JSON.parse(readFileSync(versionFile('mine'), 'utf8'))).toEqual(mine);

@@ -5,7 +5,10 @@ import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
 import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
-import { rootOfVersionChain } from '../../gamefiles/versions/version-folders.ts';
+import {
+  followVersionChain,
+  rootOfVersionChain,
+} from '../../gamefiles/versions/version-folders.ts';
 
 const LOADER_LIBRARIES = ['net.fabricmc:fabric-loader:', 'org.quiltmc:quilt-loader:'];
 
@@ -19,6 +22,19 @@ export function readLoaderVersionFromVersionJson({
     LOADER_LIBRARIES.some((library) => name.toLowerCase().startsWith(library)),
   );
   return (loader && mavenVersion(loader.name)) || undefined;
+}
+
+/** Of a version on this machine, which may have its loader from one that it extends. */
+export async function readLoaderVersion(
+  versionId: string,
+  versions: VersionCache,
+): Promise<string | undefined> {
+  const chain = followVersionChain(versionId, (id) => versions.readStoredVersion(id));
+  for await (const { version } of chain) {
+    const loaderVersion = readLoaderVersionFromVersionJson(version);
+    if (loaderVersion) return loaderVersion;
+  }
+  return undefined;
 }
 
 /**

@@ -13,7 +13,6 @@ import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { isVersionManaged, rootOfVersionChain } from '../../gamefiles/versions/version-folders.ts';
 import { instanceNotFound, type InstanceTools } from './instance-tools.ts';
 import { newestVersion, resolveBuiltIn, resolveInstanceVersion } from './instance-version.ts';
-import { readLoaderVersionFromVersionJson } from './loader-version.ts';
 import { reinstallByKind } from './reinstall.ts';
 
 const log = createLogger('Instances/Version');
@@ -113,18 +112,21 @@ async function fetchAgain({ versionId }: InstanceRecord, { versions }: InstanceT
  * description. It stays if it can be used once the game that it builds on is mended.
  */
 async function isOwnVersionSound(
-  { versionId }: InstanceRecord,
-  tools: InstanceTools,
+  { versionId, gameType }: InstanceRecord,
+  { resolver, versions }: InstanceTools,
 ): Promise<boolean> {
-  const { versions } = tools;
-  const stored = await versions.readStoredVersion(versionId);
-  if (!stored || isVersionManaged(versionId) || !readLoaderVersionFromVersionJson(stored)) {
-    return false;
-  }
-  if (await canBeUsed(stored, tools)) return true;
-  const game = await rootOfVersionChain(versionId, (id) => versions.readStoredVersion(id));
-  await fetchParentAgain({ inheritsFrom: game }, versions);
-  return canBeUsed(stored, tools);
+  const read = (id: string) => versions.readStoredVersion(id);
+  const stored = await read(versionId);
+  if (!stored || isVersionManaged(versionId)) return false;
+  const isSound = (): Promise<boolean> =>
+    resolver.resolve(stored, versions).then(
+      (version) => version.gameType === gameType,
+      () => false,
+    );
+  if (await isSound()) return true;
+  const game = await versions.findGameVersion(await rootOfVersionChain(versionId, read));
+  if (game) await versions.getVersionJson(game, { refresh: true });
+  return isSound();
 }
 
 /** The loader version may be gone from its service; then the newest one takes its place. */
@@ -160,10 +162,7 @@ async function fetchLoaderProfile(record: InstanceRecord, tools: InstanceTools) 
 }
 
 /** The game's own description, which a loader builds on, is stored as well, and may be damaged. */
-async function fetchParentAgain(
-  { inheritsFrom = '' }: Pick<VersionJson, 'inheritsFrom'>,
-  versions: VersionCache,
-) {
+async function fetchParentAgain({ inheritsFrom = '' }: VersionJson, versions: VersionCache) {
   const source = await versions.findGameVersion(inheritsFrom);
   if (!source) throw notListed(inheritsFrom);
   await versions.getVersionJson(source, { refresh: true });

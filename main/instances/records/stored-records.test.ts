@@ -104,8 +104,8 @@ it('finds the loader versions that records lack', async () => {
 
 it('finds the game of a loader’s version that had only a name of its own', async () => {
   const libraries = [{ name: 'net.fabricmc:fabric-loader:0.14.9' }];
-  storeVersion('mine', { inheritsFrom: 'base', libraries });
-  storeVersion('base', { inheritsFrom: '1.20.1' });
+  storeVersion('mine', { inheritsFrom: 'base' });
+  storeVersion('base', { inheritsFrom: '1.20.1', libraries });
   const own = { versionId: 'mine', minecraftVersion: 'mine' };
   expect(await loadOne({ ...own, gameType: 'fabric' })).toMatchObject({
     minecraftVersion: '1.20.1',

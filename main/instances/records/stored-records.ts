@@ -21,7 +21,7 @@ import type { VersionResolver } from '../../gamefiles/versions/version-resolver.
 import { createDefaultInstance, DEFAULT_INSTANCES } from './default-instances.ts';
 import type { InstanceList } from './instance-list.ts';
 import type { InstanceStorage } from './instance-storage.ts';
-import { readGameVersion, readLoaderVersionFromVersionJson } from './loader-version.ts';
+import { readGameVersion, readLoaderVersion } from './loader-version.ts';
 import type { PlaytimeSessionStore } from './playtime-sessions.ts';
 
 const log = createLogger('Instances');
@@ -45,10 +45,10 @@ interface Services {
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [
     migrateLegacyPlaytimeBuckets,
-    backfillLoaderVersions,
     reconcileCustomGameTypes,
     findLoadersBelowOptifine,
     findGamesBelowLoaders,
+    backfillLoaderVersions,
     reconcileCustomInstanceVersions,
     reconcileUnlinkedModpackInstances,
     findInstalledVersions,
@@ -78,47 +78,6 @@ function migrateLegacyPlaytimeBuckets({ list, playtime }: Services): void {
     return playTimeByDay ? rest : record;
   });
   log.info('Migrated legacy playtime buckets into the session store');
-}
-
-async function backfillLoaderVersions({ list, versions }: Services): Promise<void> {
-  const lacking = list.records.filter(
-    (record) =>
-      !record.loaderVersion && !isDefaultInstance(record) && isFabricMetaGameType(record.gameType),
-  );
-  const found = new Map<string, string>();
-  await Promise.all(
-    lacking.map(async ({ id, gameType, versionId, minecraftVersion }) => {
-      const version = await versions.readStoredVersion(versionId);
-      const stored = version && readLoaderVersionFromVersionJson(version);
-      const loaderVersion = stored ?? (await newestLoader(id, gameType, minecraftVersion));
-      if (!loaderVersion) return;
-      found.set(id, loaderVersion);
-      const source = stored ? 'version JSON' : 'latest meta';
-      log.info(
-        `Backfilled loaderVersion=${loaderVersion} (${source}) for ${gameType} instance ${id}`,
-      );
-    }),
-  );
-  list.rewriteEach((record) => {
-    const loaderVersion = found.get(record.id);
-    return loaderVersion ? { ...record, loaderVersion } : record;
-  });
-}
-
-async function newestLoader(
-  id: string,
-  gameType: GameType,
-  gameVersion: string,
-): Promise<string | undefined> {
-  try {
-    return await latestFabricMetaLoader(gameType, gameVersion);
-  } catch (error) {
-    log.warn(
-      `Failed to resolve latest ${gameType} loader for instance ${id}:`,
-      errorMessage(error),
-    );
-    return undefined;
-  }
 }
 
 /** Tells the game's own versions from clients that the player put there. */
@@ -188,6 +147,46 @@ async function findGamesBelowLoaders({ list, versions }: Services): Promise<void
     const minecraftVersion = gameVersions.get(record.id) ?? record.minecraftVersion;
     return minecraftVersion === record.minecraftVersion ? record : { ...record, minecraftVersion };
   });
+}
+
+async function backfillLoaderVersions({ list, versions }: Services): Promise<void> {
+  const lacking = list.records.filter(
+    (record) =>
+      !record.loaderVersion && !isDefaultInstance(record) && isFabricMetaGameType(record.gameType),
+  );
+  const found = new Map<string, string>();
+  await Promise.all(
+    lacking.map(async ({ id, gameType, versionId, minecraftVersion }) => {
+      const stored = await readLoaderVersion(versionId, versions);
+      const loaderVersion = stored ?? (await newestLoader(id, gameType, minecraftVersion));
+      if (!loaderVersion) return;
+      found.set(id, loaderVersion);
+      const source = stored ? 'version JSON' : 'latest meta';
+      log.info(
+        `Backfilled loaderVersion=${loaderVersion} (${source}) for ${gameType} instance ${id}`,
+      );
+    }),
+  );
+  list.rewriteEach((record) => {
+    const loaderVersion = found.get(record.id);
+    return loaderVersion ? { ...record, loaderVersion } : record;
+  });
+}
+
+async function newestLoader(
+  id: string,
+  gameType: GameType,
+  gameVersion: string,
+): Promise<string | undefined> {
+  try {
+    return await latestFabricMetaLoader(gameType, gameVersion);
+  } catch (error) {
+    log.warn(
+      `Failed to resolve latest ${gameType} loader for instance ${id}:`,
+      errorMessage(error),
+    );
+    return undefined;
+  }
 }
 
 function isPlainVanilla(
