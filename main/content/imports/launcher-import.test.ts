@@ -21,7 +21,12 @@ import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR } from '../../core/paths.ts';
 import { isWorkGoingOn } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
-import { clientJarPath, isVersionManaged } from '../../gamefiles/versions/version-folders.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
+import {
+  clientJarPath,
+  isVersionManaged,
+  listLocalVersions,
+} from '../../gamefiles/versions/version-folders.ts';
 import { getContentManager } from '../manager/content-manager.ts';
 import { loadContentManifest } from '../manager/content-manifest.ts';
 import { buildImportVersionEntry } from './import-version.ts';
@@ -241,6 +246,31 @@ it('a client of the player’s own takes no other’s place that is called alike
     ...second,
     versionId: 'Harbour Client-3',
   });
+});
+
+it('OptiFine stays in a client in which it runs on Forge', async () => {
+  await writeOfficialLauncher(root, installations.services);
+  const id = 'ForgeOptiFine 1.12.2';
+  writeFiles(root, {
+    [`versions/${id}/${id}.json`]: {
+      id,
+      inheritsFrom: '1.12.2',
+      mainClass: 'net.minecraft.launchwrapper.Launch',
+      libraries: [
+        { name: 'optifine:OptiFine:1.12.2_HD_U_G5' },
+        { name: 'net.minecraftforge:forge:1.12.2-14.23.5.2859' },
+      ],
+    },
+    'launcher_profiles.json': { profiles: { both: { name: 'Both', lastVersionId: id } } },
+  });
+  expect(await run('official', 'both')).toMatchObject([{ success: true }]);
+  expect(record('both')).toMatchObject({ gameType: 'forge', versionId: id });
+
+  // Who leaves it for another version can go back.
+  await installations.ended('both');
+  const versionEntry = (await getVersionCache().findVanillaVersion('1.12.2'))!;
+  await installations.instances.changeInstanceVersion('both', { versionEntry });
+  expect((await listLocalVersions()).map((version) => version.id)).toContain(id);
 });
 
 it('an asset index that is here already stays, as other instances need it', async () => {

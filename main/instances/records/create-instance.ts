@@ -1,5 +1,5 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
-import { getGameTypeFamily } from '../../../bridge/game-types.ts';
+import { hasVersionSource, isInstallerLoader } from '../../../bridge/game-types.ts';
 import type {
   ChangeVersionRequest,
   CreateInstanceRequest,
@@ -65,14 +65,19 @@ export async function changeInstanceVersion(
     // Until the new version is there, also when its installation fails.
     installComplete: false,
   });
-  // No list offers the old one unless it counts as the player's own.
-  if (getGameTypeFamily(old.gameType) === 'local') unmarkVersionManaged(old.versionId);
+  if (!isListed(old)) unmarkVersionManaged(old.versionId);
   const kind = version.isInstallerBased
     ? 'installer-based version change'
     : 'version change install';
   log.info(`Starting ${kind} for instance ${id}...`);
   void followInstall('Version change', record, version.install({ instanceId: id, force: true }));
   return record;
+}
+
+/** Whether a list offers an instance's version although it doesn't count as the player's own. */
+function isListed({ gameType, loaderVersion }: InstanceRecord): boolean {
+  // One that no installer has made here is a client of another launcher.
+  return isInstallerLoader(gameType) ? loaderVersion !== undefined : hasVersionSource(gameType);
 }
 
 function assertVersionCanChange(id: string, { list }: InstanceTools): InstanceRecord {

@@ -39,7 +39,11 @@ export async function importCustomInstance(
   if (!description) throw invalid(`Imported version JSON is unreadable: ${versionId}`);
   const version = await resolver.resolve(description, versions);
   const gameType = wantedType ?? version.gameType;
-  if (isInstallerLoader(gameType)) return importModdedInstance(imported, description, tools);
+  // The loader's installer knows nothing of OptiFine, and would leave it out.
+  const hasOptifine = version.libraries.some(({ name }) => /^optifine:/i.test(name));
+  if (isInstallerLoader(gameType) && !hasOptifine) {
+    return importModdedInstance(imported, description, tools);
+  }
 
   const record = list.add({
     ...newRecord(
