@@ -18,7 +18,9 @@ test('a page runs unseen only while it could tell something', () => {
   const installations: Partial<Installations> = {
     getAllJobs: () => (isInstalling ? [{} as InstallJob] : []),
   };
-  provideGames(() => gamesThatRun(() => (isPlaying ? ['meadow'] : [])));
+  let isLaunching = false;
+  const games = gamesThatRun(() => (isPlaying ? ['meadow'] : []));
+  provideGames(() => Object.assign(games, { isAnyLaunching: () => isLaunching }));
   provideInstallations(() => installations as Installations);
   provideImports(() => ({ isAnyRunning: () => false }));
   const clock = new ManualClock();
@@ -34,6 +36,9 @@ test('a page runs unseen only while it could tell something', () => {
   expect(page()).toBe('unseen.html');
   appSettings.notifyFriendActivity = false;
   expect(page()).toBeUndefined();
+  isLaunching = true;
+  expect(page()).toBe('unseen.html');
+  isLaunching = false;
   isPlaying = true;
   expect(page()).toBeUndefined();
   isPlaying = false;

@@ -23,8 +23,11 @@ export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = system
   clock.every(LOOK_MS, () => {
     const before = playing;
     playing = getGames().getRunningInstances();
+    const hasGameBegun = playing.some((id) => !before.includes(id));
     const hasGameEnded = before.some((id) => !playing.includes(id));
     if (hasGameEnded || wouldRestartBreakOff()) lastWorkAt = clock.now();
+    // Its launch has ended well, and most windows hide just then.
+    else if (hasGameBegun) lastWorkAt = -Infinity;
     const { shell, windows } = getPlatform();
     const [window] = windows.list();
     if (!window || isAnyWindowAwake()) return;
