@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -270,9 +278,12 @@ test.runIf(platformInfo.isLinux)(
     await other.close();
 
     vi.stubEnv('PATH', folder);
-    await expect(openPage(createHost('none'), inbox)).rejects.toThrow(
-      `${broken} could not be started`,
-    );
+    const failure = `${broken} could not be started`;
+    await expect(openPage(createHost('none'), inbox)).rejects.toThrow(failure);
+    // The system refuses to start a program that somebody is writing.
+    const writing = openSync(broken, 'r+');
+    await expect(openPage(createHost('refused'), inbox)).rejects.toThrow(failure);
+    closeSync(writing);
     vi.unstubAllEnvs();
   },
   60_000,

@@ -216,8 +216,16 @@ export class BrowserHost {
         secureDns: this.secureDns,
         first: { address, place },
       });
+      let browser: BrowserProcess;
+      try {
+        browser = this.#spawn(address, { isUnseen });
+      } catch (error) {
+        // Such as one for other processors, or one that an administrator has blocked.
+        this.#replaceBroken(errorMessage(error));
+        attempt = 0;
+        continue;
+      }
       const opened = this.#awaitTarget({ isFirst: true }, (target) => target);
-      const browser = this.#spawn(address, { isUnseen });
       this.#browser = browser;
       this.#isEnding = false;
       this.#isUnseenRun = isUnseen;
@@ -247,7 +255,7 @@ export class BrowserHost {
       if (isTaken && attempt < START_ATTEMPTS) {
         await sleep(START_RETRY_MS);
       } else {
-        this.#replaceBroken(outcome);
+        this.#replaceBroken(outcome.output);
         attempt = 0;
       }
     }
@@ -264,7 +272,7 @@ export class BrowserHost {
     timer.unref();
   }
 
-  #replaceBroken({ output }: BrowserEnd): void {
+  #replaceBroken(output: string): void {
     const broken = this.file;
     const reason = output.split('\n').at(-1) || 'it ended at once';
     const message = `The browser ${broken} could not be started: ${reason}`;
