@@ -254,6 +254,17 @@ describe('a modpack of a platform', () => {
     expect(existsSync(client)).toBe(true);
   });
 
+  it('can be repaired, and the repair cancelled, while its platform is silent', async () => {
+    const id = await install('lantern-road', '1.2.0');
+    getApiResponseCache().clear();
+    services.modrinth.trouble('/', 'hang');
+    const start = performance.now();
+    const repairing = installOrRepairInstance(id, 'repair');
+    await until(async () => expect(await api.installation.cancel(id)).toBe(true));
+    expect(await repairing).toMatchObject({ success: false });
+    expect(performance.now() - start).toBeLessThan(9000);
+  });
+
   it('is repaired without the loss of settings that the player has switched off', async () => {
     const id = await install('lantern-road', '1.2.0');
     const off = inInstance(id, 'config/lanterns.json.disabled');

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
@@ -7,6 +8,9 @@ import { getContentPlatforms } from '../../content/platforms/content-platforms.t
 import { getCurseforgeApiKey } from '../../content/platforms/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
+
+/** For a platform, before the job begins that the player can cancel. */
+const PATIENCE_MS = 5000;
 
 /** Goes on with an import that failed, from the copy of the pack that was kept for it. */
 export function resumeImport(
@@ -42,12 +46,12 @@ type PlatformPack = ModpackInfo & { source: ContentPlatform };
 export async function isPackGone({ source, versionId }: PlatformPack): Promise<boolean> {
   // Without a key the platform seems to have nothing.
   if (source === 'curseforge' && !getCurseforgeApiKey()) return false;
-  try {
-    const version = await getContentPlatforms()[source].findVersion(versionId);
-    return !version || !mainFileOf(version)?.url;
-  } catch {
-    return false;
-  }
+  const platform = getContentPlatforms()[source];
+  const asking = platform.findVersion(versionId).then(
+    (version) => !version || !mainFileOf(version)?.url,
+    () => false,
+  );
+  return Promise.race([asking, sleep(PATIENCE_MS, false, { ref: false })]);
 }
 
 /** Installs the version of the pack that the instance has. */
