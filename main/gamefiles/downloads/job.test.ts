@@ -152,6 +152,13 @@ describe('a file', () => {
     expect(task.attempts).toBe(1);
   });
 
+  test('isn’t gone as long as one of its sources may still have it', async () => {
+    service.trouble('/busy', { status: 503 });
+    const task = file('/busy');
+    task.fallbackUrls = [`${service.url}/lost`];
+    expect(await run([task])).toMatchObject({ failedFiles: [{ status: 503 }] });
+  });
+
   test.skipIf(process.platform === 'win32')('can be a program', async () => {
     const raw = { url: `${service.url}/file`, sha1: SHA1, size: CONTENT.length };
     await run([runtimeFileTask(raw, target(), { executable: true })]);

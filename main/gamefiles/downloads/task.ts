@@ -7,7 +7,7 @@ import type { FileFacts } from '../../base/files/versioned-cache.ts';
 import { createLogger } from '../../base/log.ts';
 import { fetchFile, type ByteCallback, type ExpectedFile } from '../../base/network/fetch-file.ts';
 import { claimDestination } from './destinations.ts';
-import { failureText } from './failures.ts';
+import { classifyDownloadError, failureText, isGone } from './failures.ts';
 import { factsOf } from './file-facts.ts';
 import { getVerifyCache } from './verify-cache.ts';
 
@@ -146,7 +146,9 @@ export class DownloadTask implements ExpectedFile {
     let result = await this.downloadFromUrl(this.url, onBytes, signal);
     for (const url of this.fallbackUrls) {
       if (result.success || signal?.aborted) break;
-      result = await this.downloadFromUrl(url, onBytes, signal);
+      const next = await this.downloadFromUrl(url, onBytes, signal);
+      // The file is only gone if all of them say so.
+      if (next.success || !isGone(classifyDownloadError(next.error))) result = next;
     }
     if (!result.success && !signal?.aborted) {
       log.warn(`Download failed for ${this.path}: ${failureText(result.error)}`);
