@@ -6,6 +6,7 @@ import {
   fabricMetaProfileUrl,
   fabricMetaVersionId,
 } from '../../gamefiles/versions/fabric-meta.ts';
+import { installerVersionId } from '../../gamefiles/versions/installer-versions.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 
 export interface ImportedVersion {
@@ -44,5 +45,6 @@ export async function buildImportVersionEntry({
       installMethod: 0,
     };
   }
-  return { ...entry, id: `${mcVersion}-${gameType}-${loaderVersion}`, url: '', installMethod: 1 };
+  const id = installerVersionId(gameType, mcVersion, loaderVersion);
+  return { ...entry, id, url: '', installMethod: 1 };
 }

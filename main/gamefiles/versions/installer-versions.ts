@@ -18,10 +18,19 @@ export async function installerVersionList(loader: InstallerLoader): Promise<Mod
   };
 }
 
+/** What the version is called here that the installer of a build makes. */
+export function installerVersionId(
+  loader: string,
+  gameVersion: string,
+  loaderVersion: string,
+): string {
+  return `${gameVersion}-${loader}-${loaderVersion}`;
+}
+
 function entryOf(build: LoaderBuild): ModdedVersionEntry {
   const { loader, loaderVersion, mcVersion } = build;
   return {
-    id: `${mcVersion}-${loader}-${loaderVersion}`,
+    id: installerVersionId(loader, mcVersion, loaderVersion),
     type: build.stable ? 'release' : 'snapshot',
     url: '',
     time: '',

@@ -2,6 +2,7 @@ import type { ResolvedVersion, VersionJson } from '../../../bridge/records/versi
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
+import { installerVersionId } from '../../gamefiles/versions/installer-versions.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { throwIfCancelled, type InstallRun } from '../install/install-job.ts';
@@ -32,7 +33,7 @@ export async function prepareLoaderVersion(
     const parsed = await parseLoaderInstaller(installer, loader, LIBRARIES_DIR);
     throwIfCancelled(signal);
 
-    const id = `${mcVersion}-${gameType}-${loaderVersion}`;
+    const id = installerVersionId(gameType, mcVersion, loaderVersion);
     const description = await withServerMappings({
       ...parsed,
       id,

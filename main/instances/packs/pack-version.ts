@@ -7,12 +7,17 @@ import {
   fabricMetaProfileUrl,
   fabricMetaVersionId,
 } from '../../gamefiles/versions/fabric-meta.ts';
+import { installerVersionId } from '../../gamefiles/versions/installer-versions.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { prepareLoaderVersion } from '../loaders/prepare-version.ts';
-import { resolveLoaderInstaller, type LoaderInstallerInfo } from '../records/loader-version.ts';
+import {
+  resolveLoaderInstaller,
+  type LoaderChoice,
+  type LoaderInstallerInfo,
+} from '../records/loader-version.ts';
 import type { Modpack } from './modpack.ts';
 
 /** The game with the loader that a pack is made for. Its files aren't downloaded yet. */
@@ -22,8 +27,7 @@ export async function resolvePackVersion(
 ): Promise<ResolvedVersion> {
   run.onProgress(phaseProgress('collecting_files', 'Resolving game version...'));
   if (loaderVersion && isInstallerLoader(gameType)) {
-    const loader = { gameType, mcVersion: minecraftVersion, loaderVersion };
-    return prepareLoaderVersion(run, await findInstaller(loader));
+    return resolveLoader(run, { gameType, mcVersion: minecraftVersion, loaderVersion });
   }
   const description = loaderVersion
     ? await fetchProfile(gameType, minecraftVersion, loaderVersion)
@@ -52,16 +56,22 @@ async function fetchProfile(gameType: string, game: string, loader: string): Pro
   }
 }
 
-async function findInstaller(
-  loader: Parameters<typeof resolveLoaderInstaller>[0],
-): Promise<LoaderInstallerInfo> {
+/** Of a build that is listed no more, what its installer has made here before still serves. */
+async function resolveLoader(run: InstallRun, loader: LoaderChoice): Promise<ResolvedVersion> {
+  const versions = getVersionCache();
+  let installer: LoaderInstallerInfo;
   try {
-    return await resolveLoaderInstaller(loader, getVersionCache());
+    installer = await resolveLoaderInstaller(loader, versions);
   } catch (error) {
-    const isUnknown = error instanceof VersionManagerError && error.code === 'VERSION_NOT_FOUND';
-    if (!isUnknown) throw error;
+    const isUnlisted = error instanceof VersionManagerError && error.code === 'VERSION_NOT_FOUND';
+    if (!isUnlisted) throw error;
     const { gameType, loaderVersion, mcVersion } = loader;
+    const made = await versions.readStoredVersion(
+      installerVersionId(gameType, mcVersion, loaderVersion),
+    );
+    if (made) return getVersionResolver().resolve(made, versions);
     const text = `${gameType} version ${loaderVersion} not found for MC ${mcVersion}`;
     throw new VersionManagerError('VERSION_NOT_FOUND', text, error);
   }
+  return prepareLoaderVersion(run, installer);
 }

@@ -40,6 +40,7 @@ import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { DATA_DIR, INSTANCES_DIR } from '../../core/paths.ts';
 import { withWorldsLock } from '../../core/instance-lock.ts';
 import { appSettings } from '../../core/settings.ts';
+import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -252,6 +253,18 @@ describe('a modpack of a platform', () => {
     expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
     expect(await filesOf(id)).toEqual(before);
     expect(existsSync(client)).toBe(true);
+  });
+
+  it('is repaired once the build of its loader is listed no more', async () => {
+    const id = await install('copper-coast', '2.1', 'curseforge');
+    rmSync(inInstance(id, 'config/harbour.toml'));
+    const builds = { '1.20.1': ['1.20.1-47.1.0'] };
+    services.forge.trouble('/files/maven-metadata.json', { body: builds });
+    services.forge.trouble('/maven', { status: 404 });
+    getVersionCache().clearCache();
+    await getVersionCache().getModdedManifest('forge', { refresh: true });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(existsSync(inInstance(id, 'config/harbour.toml'))).toBe(true);
   });
 
   it('can be repaired, and the repair cancelled, while its platform is silent', async () => {
