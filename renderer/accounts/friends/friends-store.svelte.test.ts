@@ -125,11 +125,11 @@ test.each<[string, () => ServiceResult<FriendsList>, string]>([
   expect(fetches()).toBe(1);
 });
 
-test('the service says how long it wants to be left alone', async () => {
-  answer = () => ({ code: 'TOO_MANY_REQUESTS', retryAfterMs: 2 * MINUTE });
+test.each([2 * MINUTE, 10 * MINUTE])('the service is left alone for %i ms', async (wait) => {
+  answer = () => ({ code: 'TOO_MANY_REQUESTS', retryAfterMs: wait });
   await play(alex);
   await pass(SECOND);
-  await pass(2 * MINUTE - SECOND);
+  await pass(wait - SECOND);
   expect(fetches()).toBe(1);
   await pass(SECOND);
   expect(fetches()).toBe(2);

@@ -38,6 +38,8 @@ interface Run {
   accountId: string;
   /** Milliseconds since the epoch; 0 makes the next tick fetch. */
   lastFetchAt: number;
+  /** How long the service then wanted to be left alone. */
+  retryAfterMs?: number | undefined;
   isFetching: boolean;
   /** What changes after the first list is news. */
   hasSnapshot: boolean;
@@ -208,13 +210,14 @@ export class FriendsStore {
       run.lastFetchAt = 0;
       return;
     }
-    if (!force && isFresh(run.lastFetchAt, this.#interval)) return;
+    if (!force && isFresh(run.lastFetchAt, run.retryAfterMs ?? this.#interval)) return;
     run.isFetching = true;
     if (!friendPrivacyStore.isKnown) void friendPrivacyStore.load();
     if (!friendBlocklistStore.isKnown) void friendBlocklistStore.refresh();
     const result = await answerOf(api.friends.list(force ? { force } : undefined));
     if (this.#run === run) {
       run.lastFetchAt = Date.now();
+      run.retryAfterMs = undefined;
       this.#applyResult(run, result);
       if (result.code === 'SUCCESS') await presenceStore.refresh(this.nameOf);
     }
@@ -235,7 +238,7 @@ export class FriendsStore {
       case 'SERVICE_NOT_AVAILABLE':
       case 'FORBIDDEN':
         this.#state = 'temporary_unavailable';
-        if (retryAfterMs) run.lastFetchAt = Date.now() + retryAfterMs - this.#interval;
+        if (retryAfterMs) run.retryAfterMs = retryAfterMs;
         break;
       case 'SIGN_IN_NEEDED':
         this.#state = 'sign_in_needed';
