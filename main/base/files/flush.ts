@@ -15,7 +15,7 @@ const FLUSHES_AT_ONCE = 8;
 
 /**
  * Resolves when the files below a folder are on the disk and no longer in memory alone. For whoever
- * then removes what they replace.
+ * then removes what they replace. Fails when the drive has gone since the folder was filled.
  */
 export async function flushFolder(folder: string): Promise<void> {
   try {
@@ -25,12 +25,11 @@ export async function flushFolder(folder: string): Promise<void> {
   } catch (error) {
     log.warn(`${folder} was not flushed:`, errorMessage(error));
   }
+  await checkDriveIsThere(folder);
 }
 
-/**
- * Fails when the drive has gone since a folder was filled: a flush ends well on one that was cut off.
- */
-export async function checkDriveIsThere(folder: string): Promise<void> {
+/** The flush itself ends well on one that was cut off. */
+async function checkDriveIsThere(folder: string): Promise<void> {
   const probe = path.join(folder, `.try-${randomUUID().slice(0, 8)}`);
   try {
     await using file = await open(probe, 'wx');

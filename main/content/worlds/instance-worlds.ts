@@ -5,7 +5,7 @@ import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { WorldInfo, WorldOperationResult } from '../../../bridge/records/worlds.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
-import { checkDriveIsThere, flushFolder } from '../../base/files/flush.ts';
+import { flushFolder } from '../../base/files/flush.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { realPlace } from '../../base/files/real-place.ts';
@@ -216,9 +216,8 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   const stays = (reason: string): WorldOperationResult => {
     return { ...refused(reason), newFolderName: copied.newFolderName };
   };
-  await flushFolder(copy);
   try {
-    await checkDriveIsThere(copy);
+    await flushFolder(copy);
   } catch (error) {
     log.warn(`${copy} is not safe, so ${worldDir} stays:`, errorMessage(error));
     return stays('The copy may not be safe on its drive, so the world stays where it was.');
