@@ -16,10 +16,13 @@ import { changeFailure } from '../../content/manager/content-tools.ts';
 import { isWorldLocked } from '../../content/worlds/world-folders.ts';
 import { getGames } from '../../core/registry.ts';
 import { getPlatform } from '../../platform/current.ts';
+import { isFolderMissing } from '../records/instance-folders.ts';
 import { resolveBelow, resolveInInstance } from './instance-path.ts';
 
 const log = createLogger('Instances/Files');
 
+/** Of the instance itself. */
+export const FOLDER_MISSING = 'folder_missing';
 const INVALID_PATH = { success: false, error: 'invalid_path' } as const;
 const WORLD_IN_USE = { success: false, error: 'instance_running' } as const;
 
@@ -42,13 +45,14 @@ export async function listInstanceFiles(
   }
 }
 
-/** Makes the folder when it is missing. A file is never opened: it could be a program. */
+/** Makes a folder in it when it is missing. A file is never opened: it could be a program. */
 export async function openInstanceFolder(
   instance: InstanceRecord,
   subPath: string,
 ): Promise<SuccessResult> {
   const folder = resolveInInstance(instance, subPath);
   if (!folder) return INVALID_PATH;
+  if (isFolderMissing(instance)) return { success: false, error: FOLDER_MISSING };
   await mkdir(folder, { recursive: true }).catch((error: unknown) =>
     log.warn('Failed to ensure directory exists:', errorMessage(error)),
   );

@@ -31,10 +31,11 @@ import { handleScreenshotScheme } from './screenshot-scheme.ts';
 let root: string;
 let platform: RecordingPlatform;
 let api: Api['instances'];
+let instance: InstanceRecord;
 
 beforeEach(() => {
   root = mkdtempSync(path.join(tmpdir(), 'instance-files-'));
-  const instance = { id: 'one', directory: inside() } as InstanceRecord;
+  instance = { id: 'one', directory: inside() } as InstanceRecord;
   const manager: Partial<InstanceManager> = {
     getInstance: (id) => (id === 'one' ? instance : null),
   };
@@ -98,6 +99,13 @@ describe('files', () => {
     await api.openDirectory('one', 'new/folder');
     expect(await api.openDirectory('one', 'a.txt')).toEqual(failed('invalid_path'));
     expect(platform.shell.openedPaths).toEqual([inside('new/folder')]);
+  });
+
+  test('make no new folder for an instance whose own was renamed', async () => {
+    instance.lastPlayed = '2026-01-01T00:00:00.000Z';
+    expect(await api.openDirectory('one', 'saves')).toEqual(failed('folder_missing'));
+    expect(await api.importFiles('one', 'mods', [root])).toMatchObject({ imported: 0 });
+    expect(existsSync(inside())).toBe(false);
   });
 
   test.each(['../other', '..', '/etc', 'a/../../other'])('at %s are out of reach', async (out) => {

@@ -8,6 +8,8 @@ import { findFreeName } from '../../base/files/free-name.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
 import { addWhenComplete } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
+import { isFolderMissing } from '../records/instance-folders.ts';
+import { FOLDER_MISSING } from './browse-files.ts';
 import { resolveInInstance } from './instance-path.ts';
 
 const log = createLogger('Instances/Files');
@@ -20,6 +22,7 @@ export async function importIntoInstance(
 ): Promise<ImportFilesResult> {
   const folder = resolveInInstance(instance, subPath);
   if (!folder) return { imported: 0, errors: ['invalid_path'] };
+  if (isFolderMissing(instance)) return { imported: 0, errors: [FOLDER_MISSING] };
   await mkdir(folder, { recursive: true }).catch((error: unknown) =>
     log.warn('Failed to ensure import target dir:', errorMessage(error)),
   );

@@ -1,6 +1,3 @@
-import { existsSync } from 'node:fs';
-import { isDefaultInstance } from '../../../bridge/default-instances.ts';
-import { lastPlayedOf } from '../../../bridge/last-played.ts';
 import type {
   GameSession,
   GameSessionState,
@@ -31,6 +28,7 @@ import {
 } from '../../gamefiles/java/runtime-manager.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
+import { isFolderMissing } from '../records/instance-folders.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { analyzeCrash, showCrashReports } from './crash-analysis.ts';
@@ -319,9 +317,7 @@ export class GameRunner {
           'again, or press Play once more to go on without them.',
       );
     }
-    const wasPlayed = lastPlayedOf(instance) !== undefined;
-    if (wasPlayed && !isDefaultInstance(instance) && !existsSync(instance.directory)) {
-      // In a new folder the game would begin as if all worlds were lost.
+    if (isFolderMissing(instance)) {
       const message = `The folder of this instance is gone: ${instance.directory}`;
       throw new GameRunnerError('INSTANCE_FOLDER_MISSING', message);
     }

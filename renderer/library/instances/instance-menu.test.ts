@@ -81,12 +81,13 @@ test('an instance is deleted once its name was typed, and its page left', async 
   expect(navigationStore.page).toBe('library');
 });
 
-test('a folder that doesn’t open is told about', async () => {
-  fakeApi.answer({
-    instances: { openDirectory: () => ({ success: false, error: 'No file manager' }) },
-  });
+test.each([
+  ['No file manager', 'No file manager'],
+  ['folder_missing', expect.stringContaining('folder is gone')],
+])('a folder that doesn’t open is told about: %s', async (error, message) => {
+  fakeApi.answer({ instances: { openDirectory: () => ({ success: false, error }) } });
   open(sampleInstance());
   press('Open Folder');
   await settle();
-  expect(alertDialogStore.message).toBe('No file manager');
+  expect(alertDialogStore.message).toEqual(message);
 });

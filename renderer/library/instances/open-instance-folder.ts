@@ -2,11 +2,14 @@ import { errorMessage } from '../../../bridge/error-message.ts';
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
+import { instancesStore } from './instances-store.svelte.ts';
 
 /** The instance's own folder, or one in it, in the system's file manager. Tells of a failure. */
 export async function openInstanceFolder(instanceId: string, path = ''): Promise<void> {
-  const failed = (message: string) =>
+  const failed = (error: string) => {
+    const message = folderFailureText(instanceId, error);
     showAlert({ type: 'error', title: m.instance_open_folder_failed(), message });
+  };
   try {
     const answer = await api.instances.openDirectory(instanceId, path);
     if (!answer.success) failed(answer.error);
@@ -14,4 +17,11 @@ export async function openInstanceFolder(instanceId: string, path = ''): Promise
     console.error('Failed to open folder:', error);
     failed(errorMessage(error));
   }
+}
+
+/** What the back end answers of work in an instance's folder, in words for the player. */
+export function folderFailureText(instanceId: string, error: string): string {
+  if (error !== 'folder_missing') return error;
+  const folder = instancesStore.getById(instanceId)?.directory ?? '';
+  return m.launch_error_folder_missing({ folder });
 }
