@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises';
+import { lstat, mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLimiter } from '../limiter.ts';
@@ -8,6 +8,16 @@ import { removeAll } from './held-files.ts';
 const log = createLogger('Files');
 
 const REMOVALS_AT_ONCE = 20;
+
+/** Where the folder is a link, only that goes, for a new one: what it leads to may be another launcher's. */
+export async function emptyOwnFolder(folder: string): Promise<void> {
+  const status = await lstat(folder).catch(() => undefined);
+  if (status?.isSymbolicLink()) {
+    await removeAll(folder);
+    await mkdir(folder);
+  }
+  await clearDirectoryContents(folder);
+}
 
 /**
  * Empties a folder, which itself stays. An entry that can't be removed is passed over; links are

@@ -1,8 +1,8 @@
-import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage, isDiskFull } from '../../base/errors.ts';
-import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
+import { emptyOwnFolder } from '../../base/files/clear-folder.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import {
   clearHiddenLeftovers,
@@ -122,11 +122,8 @@ async function putFolderAside(folder: string): Promise<string | undefined> {
 async function emptyFolder(folder: string): Promise<void> {
   let left: string[];
   try {
-    const status = await lstat(folder).catch(() => undefined);
-    // What a link leads to may be another launcher's.
-    if (status?.isSymbolicLink()) await removeAll(folder);
+    await emptyOwnFolder(folder);
     await mkdir(folder, { recursive: true });
-    await clearDirectoryContents(folder);
     left = await readdir(folder);
   } catch (error) {
     log.error(`Failed to clear instance directory ${folder}: ${errorMessage(error)}`);

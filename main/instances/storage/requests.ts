@@ -9,7 +9,7 @@ import type {
 } from '../../../bridge/records/storage.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
+import { clearDirectoryContents, emptyOwnFolder } from '../../base/files/clear-folder.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { createLogger } from '../../base/log.ts';
@@ -89,7 +89,7 @@ async function clearShared(id: string): Promise<SuccessResult> {
     if (!folder.removable) throw new Error(`Shared folder not removable: ${id}`);
     assertNothingPlays();
     assertNothingInstalls();
-    await clearDirectoryContents(folder.path);
+    await emptyOwnFolder(folder.path);
     getGameRunner().invalidateVerificationCache();
     // Else a description would be only in memory when the game is installed again.
     getVersionCache().clearCache();

@@ -1,6 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
 import type { StorageItemSize } from '../../../bridge/records/storage.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
@@ -72,6 +81,17 @@ test.each([
   expect(result).toEqual(error ? { success: false, error } : { success: true });
   const left = [LIBRARIES_DIR, RUNTIME_DIR].flatMap((each) => readdirSync(each));
   expect(left).toHaveLength(error ? 2 : 1);
+});
+
+test('what another launcher shares by a link stays its own', async () => {
+  await loadInstances();
+  const theirs = mkdtempSync(path.join(tmpdir(), 'other-launcher-'));
+  onTestFinished(() => rmSync(theirs, { recursive: true }));
+  writeFileSync(path.join(theirs, 'own.jar'), '');
+  rmSync(LIBRARIES_DIR, { recursive: true });
+  symlinkSync(theirs, LIBRARIES_DIR, 'junction');
+  expect(await api.storage.clearShared('libraries')).toEqual({ success: true });
+  expect([theirs, LIBRARIES_DIR].map((folder) => readdirSync(folder))).toEqual([['own.jar'], []]);
 });
 
 test('the caches are emptied, and their size is told', async () => {
