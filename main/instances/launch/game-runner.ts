@@ -484,7 +484,7 @@ export class GameRunner {
 /** One that came while a game ran had to wait. */
 async function lookForUpdate(): Promise<void> {
   try {
-    await getUpdateManager().checkNow();
+    await getUpdateManager().checkBesides();
   } catch (error) {
     log.warn('Failed to look for an update:', error);
   }
