@@ -49,13 +49,15 @@ export class Installation {
 
   /** Until this process ends, its version stays. */
   noteRun(): void {
-    const isOver = (pid: number): boolean => pid === process.pid || !isThere(pid);
+    const note = path.join(this.#folder, `run-${process.pid}`);
     try {
-      for (const run of this.#runs.filter(({ pid }) => isOver(pid))) removeFileSync(run.file);
-      writeFileSync(path.join(this.#folder, `run-${process.pid}`), `${this.#runningVersion}\n`);
+      // One of an earlier process may be another user's, who alone can write it.
+      removeFileSync(note);
+      writeFileSync(note, `${this.#runningVersion}\n`);
+      for (const run of this.#runs.filter(({ pid }) => !isThere(pid))) removeFileSync(run.file);
     } catch (error) {
-      // Who can't write there can't update it either.
-      log.info('This run leaves no note:', errorMessage(error));
+      // Some folders let users add files, but remove only their own.
+      log.info('The notes of runs stay as they are:', errorMessage(error));
     }
   }
 

@@ -104,6 +104,13 @@ test('an update leaves the version that another user still runs', async () => {
   expect(readdirSync(folder).sort()).toEqual(['current', `run-${process.pid}`, 'versions']);
 });
 
+test('a run is noted also where the notes of others can’t be removed', () => {
+  // Removing it as a file fails.
+  mkdirSync(path.join(folder, 'run-999999999'));
+  run('1.1.0').installation.noteRun();
+  expect(readdirSync(folder)).toContain(`run-${process.pid}`);
+});
+
 test('only what the maker has signed is a release', () => {
   const name = 'release-linux-x64.json';
   const release = { version: '2.0.0', files: [{ url: 'a.zip', sha512: 'aa' }] };
