@@ -9,7 +9,7 @@ import {
   sampleInstance,
   sampleProjectVersion,
 } from '../../base/testing/sample-records.ts';
-import { show } from '../../base/testing/shown-components.ts';
+import { findButton, show } from '../../base/testing/shown-components.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
@@ -18,6 +18,7 @@ import { instancesStore } from '../../library/instances/instances-store.svelte.t
 import { m } from '../../messages/messages.ts';
 import { BulkChanges } from './bulk-changes.svelte.ts';
 import { ContentSelection, selectRange } from './content-selection.svelte.ts';
+import ContentRow from './ContentRow.svelte';
 import InstanceContentTab from './InstanceContentTab.svelte';
 import { InstalledList } from './installed-list.svelte.ts';
 import { RowActions } from './row-actions.svelte.ts';
@@ -181,6 +182,15 @@ test('nothing is called missing while the files are still looked through', async
   expect(text()).not.toContain(m.content_empty_title_all());
   looked.resolve();
   await until(() => expect(text()).toContain(m.content_empty_title_all()));
+});
+
+test.each([
+  ['fabric', true],
+  ['vanilla', false],
+] as const)('in an instance of %s another version of a mod is offered: %s', (gameType, offered) => {
+  const row = { item: item('mod'), list, selection, actions, isLocked: false };
+  show(ContentRow, { ...row, instance: sampleInstance({ gameType }) });
+  expect(findButton(m.mods_change_version()) !== undefined).toBe(offered);
 });
 
 test('an item that can’t be deleted or switched says why', async () => {
