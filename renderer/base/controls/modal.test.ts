@@ -38,6 +38,12 @@ test.each([
   expect(closed).toEqual(expected);
 });
 
+test('a screen reader hears what stands below the title', async () => {
+  await show('later');
+  const ids = document.querySelector('[role=dialog]')!.getAttribute('aria-describedby')!;
+  expect(document.getElementById(ids)?.textContent).toBe('Another one needs it.');
+});
+
 test('a field that handles Escape keeps its dialog open', async () => {
   await show('lower');
   const field = document.getElementById('lower-last')!;
