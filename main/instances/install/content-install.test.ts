@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
@@ -178,6 +178,11 @@ it('does not bring back what was deleted before its update began', async () => {
   expect(await start('lanterns')).toMatchObject({ success: true });
   const { updates } = await getUpdateChecker().checkModUpdates(id, { forceRefresh: true });
   const { mod } = updates.find(({ mod }) => mod.name === 'Lanterns Everywhere')!;
+  const manifest = loadContentManifest(id);
+  const copy = { ...mod, filePath: `mods/old/${mod.filename}` };
+  mkdirSync(path.join(INSTANCES_DIR, id, 'mods/old'));
+  writeFileSync(path.join(INSTANCES_DIR, id, copy.filePath), 'kept');
+  saveContentManifest(id, { ...manifest, content: [...manifest.content, copy] });
   const arrival = Promise.withResolvers<void>();
   services.modrinth.trouble('/data', { until: arrival.promise });
   const installing = api.installation.start(await requestFor('chainwork'));
@@ -186,7 +191,8 @@ it('does not bring back what was deleted before its update began', async () => {
   arrival.resolve();
   expect(await installing).toMatchObject({ success: true });
   expect(await updating).toMatchObject({ failed: 0 });
-  expect(loadContentManifest(id).content.map(({ name }) => name)).not.toContain(mod.name);
+  const left = loadContentManifest(id).content.filter(({ name }) => name === mod.name);
+  expect(left.map(({ filePath }) => filePath)).toEqual([copy.filePath]);
 });
 
 it('keeps the mod in use when an older copy beside it is brought to the same version', async () => {

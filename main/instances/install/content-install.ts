@@ -1,4 +1,5 @@
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
+import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
 import type { ContentItem, ContentType, ModUpdate } from '../../../bridge/records/content.ts';
 import type {
@@ -126,9 +127,13 @@ async function applyUpdate(
   const project = await platforms[source].findProject(projectId);
   if (!project) throw new Error(`Project not found: ${projectId}`);
   const options = { contentType, origin, filePath, abortSignal };
+  const instance = getInstanceManager().getInstance(instanceId);
+  if (!instance) return [];
   const before = content.getManifest(instanceId).content;
+  const isInstalled = (item: ContentItem): boolean =>
+    isFromProject(item, mod) && !isKeptAside(instance, item);
   // Who has deleted it while it waited doesn't want it back.
-  if (!before.some((item) => isFromProject(item, mod))) return [];
+  if (!before.some(isInstalled)) return [];
   const result = await content.installContent(instanceId, latestVersion, project, options);
   if (!result.success) throw installErrorOf(result, project);
   // What was just installed is switched on, unless it is another copy, which was in use.
