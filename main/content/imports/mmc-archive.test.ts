@@ -7,6 +7,7 @@ import { Installations } from '../../../tests/installations.ts';
 import { inFolder, MMC_FABRIC_PACK, mmcInstance } from '../../../tests/other-launchers.ts';
 import { zip, type Entries } from '../../../tests/services/archives.ts';
 import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
+import { affordableMemoryMb } from '../../core/memory.ts';
 import {
   ASSETS_DIR,
   DATA_DIR,
@@ -50,9 +51,11 @@ it('an exported instance is shown, and becomes one', async () => {
   const files = await mmcInstance('Lanterns');
   const command =
     '\nOverrideCommands=true\nPreLaunchCommand="\\"$INST_JAVA\\" -jar fetch-mods.jar"';
+  // Of somebody whose computer has more.
+  const settings = (files['instance.cfg'] as string).replace('-Xmx2048m', '-Xmx4096g');
   const changes = {
     'lantern.png': TINY_PICTURE,
-    'instance.cfg': `${files['instance.cfg'] as string}${command}`,
+    'instance.cfg': `${settings}${command}`,
   };
   await write(inFolder('Lanterns', { ...files, ...changes }));
   expect(await preview()).toMatchObject({
@@ -70,7 +73,7 @@ it('an exported instance is shown, and becomes one', async () => {
   expect(installations.instances.getInstance('mine')).toMatchObject({
     name: 'Mine',
     gameType: 'fabric',
-    memoryMax: 2048,
+    memoryMax: affordableMemoryMb(Infinity),
     // Its property could be anything.
     jvmArgs: [],
     icon: expect.stringMatching(/^quenfall-icon:/),

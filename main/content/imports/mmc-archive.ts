@@ -11,6 +11,7 @@ import {
   readZipEntry,
   type ZipEntryInfo,
 } from '../../base/files/zip-read.ts';
+import { affordableMemoryMb } from '../../core/memory.ts';
 import { toDataUrl } from '../icons/image-format.ts';
 import { MAX_DOCUMENT_BYTES } from '../packs/pack-document.ts';
 import { findInstanceIcon, imageMimeType, MAX_ICON_BYTES } from './import-icon.ts';
@@ -77,9 +78,14 @@ export function importMmcArchive(
       const instanceDir = await findMmcInstanceDir(folder);
       if (!instanceDir) throw new Error('Not a valid MMC pack: missing instance.cfg');
       const { pack, settings } = await readMmcInstance(instanceDir);
+      const { jvmArgs, memoryMax } = settings;
       return await importMmcInstance({
         pack,
-        settings: { ...settings, jvmArgs: keepTuningArgs(settings.jvmArgs) },
+        settings: {
+          ...settings,
+          jvmArgs: keepTuningArgs(jvmArgs),
+          memoryMax: memoryMax && affordableMemoryMb(memoryMax),
+        },
         instanceDir,
         name: name?.trim() || settings.name || path.basename(file),
         icon: icon || (await findInstanceIcon(instanceDir, settings.iconKey)),
