@@ -156,9 +156,15 @@ describe('Forge and NeoForge', () => {
     expect(await librariesNow()).toEqual(before);
   });
 
-  it('leaves what a running game plays with as it is', async () => {
+  it.each([
+    ['', {}],
+    [', also where an older launcher has made it', { made: undefined }],
+  ])('leaves what a running game plays with as it is%s', async (_, changes) => {
     const id = await install('forge', '1.20.1');
     const other = await install('forge', '1.20.1');
+    const markFile = inVersions('1.20.1-forge-47.2.0', '.processors-done');
+    const mark = JSON.parse(readFileSync(markFile, 'utf8')) as object;
+    writeFileSync(markFile, JSON.stringify({ ...mark, ...changes }));
     planProcessors(other, { exit: 3 });
     installations.playing = [id];
     expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: true });

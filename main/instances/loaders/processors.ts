@@ -42,10 +42,11 @@ export async function runProcessorsFor(
     run.onProgress(phaseProgress('running_processors', text, figures));
   if (!version.processors?.length) return;
   const markFile = markFileOf(version.jar);
-  const played = await findPlayedFiles();
-  const made = (await readMade(markFile)) ?? [];
-  const isPlayed = made.length > 0 && made.every((file) => played.has(file));
-  if ((!run.force || isPlayed) && (await isStepDone(markFile))) {
+  const playedVersions = getGames()
+    .getRunningInstances()
+    .flatMap((id) => getInstanceManager().getInstance(id)?.versionId ?? []);
+  const isRedone = run.force && !playedVersions.includes(version.id);
+  if (!isRedone && (await isStepDone(markFile))) {
     log.info(`Skipping - sentinel exists: ${markFile}`);
     report('Already processed', { percentage: 100 });
     return;
@@ -57,6 +58,7 @@ export async function runProcessorsFor(
   const processors = version.processors.filter(isForClient);
   const filesTotal = processors.length;
   report('Running processors...', { filesTotal });
+  const played = await findMade(playedVersions);
   await using copies = new PlayedFileCopies(played, `${markFile}-copies`);
   await redoStep(markFile, played, async () => {
     const usedArgs: string[] = [];
@@ -73,14 +75,8 @@ export async function runProcessorsFor(
   report('Processors complete', { percentage: 100, filesCompleted: filesTotal, filesTotal });
 }
 
-/**
- * What processors have made and running games have open. Builds for one version of the game share a
- * part of it.
- */
-async function findPlayedFiles(): Promise<ReadonlySet<string>> {
-  const versions = getGames()
-    .getRunningInstances()
-    .flatMap((id) => getInstanceManager().getInstance(id)?.versionId ?? []);
+/** What processors have made for these. Builds for one version of the game share a part of it. */
+async function findMade(versions: readonly string[]): Promise<ReadonlySet<string>> {
   const files = await Promise.all(versions.map((version) => readMade(markFileOf(version))));
   return new Set(files.flatMap((made) => made ?? []).filter((file) => existsSync(file)));
 }
