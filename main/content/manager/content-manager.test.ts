@@ -737,8 +737,8 @@ describe('a pack that the player has edited', () => {
     expect(textOf(`${old.filePath}.disabled/shaders/final.fsh`).toString()).toBe('unpacked');
   });
 
-  // Root can read every file.
-  test.skipIf(process.getuid?.() === 0)('is replaced when it can’t be read', async () => {
+  // Root can read every file, and so can everybody on Windows.
+  test.runIf(process.getuid?.())('is replaced when it can’t be read', async () => {
     const { filePath } = await given('fabric', 'golden-hour', 'r5.1', 'shader');
     chmodSync(path.join(root, 'fabric', filePath), 0);
     expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
