@@ -7,6 +7,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
     isLaunchingOrRunning: (id) => running().includes(id),
     isAnyLaunchingOrRunning: () => running().length > 0,
     isAnyLaunching: () => false,
+    hasUnseenCrash: () => false,
     getRunningInstances: running,
     getRunningCount: () => running().length,
     closeAfterLastGame: () => running().length > 0,

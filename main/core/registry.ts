@@ -76,6 +76,8 @@ export interface Games {
   /** Of any instance. */
   isAnyLaunchingOrRunning(): boolean;
   isAnyLaunching(): boolean;
+  /** A game has crashed while no window could show it. */
+  hasUnseenCrash(): boolean;
   /**
    * The player closes the main window, and the program would end with it. Where games run or start,
    * it only goes out of sight and ends with the last of them; answers whether that is so.

@@ -10,6 +10,8 @@ export interface AutoRestartOptions {
   /** A restart would break something off. */
   isWorkGoingOn: () => boolean;
   whenIdle: (run: () => void) => void;
+  /** The player would lose what nobody has told him yet. */
+  isUnwelcome: () => boolean;
   restart: () => void;
   /** A countdown has begun or ended. */
   onChange: () => void;
@@ -63,8 +65,12 @@ export class AutoRestart {
   }
 
   #countDown(): void {
-    const { clock, isWorkGoingOn, restart, onChange } = this.#options;
+    const { clock, isWorkGoingOn, isUnwelcome, restart, onChange } = this.#options;
     this.cancel();
+    if (isUnwelcome()) {
+      log.info('No restart: a crash would be forgotten that nobody has seen yet');
+      return;
+    }
     const cancel = clock.after(COUNTDOWN_MS, () => {
       this.#countdown = undefined;
       if (!isWorkGoingOn()) {

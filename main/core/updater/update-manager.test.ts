@@ -64,6 +64,7 @@ let manifest: ReleaseManifest;
 let updater: FakeUpdater;
 let isBusy: boolean;
 let isPlaying: boolean;
+let hasUnseenCrash: boolean;
 let idle: (() => void)[];
 let restarts: number;
 
@@ -74,6 +75,7 @@ beforeEach(() => {
   updater = new FakeUpdater();
   isBusy = false;
   isPlaying = false;
+  hasUnseenCrash = false;
   idle = [];
   restarts = 0;
   replaceEndpoints({ UPDATER_RELEASES_URL: 'https://host.example' });
@@ -96,6 +98,7 @@ function run(version = '4.0.0', hasUpdater = true) {
     fetchManifest: async () => manifest,
     isWorkGoingOn: () => isBusy,
     isPlaying: () => isPlaying,
+    hasUnseenCrash: () => hasUnseenCrash,
     whenIdle: (then) => void (isBusy ? idle.push(then) : then()),
     restart: () => restarts++,
     openPage: () => {},
@@ -190,11 +193,24 @@ test('the player can put off a restart, also one that waits for a game', async (
   expect([restarts, idle]).toEqual([0, []]);
 });
 
+test('a restart waits for the player who has not seen yet how his game ended', async () => {
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: true });
+  isBusy = true;
+  updater.finish();
+  isBusy = false;
+  hasUnseenCrash = true;
+  idle.shift()!();
+  clock.advance(60_000);
+  expect([restarts, manager.getState().phase]).toEqual([0, 'downloaded']);
+});
+
 test('a version that is too old is replaced at once', async () => {
   manifest = { latest: '4.1.0', minimumSupportedVersion: '4.0.1' };
   const { manager } = run();
   await manager.start({ autoLaunchEnabled: false });
   expect(manager.getState().lockState).toEqual({ locked: true, reason: 'policy' });
+  hasUnseenCrash = true;
   updater.finish();
   clock.advance(0);
   expect(restarts).toBe(1);

@@ -47,6 +47,7 @@ export interface UpdateManagerOptions {
   isWorkGoingOn: () => boolean;
   whenIdle: (run: () => void) => void;
   isPlaying: () => boolean;
+  hasUnseenCrash: () => boolean;
   restart: () => void;
   openPage: (address: string) => void;
 }
@@ -97,6 +98,7 @@ export class UpdateManager {
       clock: options.clock,
       isWorkGoingOn: options.isWorkGoingOn,
       whenIdle: options.whenIdle,
+      isUnwelcome: () => !this.#lockState.locked && options.hasUnseenCrash(),
       restart: () => this.installAndRestart({ unattended: true }),
       onChange: () => this.#sendStatus(),
     });

@@ -41,6 +41,7 @@ export const getUpdateManager = service(
       isWorkGoingOn,
       whenIdle,
       isPlaying: () => getGames().isAnyLaunchingOrRunning(),
+      hasUnseenCrash: () => getGames().hasUnseenCrash(),
       restart,
       openPage: (address) => {
         getPlatform()

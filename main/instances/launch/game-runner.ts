@@ -167,6 +167,11 @@ export class GameRunner {
     return this.#launches.size > 0;
   }
 
+  /** A game has crashed while no window could show it. */
+  hasUnseenCrash(): boolean {
+    return this.#unseenCrashes.size > 0;
+  }
+
   getRunningInstances(): string[] {
     return [...this.#games.keys()];
   }
