@@ -39,8 +39,10 @@ export class InstanceList {
   /** Each save does this by itself. */
   takeOverOthersChanges(): void {
     if (!this.#isLoaded) return;
-    const next = this.#withOthersChanges(this.#records);
-    if (next !== this.#records) this.#writeIfPossible(next);
+    this.#storage.whileLocked(() => {
+      const next = this.#withOthersChanges(this.#records);
+      if (next !== this.#records) this.#writeIfPossible(next);
+    });
   }
 
   /** In the library's order. */
@@ -114,7 +116,8 @@ export class InstanceList {
     const isSame =
       next.length === this.#records.length &&
       next.every((record, i) => record === this.#records[i]);
-    if (!isSame) this.#writeIfPossible(this.#withOthersChanges(next));
+    if (isSame) return;
+    this.#storage.whileLocked(() => this.#writeIfPossible(this.#withOthersChanges(next)));
   }
 
   /** Repairs each record by itself. */
@@ -127,7 +130,7 @@ export class InstanceList {
   }
 
   #save(records: readonly InstanceRecord[]): void {
-    this.#write(this.#withOthersChanges(records));
+    this.#storage.whileLocked(() => this.#write(this.#withOthersChanges(records)));
   }
 
   /** What can't be saved holds for this run: a full disk must not keep the player from the library. */

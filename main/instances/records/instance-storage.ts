@@ -11,6 +11,7 @@ import {
   writeJsonWithBackup,
 } from '../../base/files/json-backup.ts';
 import { keepAside } from '../../base/files/keep-aside.ts';
+import { withLockFile } from '../../base/files/lock-file.ts';
 import { addWhenComplete, removeIfPossible } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { singleFlight } from '../../base/single-flight.ts';
@@ -74,6 +75,11 @@ export class InstanceStorage {
     const instances = this.#readRecords(read.data);
     this.#known = instances;
     return { instances };
+  }
+
+  /** For whoever takes over others' changes and then saves: nobody else saves in between. */
+  whileLocked(task: () => void): void {
+    withLockFile(this.#file, task);
   }
 
   /**

@@ -5,6 +5,7 @@ import {
   readJsonWithBackup,
   writeJsonWithBackup,
 } from '../../base/files/json-backup.ts';
+import { withLockFile } from '../../base/files/lock-file.ts';
 import { createLogger } from '../../base/log.ts';
 import { startOfDay, type PlaytimeSession } from './playtime-summary.ts';
 
@@ -54,30 +55,40 @@ export class PlaytimeSessionStore {
   }
 
   record(instanceId: string, start: number, end: number): void {
-    this.refresh();
-    this.#sessions.push({ instanceId, start, end });
-    this.#prune();
-    this.#save();
+    this.#change(() => {
+      this.#sessions.push({ instanceId, start, end });
+      this.#prune();
+      return true;
+    });
   }
 
   removeInstance(instanceId: string): void {
-    this.refresh();
-    const kept = this.#sessions.filter((session) => session.instanceId !== instanceId);
-    if (kept.length === this.#sessions.length) return;
-    this.#sessions = kept;
-    this.#save();
+    this.#change(() => {
+      const kept = this.#sessions.filter((session) => session.instanceId !== instanceId);
+      if (kept.length === this.#sessions.length) return false;
+      this.#sessions = kept;
+      return true;
+    });
   }
 
   /** Takes over figures of earlier launchers; the larger one of a day counts. */
   absorbLegacyDays(secondsByDay: Readonly<Record<string, number>>): void {
-    this.refresh();
-    const news = Object.entries(secondsByDay).filter(
-      ([day, seconds]) => isUsableDay(day, seconds) && seconds > (this.#legacyDays[day] ?? 0),
-    );
-    if (news.length === 0) return;
-    Object.assign(this.#legacyDays, Object.fromEntries(news));
-    this.#prune();
-    this.#save();
+    this.#change(() => {
+      const news = Object.entries(secondsByDay).filter(
+        ([day, seconds]) => isUsableDay(day, seconds) && seconds > (this.#legacyDays[day] ?? 0),
+      );
+      Object.assign(this.#legacyDays, Object.fromEntries(news));
+      this.#prune();
+      return news.length > 0;
+    });
+  }
+
+  /** `change` answers whether there is something to save. */
+  #change(change: () => boolean): void {
+    withLockFile(this.#file, () => {
+      this.refresh();
+      if (change()) this.#save();
+    });
   }
 
   #load({ isRefresh = false } = {}): void {

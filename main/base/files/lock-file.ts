@@ -1,0 +1,47 @@
+import { closeSync, openSync } from 'node:fs';
+import { pauseThread } from '../clock.ts';
+import { errorCode, errorMessage } from '../errors.ts';
+import { createLogger } from '../log.ts';
+import { removeFileSync } from './held-files.ts';
+
+const log = createLogger('Files');
+
+const PAUSE_MS = 10;
+/** A program that was killed has left its lock file. */
+const PATIENCE_MS = 2000;
+
+/**
+ * For whoever reads a file and then writes it anew, where a launcher on another computer may do so too:
+ * the second would undo what the first has written in between. A lock file keeps them apart.
+ */
+export function withLockFile<T>(file: string, task: () => T): T {
+  const lock = `${file}.lock`;
+  const isLocked = takeLock(lock);
+  try {
+    return task();
+  } finally {
+    if (isLocked) releaseLock(lock);
+  }
+}
+
+/** Where no lock file can be made, the task has to do without: it may be what makes room on the disk. */
+function takeLock(lock: string): boolean {
+  for (let waited = 0; ; waited += PAUSE_MS) {
+    try {
+      closeSync(openSync(lock, 'wx'));
+      return true;
+    } catch (error) {
+      const isTaken = errorCode(error) === 'EEXIST';
+      if (!isTaken || waited >= PATIENCE_MS) return isTaken;
+      pauseThread(PAUSE_MS);
+    }
+  }
+}
+
+function releaseLock(lock: string): void {
+  try {
+    removeFileSync(lock);
+  } catch (error) {
+    log.warn(`${lock} holds up the next one for a moment:`, errorMessage(error));
+  }
+}
