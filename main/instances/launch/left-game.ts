@@ -15,8 +15,9 @@ export async function isLeftRunning({ pid, processStart: start }: GameNote): Pro
 }
 
 /** A shell around a game may have gone before it, while the game still saves its world. */
-export function untilSaved({ pid }: GameNote, clock: Clock): Promise<void> {
-  return untilGone({ pid, exitCode: 0, signalCode: null }, clock);
+export async function untilSaved({ pid }: GameNote, clock: Clock): Promise<void> {
+  // If its id is another process's by now, then all of it has gone.
+  if (!isThere(pid)) await untilGone({ pid, exitCode: 0, signalCode: null }, clock);
 }
 
 /** A game that an earlier launcher has started. Its output and how it ends are lost. */
