@@ -18,14 +18,24 @@ const FLUSHES_AT_ONCE = 8;
  * then removes what they replace. Fails when the drive has gone since the folder was filled.
  */
 export async function flushFolder(folder: string): Promise<void> {
-  try {
-    if (platformInfo.isWindows) await flushEach(folder);
+  if (platformInfo.isWindows) {
+    await flushEach(folder).catch((error: unknown) => warn(folder, error));
+  }
+  await flushNames(folder);
+}
+
+/** Enough for whoever has only given files and folders there other places. Fails likewise. */
+export async function flushNames(folder: string): Promise<void> {
+  if (!platformInfo.isWindows) {
     // On all drives, one that is slow or no longer answers would hold it up.
-    else await promisify(execFile)('sync', platformInfo.isLinux ? ['-f', folder] : []);
-  } catch (error) {
-    log.warn(`${folder} was not flushed:`, errorMessage(error));
+    const command = promisify(execFile)('sync', platformInfo.isLinux ? ['-f', folder] : []);
+    await command.catch((error: unknown) => warn(folder, error));
   }
   await checkDriveIsThere(folder);
+}
+
+function warn(folder: string, error: unknown): void {
+  log.warn(`${folder} was not flushed:`, errorMessage(error));
 }
 
 /** The flush itself ends well on one that was cut off. */

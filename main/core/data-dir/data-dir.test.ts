@@ -142,19 +142,23 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
   });
 });
 
-test.runIf(hasOtherVolume)('data stays when the drive that it moves to goes', async () => {
-  const source = path.join(home, 'small');
-  const target = path.join(otherVolume, 'new');
-  fill(source, { 'instances.json': 'list' });
-  mkdirSync(target);
-  const isMoved = (): boolean => {
-    // Asked once more when everything is copied.
-    if (existsSync(path.join(target, '.arriving'))) rmSync(target, { recursive: true });
-    return true;
-  };
-  const move = { source, target, isMoved, onProgress: () => {}, noteArrival: () => {} };
-  await expect(moveDataDirEntries(move)).rejects.toThrow('ENOENT');
-  expect(read(source, 'instances.json')).toBe('list');
+describe.runIf(hasOtherVolume)('data stays when the drive that it moves to goes', () => {
+  test.each(['before', 'after'])('%s all is known to have arrived', async (moment) => {
+    const source = path.join(home, 'small');
+    const target = path.join(otherVolume, 'new');
+    fill(source, { 'instances.json': 'list' });
+    mkdirSync(target);
+    const unplug = (): void => rmSync(target, { recursive: true, force: true });
+    const isMoved = (): boolean => {
+      // Asked once more when everything is copied.
+      if (moment === 'before' && existsSync(path.join(target, '.arriving'))) unplug();
+      return true;
+    };
+    const noteArrival = (hasArrived: boolean): void => void (hasArrived && unplug());
+    const move = { source, target, isMoved, onProgress: () => {}, noteArrival };
+    await expect(moveDataDirEntries(move)).rejects.toThrow('ENOENT');
+    expect(read(source, 'instances.json')).toBe('list');
+  });
 });
 
 describe('the start', () => {

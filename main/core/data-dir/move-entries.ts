@@ -5,7 +5,7 @@ import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import { copyTrees } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
-import { flushFolder } from '../../base/files/flush.ts';
+import { flushFolder, flushNames } from '../../base/files/flush.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
@@ -52,6 +52,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
       noteArrival(true);
     }
     if (existsSync(arrivals)) await takePlaces(await readdir(arrivals), arrivals, target);
+    await flushNames(target);
   } catch (error) {
     if (!hasArrived) {
       noteArrival(false);
