@@ -5,6 +5,7 @@ import {
   openSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
@@ -284,6 +285,26 @@ test.runIf(platformInfo.isLinux)(
     const writing = openSync(broken, 'r+');
     await expect(openPage(createHost('refused'), inbox)).rejects.toThrow(failure);
     closeSync(writing);
+    vi.unstubAllEnvs();
+  },
+  60_000,
+);
+
+test.runIf(platformInfo.isLinux)(
+  'another browser takes the place of one that crashes as soon as it has shown a window',
+  async () => {
+    const folderOfOther = path.join(folder, 'bin');
+    const crashing = path.join(folderOfOther, 'chromium');
+    mkdirSync(folderOfOther);
+    symlinkSync(host.file, crashing);
+    vi.stubEnv('PATH', `${folderOfOther}:${process.env.PATH}`);
+    const early = createHost('early-end');
+    const inbox = new Inbox();
+    await openPage(early, inbox);
+    await inbox.next();
+    expect(early.file).toBe(crashing);
+    early.kill();
+    await vi.waitUntil(() => early.file !== crashing);
     vi.unstubAllEnvs();
   },
   60_000,

@@ -27,6 +27,8 @@ const SILENT_SECONDS = 20;
 /** Where there is no other one, a slow machine gets more time. */
 const LAST_SILENT_SECONDS = 90;
 const ASK_PATIENCE_MS = 3_000;
+/** Whoever ends so soon after its start is likely to do so again. */
+const EARLY_END_MS = 20_000;
 
 export interface BrowserHostOptions {
   profileDir: string;
@@ -44,6 +46,7 @@ export class BrowserHost {
   readonly #pages = new Map<string, PageSession>();
   readonly #choice: BrowserChoice;
   #browser: BrowserProcess | undefined;
+  #startedAt = 0;
   #isEnding = false;
   /** The browser that runs has no windows that anybody could see. */
   #isUnseenRun = false;
@@ -227,6 +230,7 @@ export class BrowserHost {
       }
       const opened = this.#awaitTarget({ isFirst: true }, (target) => target);
       this.#browser = browser;
+      this.#startedAt = performance.now();
       this.#isEnding = false;
       this.#isUnseenRun = isUnseen;
       void browser.connection.ended.then(() => this.#endDeaf(browser));
@@ -401,6 +405,8 @@ export class BrowserHost {
     this.#pages.clear();
     if (pages.length > 0 && !this.#isEnding) {
       log.warn('The browser has ended while windows were open:', end.output);
+      const isBroken = performance.now() - this.#startedAt < EARLY_END_MS;
+      if (isBroken) this.#choice.passOver(this.file, { isSilent: false });
     }
     for (const page of pages) page.reportGone(this.#isEnding ? 'closed' : 'crashed');
   }
