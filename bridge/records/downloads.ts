@@ -36,6 +36,7 @@ export type InstallFailureReason =
   | 'http'
   | 'io'
   | 'held_by_game'
+  | 'folder_missing'
   | 'dead_link'
   | 'lost_version_files'
   | 'hash_mismatch'
@@ -47,6 +48,9 @@ export interface InstallFailure {
   retryable: boolean;
   /** Of the HTTP answer. */
   status?: number;
-  /** With "manual_download" and "gone" the names of the files that can't be had, joined by ", ". */
+  /**
+   * With "manual_download" and "gone" the names of the files that can't be had, joined by ", "; with
+   * "folder_missing" that folder.
+   */
   detail: string;
 }

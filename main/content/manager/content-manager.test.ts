@@ -198,6 +198,13 @@ describe('installing', () => {
     expect(entriesOf('fabric').sort()).toEqual(filesOf('fabric'));
   });
 
+  test('makes no new folder for an instance whose own was renamed', async () => {
+    Object.assign(instances.fabric!, { lastPlayed: '2026-01-01T00:00:00.000Z' });
+    const result = await install('fabric', ['flint-api', '0.96.4']);
+    expect(result).toMatchObject({ failure: { reason: 'folder_missing' } });
+    expect(existsSync(path.join(root, 'fabric'))).toBe(false);
+  });
+
   test.each(['modrinth', 'curseforge'] as const)(
     'knows on %s what came from the other platform',
     async (platform) => {

@@ -24,6 +24,7 @@ import { renameReplacing } from '../../base/files/move.ts';
 import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
 import type { Lock } from '../../core/instance-lock.ts';
+import { isFolderMissing } from '../../core/missing-folder.ts';
 import { getInstances } from '../../core/registry.ts';
 import {
   classifyInstallError,
@@ -88,6 +89,7 @@ export async function installFile(
   tools: ContentTools,
   withLock: Lock = async (_, task) => task(),
 ): Promise<InstallContentResult> {
+  if (isFolderMissing(instance)) return folderMissing(instance);
   const file = mainFileOf(wanted.version);
   if (!file) return failed('No file available for this version');
   let { url } = file;
@@ -131,6 +133,11 @@ export function failed(error: string): InstallContentResult {
 function failedWith(error: unknown): InstallContentResult {
   const failure = classifyInstallError(error);
   return { success: false, error: errorMessage(error) || 'Installation failed', failure };
+}
+
+function folderMissing({ directory }: InstanceRecord): InstallContentResult {
+  const failure = { reason: 'folder_missing', retryable: false, detail: directory } as const;
+  return { success: false, error: `The instance's folder is gone: ${directory}`, failure };
 }
 
 /** A refusal as the error by which players are told what to do. */

@@ -16,6 +16,7 @@ import { takeBrokenOffCopy } from '../../content/imports/broken-off-copy.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
+import { isFolderMissing } from '../../core/missing-folder.ts';
 import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -28,7 +29,6 @@ import {
 } from '../../gamefiles/java/runtime-manager.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
-import { isFolderMissing } from '../records/instance-folders.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { analyzeCrash, showCrashReports } from './crash-analysis.ts';

@@ -1,7 +1,4 @@
-import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { isDefaultInstance } from '../../../bridge/default-instances.ts';
-import { lastPlayedOf } from '../../../bridge/last-played.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
 /** Takes a record, or the path of an instance's folder. */
@@ -22,15 +19,6 @@ export const binDir = inside('bin');
 export const modpackDir = inside('.modpack');
 /** The pack itself. That of an import stays until the instance is complete. */
 export const modpackFile = inside('.modpack/pack');
-
-/**
- * Whether an instance was played and its folder is gone, such as when the player has renamed it. Only he
- * may have a new one made: in that the game would begin as if all worlds were lost.
- */
-export function isFolderMissing(instance: InstanceRecord): boolean {
-  const wasPlayed = lastPlayedOf(instance) !== undefined;
-  return wasPlayed && !isDefaultInstance(instance) && !existsSync(instance.directory);
-}
 
 function inside(name: string): (instance: Instance) => string {
   return (instance) => path.join(instanceDirOf(instance), name);

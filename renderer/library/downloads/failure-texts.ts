@@ -61,6 +61,7 @@ function reasonMessage({ reason, status = 0, detail }: InstallFailure): string |
   if (reason === 'hash_mismatch') return m.install_fail_hash_mismatch();
   if (reason === 'io') return m.install_fail_io();
   if (reason === 'held_by_game') return m.mods_switch_running();
+  if (reason === 'folder_missing') return m.launch_error_folder_missing({ folder: detail });
   if (reason === 'dead_link') return m.install_fail_dead_link();
   if (reason === 'lost_version_files') return m.install_fail_lost_version_files({ files: detail });
   if (reason === 'manual_download') return m.install_fail_manual_download({ mods: detail });
