@@ -1,4 +1,12 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -267,6 +275,14 @@ describe('OptiFine', () => {
     expect(await installOrRepairInstance(record.id, 'repair')).toMatchObject({ success: true });
     expect(existsSync(library)).toBe(true);
     expect(readdirSync(inLibraries('optifine/launchwrapper-of/2.3'))).toHaveLength(1);
+  });
+
+  it('is left as it is while a game plays with it', async () => {
+    const [played, other] = [await importPicked(), await importPicked()];
+    installations.playing = [played.id];
+    const { ino } = statSync(library);
+    expect(await installOrRepairInstance(other.id, 'repair')).toMatchObject({ success: true });
+    expect(statSync(library).ino).toBe(ino);
   });
 
   it('can be chosen again by who has left it for another version', async () => {

@@ -24,6 +24,7 @@ import { phaseProgress } from '../install/phase-progress.ts';
 import type { OptifineInstaller } from '../records/installer.ts';
 import { isStepDone, markStepDone } from './install-mark.ts';
 import { describeFailure, outputsOf, realPath, runJavaProgram } from './java-program.ts';
+import { findPlayedVersions } from './played-versions.ts';
 
 const log = createLogger('Install/OptiFine');
 
@@ -36,9 +37,10 @@ export async function patchOptifine(
   java: string,
 ): Promise<void> {
   const done = { percentage: 100 };
-  const versionFolder = path.dirname(clientJarPath(optifineVersionId(info)));
-  const markFile = path.join(versionFolder, '.optifine-done');
-  if (!force && (await isStepDone(markFile))) {
+  const versionId = optifineVersionId(info);
+  const markFile = path.join(path.dirname(clientJarPath(versionId)), '.optifine-done');
+  const isRedone = force && !findPlayedVersions().includes(versionId);
+  if (!isRedone && (await isStepDone(markFile))) {
     log.info(`Skipping - sentinel exists: ${markFile}`);
     onProgress(phaseProgress('running_processors', 'OptiFine already installed', done));
     return;
@@ -64,7 +66,7 @@ export async function patchOptifine(
   });
   const wrapper = await unpackLaunchwrapper(info, installerJarPath);
   markStepDone(markFile, [library, ...wrapper], { version: info.optifineVersion });
-  getGames().invalidateVerificationCache(optifineVersionId(info));
+  getGames().invalidateVerificationCache(versionId);
   onProgress(phaseProgress('running_processors', 'OptiFine installed', done));
 }
 

@@ -11,10 +11,10 @@ import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts';
-import { getInstanceManager } from '../records/instance-manager.ts';
 import { isStepDone, markStepDone, readMade, redoStep } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
 import { PlayedFileCopies } from './played-file-copies.ts';
+import { findPlayedVersions } from './played-versions.ts';
 import {
   libraryFile,
   libraryNamedBy,
@@ -42,9 +42,7 @@ export async function runProcessorsFor(
     run.onProgress(phaseProgress('running_processors', text, figures));
   if (!version.processors?.length) return;
   const markFile = markFileOf(version.jar);
-  const playedVersions = getGames()
-    .getRunningInstances()
-    .flatMap((id) => getInstanceManager().getInstance(id)?.versionId ?? []);
+  const playedVersions = findPlayedVersions();
   const isRedone = run.force && !playedVersions.includes(version.id);
   if (!isRedone && (await isStepDone(markFile))) {
     log.info(`Skipping - sentinel exists: ${markFile}`);
