@@ -29,6 +29,7 @@ import { getInstances } from '../../core/registry.ts';
 import {
   classifyInstallError,
   DuplicateContentSourceError,
+  folderMissing,
   InstallError,
   ManualDownloadRequiredError,
 } from '../../gamefiles/downloads/install-failure.ts';
@@ -89,7 +90,7 @@ export async function installFile(
   tools: ContentTools,
   withLock: Lock = async (_, task) => task(),
 ): Promise<InstallContentResult> {
-  if (isFolderMissing(instance)) return folderMissing(instance);
+  if (isFolderMissing(instance)) return failedWith(folderMissing(instance));
   const file = mainFileOf(wanted.version);
   if (!file) return failed('No file available for this version');
   let { url } = file;
@@ -133,11 +134,6 @@ export function failed(error: string): InstallContentResult {
 function failedWith(error: unknown): InstallContentResult {
   const failure = classifyInstallError(error);
   return { success: false, error: errorMessage(error) || 'Installation failed', failure };
-}
-
-function folderMissing({ directory }: InstanceRecord): InstallContentResult {
-  const failure = { reason: 'folder_missing', retryable: false, detail: directory } as const;
-  return { success: false, error: `The instance's folder is gone: ${directory}`, failure };
 }
 
 /** A refusal as the error by which players are told what to do. */

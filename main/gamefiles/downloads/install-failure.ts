@@ -42,6 +42,12 @@ export class InstallError extends Error {
   }
 }
 
+/** Of an instance that was played: nobody but the player may have a new one made. */
+export function folderMissing({ directory }: { directory: string }): InstallError {
+  const failure = { reason: 'folder_missing', retryable: false, detail: directory } as const;
+  return new InstallError(`The folder of this instance is gone: ${directory}`, failure);
+}
+
 type Classification = Pick<InstallFailure, 'reason' | 'retryable'>;
 
 const BY_FETCH_KIND: Record<FetchErrorKind, Classification> = {

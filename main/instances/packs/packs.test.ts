@@ -498,6 +498,16 @@ describe('an update', () => {
     expect(await filesOf(id)).toEqual(files);
   });
 
+  it('makes no new folder for an instance whose own was renamed, unlike a repair', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    installations.instances.updateInstance(id, { lastPlayed: '2026-01-01T00:00:00.000Z' });
+    rmSync(inInstance(id), { recursive: true });
+    expect(await update()).toMatchObject({ error: expect.stringContaining('folder') });
+    expect(existsSync(inInstance(id))).toBe(false);
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(existsSync(inInstance(id, 'mods'))).toBe(true);
+  });
+
   it('waits for the end of the game', async () => {
     const id = await install('lantern-road', '1.1.0');
     running = [id];

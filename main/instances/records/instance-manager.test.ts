@@ -3,6 +3,7 @@ import {
   lstatSync,
   mkdirSync,
   readdirSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -431,6 +432,13 @@ describe('a copy', () => {
     expect(existsSync(path.join(INSTANCES_DIR, 'copy'))).toBe(false);
     expect(await api.instances.get('copy')).toBeNull();
     expect(filesOf('source')).toEqual(before);
+  });
+
+  it('fails for one whose folder was renamed, in place of a copy without its worlds', async () => {
+    instances.updateInstance('source', { lastPlayed: '2020-01-01T00:00:00.000Z' });
+    renameSync(path.join(INSTANCES_DIR, 'source'), path.join(INSTANCES_DIR, 'renamed'));
+    const copying = api.instances.duplicate('source', { name: 'Copy', include: { worlds: true } });
+    await expect(copying).rejects.toThrow('folder of this instance is gone');
   });
 
   it.skipIf(process.platform !== 'linux')('fails on a full disk as pages know it', async () => {
