@@ -202,6 +202,11 @@ describe('installing', () => {
     Object.assign(instances.fabric!, { lastPlayed: '2026-01-01T00:00:00.000Z' });
     const result = await install('fabric', ['flint-api', '0.96.4']);
     expect(result).toMatchObject({ failure: { reason: 'folder_missing' } });
+    const copied = await given('other', 'flint-api', '0.96.4');
+    expect(await content.bulk.copyToInstance('other', 'fabric', [copied])).toMatchObject({
+      ok: 0,
+      failed: [{ error: expect.stringContaining('folder') }],
+    });
     expect(existsSync(path.join(root, 'fabric'))).toBe(false);
   });
 

@@ -32,10 +32,11 @@ const root = INSTANCES_DIR;
 beforeEach(() => {
   mkdirSync(root, { recursive: true });
   const instances: Partial<Instances> = {
-    getInstance: (id) =>
-      ['one', 'two', 'three'].includes(id)
-        ? ({ id, directory: path.join(root, id) } as InstanceRecord)
-        : null,
+    getInstance: (id) => {
+      if (!['one', 'two', 'three', 'renamed'].includes(id)) return null;
+      const lastPlayed = id === 'renamed' ? '2026-01-01T00:00:00.000Z' : undefined;
+      return { id, directory: path.join(root, id), lastPlayed } as InstanceRecord;
+    },
     getManifestPath: (id) => path.join(root, `${id}.json`),
     ensureManifestsDirectory: () => root,
   };
@@ -262,6 +263,7 @@ test.each([
   ['one', '../one', 'two', 'Invalid world folder name'],
   ['one', 'World', 'none', 'Instance not found'],
   ['one', 'World', 'two', 'World not found'],
+  ['one', 'World', 'renamed', expect.stringContaining('folder of this instance is gone')],
 ])('from %s, "%s" to %s: %s', async (from, name, to, error) => {
   mkdirSync(path.join(root, 'one'));
   for (const change of [copyWorld, moveWorld]) {

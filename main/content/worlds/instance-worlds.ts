@@ -21,7 +21,9 @@ import {
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
 import { withFilesLock, withWorldsLock } from '../../core/instance-lock.ts';
+import { isFolderMissing } from '../../core/missing-folder.ts';
 import { getInstances } from '../../core/registry.ts';
+import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
 import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { readDataVersion, readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';
@@ -179,6 +181,7 @@ async function transfer(
   if (isInvalidWorldFolderName(folderName)) return INVALID_NAME;
   const [from, to] = [fromId, toId].map((id) => getInstances().getInstance(id));
   if (!from || !to) return NO_INSTANCE;
+  if (isFolderMissing(to)) return refused(folderMissing(to));
   const places = {
     worldDir: path.join(savesDirOf(from), folderName),
     targetSavesDir: savesDirOf(to),
