@@ -1,4 +1,8 @@
-import { GAME_TYPE_BY_PACK_LOADER, type GameType } from '../../../bridge/game-types.ts';
+import {
+  GAME_TYPE_BY_PACK_LOADER,
+  hasVersionSource,
+  type GameType,
+} from '../../../bridge/game-types.ts';
 import type {
   ContentItem,
   ContentPlatform,
@@ -91,8 +95,8 @@ export interface PackFile extends PackFileState {
 export function gameTypeOfLoader(loader: { name: string } | undefined): GameType {
   if (!loader) return 'vanilla';
   const gameType = GAME_TYPE_BY_PACK_LOADER.get(loader.name.toLowerCase());
-  if (!gameType) throw new Error(`Unsupported modpack loader: ${loader.name}`);
-  return gameType;
+  if (gameType && hasVersionSource(gameType)) return gameType;
+  throw new Error(`Unsupported modpack loader: ${loader.name}`);
 }
 
 /**

@@ -1272,6 +1272,18 @@ describe('a pack from a file', () => {
     expect(ends.at(-1)).toMatchObject({ installFailure: { detail, retryable: true } });
   });
 
+  it.each(['rift', 'liteloader'])('for %s changes nothing', async (loader) => {
+    const { instanceId: id } = await api.installation.importFromFile({ filePath: await mrpack() });
+    await installations.ended(id);
+    const before = installations.instances.getInstance(id);
+    ends.length = 0;
+    const dependencies = { minecraft: '1.20.1', [loader]: '1.0' };
+    const error = `Unsupported modpack loader: ${loader}`;
+    expect(await updateTo(id, await mrpack({ dependencies }))).toMatchObject({ error });
+    expect(ends).toMatchObject([{ installFailure: { reason: 'unknown' } }]);
+    expect(installations.instances.getInstance(id)).toEqual(before);
+  });
+
   it('with nonsense about itself can be shown and played', async () => {
     const manifest = {
       formatVersion: 1,
