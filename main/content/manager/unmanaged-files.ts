@@ -11,7 +11,10 @@ import { walkDirectory } from '../../base/files/walk.ts';
 import { contentFolderFor } from './content-folders.ts';
 import { log } from './content-tools.ts';
 
-/** The game reads mods from folders below theirs, and nothing else. Worlds are managed apart. */
+/**
+ * Some loaders also read mods from folders below theirs, and players keep copies there. Worlds are
+ * managed apart.
+ */
 const UNMANAGED_SCAN_DIRS: { type: ContentType; extension: string; maxDepth: number }[] = [
   { type: 'mod', extension: '.jar', maxDepth: 3 },
   { type: 'resourcepack', extension: '.zip', maxDepth: 0 },
