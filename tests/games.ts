@@ -8,6 +8,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
     isAnyLaunchingOrRunning: () => running().length > 0,
     isAnyLaunching: () => false,
     hasUnseenCrash: () => false,
+    getFreshCrashes: () => [],
     getRunningInstances: running,
     getRunningCount: () => running().length,
     closeAfterLastGame: () => running().length > 0,

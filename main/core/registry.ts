@@ -78,6 +78,8 @@ export interface Games {
   isAnyLaunching(): boolean;
   /** A game has crashed while no window could show it. */
   hasUnseenCrash(): boolean;
+  /** Those of the last moments, for a page that runs unseen: instances. */
+  getFreshCrashes(): string[];
   /**
    * The player closes the main window, and the program would end with it. Where games run or start,
    * it only goes out of sight and ends with the last of them; answers whether that is so.

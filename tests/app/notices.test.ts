@@ -43,10 +43,21 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     screen.stop();
   });
 
-  function crashGame(): void {
+  async function crashGame(): Promise<void> {
     const run = path.join(program.home, 'data/instances/game/tiny-game-run.json');
-    const { pid } = JSON.parse(readFileSync(run, 'utf8')) as { pid: number };
+    const pid = await waitFor(
+      'the game',
+      async () => (JSON.parse(readFileSync(run, 'utf8')) as { pid: number }).pid,
+    );
     process.kill(pid, 'SIGKILL');
+  }
+
+  /** With the last window the browser ends: none runs on that has nothing to tell. */
+  async function hideLauncher(): Promise<void> {
+    const page = await program.window();
+    const browserEnds = new Promise((resolve) => page.browser().once('disconnected', resolve));
+    await page.evaluate('void window.api.windowControls.close()');
+    await browserEnds;
   }
 
   async function clickNotice(): Promise<Page> {
@@ -72,11 +83,8 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     });
     const page = await program.window();
     await page.evaluate('location.hash = "kept"');
-    // Beside the game, no browser runs that only waits for its end.
-    const browserEnds = new Promise((resolve) => page.browser().once('disconnected', resolve));
-    await page.evaluate('void window.api.windowControls.close()');
-    await browserEnds;
-    crashGame();
+    await hideLauncher();
+    await crashGame();
     await waitFor('the notice', async () => notices.length > 0 || undefined);
     expect(notices).toEqual(['Game crashed']);
 
@@ -99,7 +107,7 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     await console.waitForFunction(waiting(1));
     await page.evaluate('void window.api.windowControls.close()');
     await console.waitForFunction(waiting(0));
-    crashGame();
+    await crashGame();
     await waitFor('the notice', async () => notices.length > 1 || undefined);
 
     const shown = await clickNotice();
@@ -109,11 +117,9 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
   });
 
   test('a launcher in the tray ends with the session of its player', async () => {
-    for (const name of ['console.html', 'main.html']) {
-      const page = await program.window(name);
-      await page.evaluate('void window.api.windowControls.close()');
-    }
-    await program.window('unseen.html');
+    const console = await program.window('console.html');
+    await console.evaluate('void window.api.windowControls.close()');
+    await hideLauncher();
     expect(program.process.exitCode).toBeNull();
     bus.stop();
     expect(await program.ended).toBe(0);

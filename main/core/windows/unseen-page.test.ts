@@ -19,8 +19,12 @@ test('a page runs unseen only while it could tell something', () => {
     getAllJobs: () => (isInstalling ? [{} as InstallJob] : []),
   };
   let isLaunching = false;
-  const games = gamesThatRun(() => (isPlaying ? ['meadow'] : []));
-  provideGames(() => Object.assign(games, { isAnyLaunching: () => isLaunching }));
+  let crashes: string[] = [];
+  const games = Object.assign(
+    gamesThatRun(() => (isPlaying ? ['meadow'] : [])),
+    { isAnyLaunching: () => isLaunching, getFreshCrashes: () => crashes },
+  );
+  provideGames(() => games);
   provideInstallations(() => installations as Installations);
   provideImports(() => ({ isAnyRunning: () => false }));
   const clock = new ManualClock();
@@ -42,8 +46,9 @@ test('a page runs unseen only while it could tell something', () => {
   isPlaying = true;
   expect(page()).toBeUndefined();
   isPlaying = false;
+  crashes = ['meadow'];
   expect(page()).toBe('unseen.html');
-  clock.advance(30_000);
+  crashes = [];
   expect(page()).toBeUndefined();
   isInstalling = true;
   expect(page()).toBe('unseen.html');

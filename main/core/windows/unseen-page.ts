@@ -9,7 +9,7 @@ const PAGE = 'unseen.html';
 
 const LOOK_MS = 3000;
 
-/** After the end of a game or a job: by then it has been told. */
+/** After a crash or the end of a job: by then it has been told. */
 export const UNSEEN_PAGE_LINGERS_MS = 30_000;
 
 /**
@@ -18,22 +18,22 @@ export const UNSEEN_PAGE_LINGERS_MS = 30_000;
  * one beside a game, which needs the memory.
  */
 export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = systemClock): void {
-  let playing: string[] = [];
+  let running = 0;
   let lastWorkAt = -Infinity;
   clock.every(LOOK_MS, () => {
-    const before = playing;
-    playing = getGames().getRunningInstances();
-    const hasGameBegun = playing.some((id) => !before.includes(id));
-    const hasGameEnded = before.some((id) => !playing.includes(id));
-    if (hasGameEnded || wouldRestartBreakOff()) lastWorkAt = clock.now();
-    // Its launch has ended well, and most windows hide just then.
-    else if (hasGameBegun) lastWorkAt = -Infinity;
+    const games = getGames();
+    const before = running;
+    running = games.getRunningCount();
+    if (wouldRestartBreakOff()) lastWorkAt = clock.now();
+    // A launch has ended well, and most windows hide just then.
+    else if (running > before) lastWorkAt = -Infinity;
     const { shell, windows } = getPlatform();
     const [window] = windows.list();
     if (!window || isAnyWindowAwake()) return;
     const canTell = shell.canNotify && appSettings.notificationsEnabled;
     const hasWork = clock.now() - lastWorkAt < UNSEEN_PAGE_LINGERS_MS;
-    const hasNews = hasWork || (appSettings.notifyFriendActivity && hasFriends());
+    const hasCrash = games.getFreshCrashes().length > 0;
+    const hasNews = hasWork || hasCrash || (appSettings.notifyFriendActivity && hasFriends());
     window.runUnseen(canTell && hasNews ? PAGE : undefined);
   });
 }
