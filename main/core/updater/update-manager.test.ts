@@ -152,6 +152,8 @@ test('no release is downloaded in the middle of a match, unless the player looks
   clock.advance(DAY / 24);
   await manager.checkBesides();
   expect(updater.checks).toEqual([]);
+  // A window that comes back after the game has nothing to wait for.
+  isPlaying = false;
   expect(manager.getState()).toMatchObject({ phase: 'idle', initialCheckCompleted: true });
   await api.updater.checkNow();
   expect(updater.checks).toHaveLength(1);

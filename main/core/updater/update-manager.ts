@@ -71,6 +71,7 @@ export class UpdateManager {
   #lastCheckAttemptAt = 0;
   #nextCheckAt = 0;
   #isFirstCheckOver = false;
+  #isFirstCheckLeftOut = false;
   #hasStarted = false;
   #isRelaunchedUnattended = false;
   /** Once a release is there, the program restarts by itself. */
@@ -174,13 +175,14 @@ export class UpdateManager {
       latestReleasedAt: releasedAt ?? null,
       disabled: this.isDisabled,
       // Pages wait for it.
-      initialCheckCompleted: this.#isFirstCheckOver || this.#options.isPlaying(),
+      initialCheckCompleted: this.#isFirstCheckOver || this.#isFirstCheckLeftOut,
     };
   }
 
   /** Nobody has asked. A download would disturb a match, and after the last game there is a look anyway. */
   async checkBesides(): Promise<void> {
-    if (!this.#options.isPlaying()) await this.checkNow();
+    if (this.#options.isPlaying()) this.#isFirstCheckLeftOut = true;
+    else await this.checkNow();
   }
 
   /** With `force` another version counts as new also when it is older. Never fails. */
