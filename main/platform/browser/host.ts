@@ -405,8 +405,10 @@ export class BrowserHost {
     this.#pages.clear();
     if (pages.length > 0 && !this.#isEnding) {
       log.warn('The browser has ended while windows were open:', end.output);
-      const isBroken = performance.now() - this.#startedAt < EARLY_END_MS;
-      if (isBroken) this.#choice.passOver(this.file, { isSilent: false });
+      const hasJustStarted = performance.now() - this.#startedAt < EARLY_END_MS;
+      // An unseen one may only lack the memory that a game takes.
+      if (hasJustStarted && !this.#isUnseenRun)
+        this.#choice.passOver(this.file, { isSilent: false });
     }
     for (const page of pages) page.reportGone(this.#isEnding ? 'closed' : 'crashed');
   }
