@@ -101,7 +101,6 @@ export const PARAMETERS = {
   java_runtime_version_too_old: ['required', 'selected'],
   join_server_create_instance: ['version'],
   launch_error_folder_missing: ['folder'],
-  login_error_keyring: ['names'],
   mod_suggestions_collapsed_title: ['count'],
   mod_suggestions_reason_dependency_by: ['name'],
   mod_suggestions_reason_dependency_by_multi: ['name', 'count'],

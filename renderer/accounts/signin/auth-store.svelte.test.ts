@@ -46,8 +46,9 @@ test.each([
   const state = { accounts: [], activeAccount, sealedNames: ['Alex'] };
   fakeApi.answer({ auth: { initialize: () => state } });
   await store.initialize();
-  const told = [store.error, ...toastStore.items.map(({ title }) => title)].filter(Boolean);
-  expect(told).toEqual([expect.stringContaining('Alex: please sign in again')]);
+  const notices = toastStore.items.map(({ title, body }) => `${title}: ${body}`);
+  const told = [store.error, ...notices].filter(Boolean);
+  expect(told).toEqual([expect.stringContaining('Alex: Please sign in again')]);
   expect(store.error === null).toBe(activeAccount !== null);
 });
 

@@ -180,13 +180,18 @@ export class AuthStore {
   }
 
   #tellSealed(names: string): void {
-    const text = m.login_error_keyring({ names });
+    const text = m.login_error_keyring();
     // With another account in use, nobody sees the login screen.
     if (this.activeAccount) {
-      const durationMs = LONG_TOAST_DURATION_MS;
-      toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, durationMs });
+      toastStore.push({
+        icon: 'alert-triangle',
+        tone: 'error',
+        title: names,
+        body: text,
+        durationMs: LONG_TOAST_DURATION_MS,
+      });
     } else {
-      this.#error = text;
+      this.#error = `${names}: ${text}`;
     }
   }
 
