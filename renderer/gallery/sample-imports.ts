@@ -27,7 +27,7 @@ const PROFILES: ImportItem[] = [
   }),
   profile('Harbour', { gameType: 'custom', ...OWN, gameDir: '/home/a/harbour', gameDirKey: 'h' }),
   profile('latest-release', { importable: false, reason: 'rolling' }),
-  profile('Gone', { importable: false, reason: 'version-not-found' }),
+  profile('Gone', { importable: false, reason: 'version-not-found', ...OWN, gameDirKey: 'g' }),
 ];
 
 /** A launcher with profiles of every kind, whose import runs on until `endImport`. */
