@@ -2,7 +2,7 @@ import { closeSync, openSync } from 'node:fs';
 import { pauseThread } from '../clock.ts';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
-import { removeFileSync } from './held-files.ts';
+import { removeFileSync, retryWhileHeldSync } from './held-files.ts';
 
 const log = createLogger('Files');
 
@@ -26,13 +26,15 @@ export function withLockFile<T>(file: string, task: () => T): T {
 
 /** Where no lock file can be made, the task has to do without: it may be what makes room on the disk. */
 function takeLock(lock: string): boolean {
-  for (let waited = 0; ; waited += PAUSE_MS) {
+  // Each attempt takes its time on a slow drive.
+  const deadline = performance.now() + PATIENCE_MS;
+  for (;;) {
     try {
       closeSync(openSync(lock, 'wx'));
       return true;
     } catch (error) {
       const isTaken = errorCode(error) === 'EEXIST';
-      if (!isTaken || waited >= PATIENCE_MS) return isTaken;
+      if (!isTaken || performance.now() > deadline) return isTaken;
       pauseThread(PAUSE_MS);
     }
   }
@@ -40,7 +42,7 @@ function takeLock(lock: string): boolean {
 
 function releaseLock(lock: string): void {
   try {
-    removeFileSync(lock);
+    retryWhileHeldSync(() => removeFileSync(lock));
   } catch (error) {
     log.warn(`${lock} holds up the next one for a moment:`, errorMessage(error));
   }
