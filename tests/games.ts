@@ -12,6 +12,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
     getRunningInstances: running,
     getRunningCount: () => running().length,
     closeAfterLastGame: () => running().length > 0,
+    isNewVersionDue: async () => true,
     clearSessionLog: () => {},
     invalidateVerificationCache: () => {},
     putOffNewVersion: () => {},

@@ -23,8 +23,8 @@ export interface Instances {
   updateInstance(id: string, patch: InstancePatch): InstanceRecord;
   getInstanceDirectory(id: string): string;
   /**
-   * The game version that an instance really plays: the newest one for a built-in instance, whose
-   * record names none. Null when that can't be found out.
+   * The game version that an instance really plays, also a built-in one, whose record names none.
+   * Null when that can't be found out.
    */
   getGameVersion(id: string): Promise<string | null>;
   /** Of the manifest that tells what lies in the instance's content folders. */
@@ -85,6 +85,8 @@ export interface Games {
    * it only goes out of sight and ends with the last of them; answers whether that is so.
    */
   closeAfterLastGame(window: PlatformWindow): boolean;
+  /** Whether "Play" first installs a version that came out since, for a built-in instance. */
+  isNewVersionDue(instance: InstanceRecord): Promise<boolean>;
   /** Forgets the last run of an instance. */
   clearSessionLog(instanceId: string): void;
   /** The files of a version, or of all, were installed anew. */

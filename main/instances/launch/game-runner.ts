@@ -240,6 +240,11 @@ export class GameRunner {
     this.#newVersions.putOff(instanceId);
   }
 
+  /** Whether "Play" first installs a version that came out since. */
+  isNewVersionDue(instance: InstanceRecord): Promise<boolean> {
+    return this.#newVersions.isDue(instance);
+  }
+
   async isInstalled(instanceId: string): Promise<InstalledAnswer> {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };

@@ -34,7 +34,7 @@ export class NewVersionCheck {
 
   async isDue(instance: InstanceRecord): Promise<boolean> {
     if (!isDefaultInstance(instance)) return false;
-    const newest = await getInstanceManager().getDefaultInstanceVersionId(instance.id);
+    const newest = await getInstanceManager().getNewestVersionId(instance.id);
     if (newest === null || isInstallComplete(instance, newest)) return false;
     const { versionId, failedAt = -Infinity } = this.#found.get(instance.id) ?? {};
     if (versionId !== newest) this.#found.set(instance.id, { versionId: newest });

@@ -41,20 +41,24 @@ test.each<[string, Trouble]>([
 });
 
 test('yesterday’s version is played for a while after the new one could not be installed', async () => {
-  const { services, instances } = installations;
+  const { services, instances, api } = installations;
   await installYesterdaysVersion();
   const clock = new ManualClock();
   const runner = new GameRunner({ java: getJavaRuntimeManager(), clock });
   registerGameRunner(() => runner);
   const isInstalled = async () => (await runner.isInstalled(id)).installed;
+  const shown = () => api.instances.getDefaultVersionId(id);
   expect(await isInstalled()).toBe(false);
+  expect(await shown()).toBe('1.20.4');
   services.mojang.trouble('/v1/objects/1.20.4', { status: 404 });
   expect(await installOrRepairInstance(id, 'install')).toMatchObject({ success: false });
   services.mojang.recover();
   expect(await isInstalled()).toBe(true);
   expect(await instances.resolvePlayedVersion(id)).toMatchObject({ id: '1.20.1' });
+  expect(await shown()).toBe('1.20.1');
   clock.advance(10 * 60_000);
   expect(await isInstalled()).toBe(false);
+  expect(await shown()).toBe('1.20.4');
 });
 
 test('who clears the versions and installs again can play without the network', async () => {

@@ -157,6 +157,14 @@ it('has the two built-in instances from the first start on', async () => {
   expect(await api.instances.resolveVersion('latest-release')).toMatchObject({ id: '1.20.4' });
 });
 
+it('shows the version that a built-in instance plays, though a new one is out', async () => {
+  instances.updateInstance('latest-release', { installedVersion: '1.20.1' });
+  expect(await api.instances.getDefaultVersionId('latest-release')).toBe('1.20.4');
+  running = ['latest-release'];
+  expect(await api.instances.getDefaultVersionId('latest-release')).toBe('1.20.1');
+  expect(await instances.getGameVersion('latest-release')).toBe('1.20.1');
+});
+
 describe('creating', () => {
   it.each([
     ['vanilla', 'vanilla', { versionId: '1.20.4', javaComponent: 'java-runtime-gamma' }],

@@ -43,6 +43,7 @@ import {
   getDefaultInstanceVersionId,
   getGameVersion,
   getInstanceVersion,
+  getNewestVersionId,
   resolveInstanceVersion,
   resolvePlayedVersion,
 } from './instance-version.ts';
@@ -239,6 +240,10 @@ export class InstanceManager {
 
   getDefaultInstanceVersionId(id: string): Promise<string | null> {
     return getDefaultInstanceVersionId(id, this.#tools);
+  }
+
+  getNewestVersionId(id: string): Promise<string | null> {
+    return getNewestVersionId(id, this.#tools);
   }
 
   getGameVersion(id: string): Promise<string | null> {

@@ -5,6 +5,7 @@ import type { VersionEntry, VersionManifest } from '../../../bridge/records/vers
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { getGames } from '../../core/registry.ts';
 import { readVersionJson } from '../../gamefiles/versions/version-folders.ts';
 import { customJavaPath } from './custom-java.ts';
 import { isInstallComplete } from './install-complete.ts';
@@ -69,7 +70,23 @@ export async function resolveBuiltIn(
   return entry ? resolver.resolve(await versions.getVersionJson(entry), versions) : null;
 }
 
+/**
+ * What a built-in instance plays now: the newest version, or the one that it has while that can't be
+ * installed. Null for other instances, and when nobody knows the newest one.
+ */
 export async function getDefaultInstanceVersionId(
+  id: string,
+  tools: InstanceTools,
+): Promise<string | null> {
+  const newest = await getNewestVersionId(id, tools);
+  const record = tools.list.get(id);
+  if (!newest || !record?.installedVersion || isInstallComplete(record, newest)) return newest;
+  const isNewestNext =
+    !getGames().isLaunchingOrRunning(id) && (await getGames().isNewVersionDue(record));
+  return isNewestNext ? newest : record.installedVersion;
+}
+
+export async function getNewestVersionId(
   id: string,
   { list, versions }: InstanceTools,
 ): Promise<string | null> {
@@ -83,7 +100,7 @@ export async function getDefaultInstanceVersionId(
   }
 }
 
-/** What content has to fit; null when a built-in instance's newest version is unknown. */
+/** What content has to fit; null when that of a built-in instance is unknown. */
 export async function getGameVersion(id: string, tools: InstanceTools): Promise<string | null> {
   const record = tools.list.get(id);
   if (!record) return null;
@@ -92,7 +109,7 @@ export async function getGameVersion(id: string, tools: InstanceTools): Promise<
     : record.minecraftVersion;
 }
 
-/** What a built-in instance plays now. There is no entry when the list contradicts itself. */
+/** Of a built-in instance. There is no entry when the list contradicts itself. */
 export function newestVersion(
   { type }: InstanceRecord,
   manifest: VersionManifest,

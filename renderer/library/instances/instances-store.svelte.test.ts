@@ -68,6 +68,20 @@ test('default instances keep the last version that was known', async () => {
   expect(store.resolvedVersions.get('latest-release')).toBe('1.21.4');
 });
 
+test('a failed installation may leave the version of before to be played', async () => {
+  const stopDownloads = downloadsStore.initializeListeners();
+  const id = 'latest-release';
+  let version = '1.21.5';
+  fakeApi.answer({ instances: { getDefaultVersionId: () => version } });
+  await load(sampleInstance({ id, type: id }));
+  version = '1.21.4';
+  const job = { instanceId: id, instanceName: 'Latest Release', kind: 'install' } as const;
+  fakeApi.fire('installation:error', { ...job, error: 'broken' });
+  await fakeApi.settled();
+  expect(store.resolvedVersions.get(id)).toBe(version);
+  stopDownloads();
+});
+
 test('a new instance stands out for five minutes, or until another one does', async () => {
   const versionEntry = {
     id: '1.21.4',

@@ -87,6 +87,8 @@ export class InstancesStore {
       if (this.#isFollowing) return;
       this.#isFollowing = true;
       api.instances.onStateChange(({ instances }) => this.#takeOver(instances));
+      // The version of before may be played meanwhile.
+      downloadsStore.onFailure(() => void this.#refreshResolvedVersions());
     } catch (error) {
       this.#error = messageOf(error) || 'Failed to initialize instances';
     }
@@ -186,15 +188,11 @@ export class InstancesStore {
   }
 
   async #refreshResolvedVersions(): Promise<void> {
-    const known = new Map(this.#resolvedVersions);
-    let hasChanged = false;
     for (const { id } of this.#instances.filter(isDefaultInstance)) {
       const version = await this.#askDefaultVersionId(id);
-      if (!version || version === known.get(id)) continue;
-      known.set(id, version);
-      hasChanged = true;
+      if (!version || version === this.#resolvedVersions.get(id)) continue;
+      this.#resolvedVersions = new Map(this.#resolvedVersions).set(id, version);
     }
-    if (hasChanged) this.#resolvedVersions = known;
   }
 
   /** Null for other instances than the default ones, and while nobody knows. */
