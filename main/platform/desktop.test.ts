@@ -5,7 +5,6 @@ import {
   openSync,
   readFileSync,
   rmSync,
-  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
@@ -296,13 +295,18 @@ test.runIf(platformInfo.isLinux)(
     const folderOfOther = path.join(folder, 'bin');
     const crashing = path.join(folderOfOther, 'chromium');
     mkdirSync(folderOfOther);
-    symlinkSync(host.file, crashing);
+    writeFileSync(crashing, `#!/bin/sh\nexec ${host.file} "$@"\n`, { mode: 0o755 });
     vi.stubEnv('PATH', `${folderOfOther}:${process.env.PATH}`);
     const early = createHost('early-end');
     const inbox = new Inbox();
     await openPage(early, inbox);
     await inbox.next();
+    // Whoever asks it to end finds no fault with it.
+    process.kill(early.processId!, 'SIGTERM');
+    await vi.waitUntil(() => !early.isRunning);
     expect(early.file).toBe(crashing);
+    await openPage(early, inbox);
+    await inbox.next();
     early.kill();
     await vi.waitUntil(() => early.file !== crashing);
     vi.unstubAllEnvs();

@@ -407,7 +407,7 @@ export class BrowserHost {
       log.warn('The browser has ended while windows were open:', end.output);
       const hasJustStarted = performance.now() - this.#startedAt < EARLY_END_MS;
       // An unseen one may only lack the memory that a game takes.
-      if (hasJustStarted && !this.#isUnseenRun)
+      if (end.hasCrashed && hasJustStarted && !this.#isUnseenRun)
         this.#choice.passOver(this.file, { isSilent: false });
     }
     for (const page of pages) page.reportGone(this.#isEnding ? 'closed' : 'crashed');
