@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
-import { browserCandidates, installAdvice, profileFolderFor } from './find.ts';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { browserCandidates, findBrowsers, installAdvice, profileFolderFor } from './find.ts';
 
 test('looks in the folders of the path, and in no relative one', () => {
   const found = browserCandidates('linux', { PATH: '/usr/bin:.:/opt/bin' });
@@ -8,6 +11,20 @@ test('looks in the folders of the path, and in no relative one', () => {
     '/opt/bin/chromium',
     '/usr/bin/google-chrome-stable',
   ]);
+});
+
+test.runIf(process.platform === 'linux')('a browser with several names is one browser', () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'browsers-'));
+  const [usrBin, bin] = [path.join(folder, 'usr-bin'), path.join(folder, 'bin')];
+  mkdirSync(usrBin);
+  symlinkSync(usrBin, bin);
+  const chrome = path.join(usrBin, 'google-chrome-stable');
+  writeFileSync(chrome, '', { mode: 0o755 });
+  symlinkSync(chrome, path.join(usrBin, 'google-chrome'));
+  vi.stubEnv('PATH', `${usrBin}:${bin}`);
+  expect(findBrowsers().filter((file) => file.startsWith(folder))).toEqual([chrome]);
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
 });
 
 test('knows where browsers lie on Windows and macOS', () => {

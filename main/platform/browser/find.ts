@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, readFileSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { StartError } from '../../base/errors.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 
@@ -42,7 +43,8 @@ const SEALED_SYSTEM = /^(?:ID="?steamos\b|OSTREE_VERSION=)/m;
 
 /** The files of browsers that can draw the windows, the best first. Fails when there is none. */
 export function findBrowsers(): string[] {
-  const found = browserCandidates(platformInfo.platform, process.env).filter(isExecutable);
+  const candidates = browserCandidates(platformInfo.platform, process.env).filter(isExecutable);
+  const found = uniqueBy(candidates, realFile);
   // Closed into a box of their own, they may not read every folder.
   const sorted = found.toSorted((a, b) => +isBoxed(a) - +isBoxed(b));
   if (sorted.length > 0) return sorted;
@@ -107,6 +109,11 @@ function isExecutable(file: string): boolean {
   } catch {
     return false;
   }
+}
+
+/** On Linux one browser often has several names, and "/bin" may be another name of "/usr/bin". */
+function realFile(file: string): string {
+  return platformInfo.isLinux ? realpathSync(file) : file;
 }
 
 function isBoxed(file: string): boolean {
