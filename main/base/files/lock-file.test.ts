@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
@@ -36,6 +36,14 @@ test('a program that was killed holds up the others only once', () => {
   writeFileSync(`${file}.lock`, '');
   expect(withLockFile(file, () => 'done')).toBe('done');
   expect(existsSync(`${file}.lock`)).toBe(false);
+});
+
+test('a lock file that can’t be removed holds up nobody twice', () => {
+  mkdirSync(`${file}.lock`);
+  withLockFile(file, () => {});
+  const start = performance.now();
+  expect(withLockFile(file, () => 'done')).toBe('done');
+  expect(performance.now() - start).toBeLessThan(1000);
 });
 
 test('a folder that takes no lock file keeps nobody from his task', () => {

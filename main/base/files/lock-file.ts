@@ -10,6 +10,9 @@ const PAUSE_MS = 10;
 /** A program that was killed has left its lock file. */
 const PATIENCE_MS = 2000;
 
+/** Those that couldn't be removed, as on a disk that has turned read-only: nobody waits for them again. */
+const stuck = new Set<string>();
+
 /**
  * For whoever reads a file and then writes it anew, where a launcher on another computer may do so too:
  * the second would undo what the first has written in between. A lock file keeps them apart.
@@ -31,10 +34,12 @@ function takeLock(lock: string): boolean {
   for (;;) {
     try {
       closeSync(openSync(lock, 'wx'));
+      stuck.delete(lock);
       return true;
     } catch (error) {
       const isTaken = errorCode(error) === 'EEXIST';
-      if (!isTaken || performance.now() > deadline) return isTaken;
+      if (!isTaken || stuck.has(lock)) return false;
+      if (performance.now() > deadline) return true;
       pauseThread(PAUSE_MS);
     }
   }
@@ -44,6 +49,7 @@ function releaseLock(lock: string): void {
   try {
     retryWhileHeldSync(() => removeFileSync(lock));
   } catch (error) {
-    log.warn(`${lock} holds up the next one for a moment:`, errorMessage(error));
+    stuck.add(lock);
+    log.warn(`${lock} stays:`, errorMessage(error));
   }
 }
