@@ -176,6 +176,17 @@ describe('a file without a known hash', () => {
     expect(await run([library()])).toMatchObject({ success: true });
   });
 
+  test.each([
+    ['stays where it is sound', CONTENT, ['/file.sha1']],
+    ['is replaced where it is damaged', 'damaged', ['/file.sha1', '/file']],
+  ])('%s, in a repair', async (_, present, requests) => {
+    service.get('/file.sha1', SHA1);
+    leave('file', present);
+    expect(await run([Object.assign(library(), { force: true })])).toMatchObject({ success: true });
+    expect(readFileSync(target(), 'utf8')).toBe(CONTENT);
+    expect(service.requests.map((request) => request.path)).toEqual(requests);
+  });
+
   test('leaves no part behind, which nothing could prove right', async () => {
     service.trouble('/file', { cutAfterBytes: 5 });
     expect(await library().download()).toMatchObject({ success: false });

@@ -99,6 +99,10 @@ export class UncheckedLibraryTask extends DownloadTask {
       );
       return { success: false, path: this.path, error };
     }
+    // A running game may have it open, and Windows lets nobody replace such a file.
+    if (await this.existingFileMatchesHash({ sizeGate: false })) {
+      return { success: true, path: this.path };
+    }
     return super.downloadFromUrl(url, onBytes, signal, options);
   }
 }
