@@ -205,7 +205,7 @@ describe('installing', () => {
     const copied = await given('other', 'flint-api', '0.96.4');
     expect(await content.bulk.copyToInstance('other', 'fabric', [copied])).toMatchObject({
       ok: 0,
-      failed: [{ error: expect.stringContaining('folder') }],
+      failed: [{ code: 'INSTANCE_FOLDER_MISSING' }],
     });
     expect(existsSync(path.join(root, 'fabric'))).toBe(false);
   });

@@ -263,10 +263,10 @@ test.each([
   ['one', '../one', 'two', 'Invalid world folder name'],
   ['one', 'World', 'none', 'Instance not found'],
   ['one', 'World', 'two', 'World not found'],
-  ['one', 'World', 'renamed', expect.stringContaining('folder of this instance is gone')],
-])('from %s, "%s" to %s: %s', async (from, name, to, error) => {
+  ['one', 'World', 'renamed', expect.stringContaining('gone'), 'INSTANCE_FOLDER_MISSING'],
+])('from %s, "%s" to %s: %s', async (from, name, to, error, code?: string) => {
   mkdirSync(path.join(root, 'one'));
   for (const change of [copyWorld, moveWorld]) {
-    expect(await change(from, name, to)).toEqual({ success: false, error });
+    expect(await change(from, name, to)).toEqual({ success: false, error, code });
   }
 });

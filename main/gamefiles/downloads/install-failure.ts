@@ -1,4 +1,5 @@
 import type { InstallFailure } from '../../../bridge/records/downloads.ts';
+import type { LaunchErrorCode } from '../../../bridge/records/game.ts';
 import type { VersionManagerErrorCode } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import {
@@ -42,10 +43,15 @@ export class InstallError extends Error {
   }
 }
 
+class FolderMissingError extends InstallError {
+  override name = 'FolderMissingError';
+  readonly code = 'INSTANCE_FOLDER_MISSING' satisfies LaunchErrorCode;
+}
+
 /** Of an instance that was played: nobody but the player may have a new one made. */
 export function folderMissing({ directory }: { directory: string }): InstallError {
   const failure = { reason: 'folder_missing', retryable: false, detail: directory } as const;
-  return new InstallError(`The folder of this instance is gone: ${directory}`, failure);
+  return new FolderMissingError(`The folder of this instance is gone: ${directory}`, failure);
 }
 
 type Classification = Pick<InstallFailure, 'reason' | 'retryable'>;

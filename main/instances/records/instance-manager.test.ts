@@ -446,7 +446,7 @@ describe('a copy', () => {
     instances.updateInstance('source', { lastPlayed: '2020-01-01T00:00:00.000Z' });
     renameSync(path.join(INSTANCES_DIR, 'source'), path.join(INSTANCES_DIR, 'renamed'));
     const copying = api.instances.duplicate('source', { name: 'Copy', include: { worlds: true } });
-    await expect(copying).rejects.toThrow('folder of this instance is gone');
+    await expect(copying).rejects.toMatchObject({ code: 'INSTANCE_FOLDER_MISSING' });
   });
 
   it.skipIf(process.platform !== 'linux')('fails on a full disk as pages know it', async () => {

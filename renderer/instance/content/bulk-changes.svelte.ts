@@ -72,10 +72,11 @@ export class BulkChanges {
     this.#question = null;
     const { items: selected } = this.#selection;
     const items = leaveOutUnsupported(targetId, selected, ({ contentType }) => contentType);
-    const instance = instancesStore.getById(targetId)?.name ?? '';
+    const { name: instance = '', directory } = instancesStore.getById(targetId) ?? {};
     const result = await this.#run('copy', items, {
       request: () => contentStore.copyContentToInstance(this.#instanceId, targetId, items),
       title: ({ count }) => m.content_bulk_copied_toast({ count, instance }),
+      folder: directory,
     });
     if (result?.ok && items.some(({ contentType }) => contentType === 'shader')) {
       void tellMissingShaderMod(targetId);
@@ -103,17 +104,20 @@ export class BulkChanges {
     {
       request,
       title,
+      folder,
     }: {
       request: () => Promise<BulkContentResult>;
       /** Of the notice that it worked. */
       title: (params: { count: number }) => string;
+      /** Of another instance that gets files. */
+      folder?: string | undefined;
     },
   ): Promise<BulkContentResult | undefined> {
     if (!this.#canChange(items)) return undefined;
     this.#busy = action;
     try {
       const result = await request();
-      this.#report(result, title({ count: result.ok }));
+      this.#report(result, title({ count: result.ok }), folder);
       return result;
     } finally {
       this.#busy = null;
@@ -121,14 +125,14 @@ export class BulkChanges {
   }
 
   /** What still needs the user stays selected. */
-  #report({ ok, failed, errorCode }: BulkContentResult, title: string): void {
+  #report({ ok, failed, errorCode }: BulkContentResult, title: string, folder?: string): void {
     const warn = (text: string, body?: string) =>
       toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, body });
     if (errorCode === 'instance_running') {
       warn(m.content_bulk_instance_running());
     } else if (errorCode || (ok === 0 && failed.length > 0)) {
       const [first] = failed;
-      const reason = first && fileFailureText(new BackEndError(first.error, first.code));
+      const reason = first && fileFailureText(new BackEndError(first.error, first.code), folder);
       warn(m.content_bulk_failed_toast(), reason);
     } else if (failed.length === 0) {
       this.#selection.clear();

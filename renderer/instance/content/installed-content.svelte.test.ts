@@ -263,6 +263,22 @@ describe('several items at once', () => {
   });
 });
 
+test('a copy to an instance whose folder was renamed tells which is missing', async () => {
+  const moved = sampleInstance({ id: 'moved', directory: '/games/moved' });
+  const code = 'INSTANCE_FOLDER_MISSING';
+  const failed = [{ projectId: 'a', name: 'a', filename: 'a.zip', error: 'gone', code }];
+  fakeApi.answer({
+    instances: { initialize: () => [moved] },
+    content: { bulk: { copyToInstance: () => ({ ok: 0, failed }) } },
+  });
+  await instancesStore.initialize();
+  await install([item('a', { contentType: 'resourcepack' })]);
+  selection.toggleShown();
+  await changes.copyTo('moved');
+  const reason = expect.stringMatching(/^This instance's folder is gone:\n\/games\/moved\n/);
+  expect(toasts()).toEqual([['Bulk action failed', reason]]);
+});
+
 test('mods are not copied to where nothing loads them', async () => {
   const plain = sampleInstance({ id: 'plain', name: 'Plain' });
   fakeApi.answer({

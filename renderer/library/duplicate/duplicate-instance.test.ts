@@ -1,5 +1,6 @@
 import { flushSync } from 'svelte';
 import { afterEach, expect, test, vi } from 'vitest';
+import { BackEndError } from '../../../bridge/client.ts';
 import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
@@ -28,14 +29,14 @@ test('a copy that fails can be tried again with other choices', async () => {
   fakeApi.answer({
     instances: {
       duplicate: () => {
-        throw new Error('Cannot duplicate an instance while it is installing');
+        throw new BackEndError('The folder is gone', 'INSTANCE_FOLDER_MISSING');
       },
     },
   });
   press('Duplicate');
   await fakeApi.settled();
   flushSync();
-  expect(document.querySelector('[role=alert]')?.textContent).toContain('while it is installing');
+  expect(document.querySelector('[role=alert]')?.textContent).toContain('your worlds are in it');
 
   fakeApi.answer({
     instances: { duplicate: (_id, { name }) => sampleInstance({ id: 'copy', name }) },

@@ -9,6 +9,7 @@ import type {
 } from '../../../bridge/records/instances.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
 import { api } from '../../base/api.ts';
+import { fileFailureText } from '../../base/file-failure-text.ts';
 import { m } from '../../messages/messages.ts';
 import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { deleteFailureText, purgeFailureText } from './delete-failure-texts.ts';
@@ -122,7 +123,8 @@ export class InstancesStore {
     } catch (error) {
       console.error('Failed to duplicate instance:', error);
       const { code } = error as { code?: VersionManagerErrorCode };
-      const text = messageOf(error) || 'Failed to duplicate instance';
+      const folder = this.getById(id)?.directory;
+      const text = fileFailureText(error, folder) || 'Failed to duplicate instance';
       this.#error = failureText({ error: text, ...(code && { code }) });
       return undefined;
     }
