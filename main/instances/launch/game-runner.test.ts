@@ -537,21 +537,25 @@ describe('the command after a game', () => {
     expect(changes.map(({ crashHint }) => crashHint)).not.toContain(waiting);
   });
 
-  test('is made up for when the launcher has ended before the game', async () => {
+  /** A shell around the game has ended, and what it has started in the background goes on. */
+  async function leaveGame(background: string): Promise<void> {
     const instance = getInstanceManager().getInstance('one')!;
-    const game = {
+    const shell = spawn('/bin/sh', ['-c', `(${background}) &`], { cwd: gameDir, detached: true });
+    await once(shell, 'exit');
+    const note = {
       instance: { ...instance, directory: '/moved/since' },
       account: {},
       startTime: 0,
+      pid: shell.pid,
+      processStart: '',
+      nativesDir: path.join(gameDir, 'bin/old'),
     };
-    // A shell around the game ends at once, and the game once it has saved its world.
-    const shell = spawn('/bin/sh', ['-c', '(sleep 1; echo saved >> steps) &'], {
-      cwd: gameDir,
-      detached: true,
-    });
-    await once(shell, 'exit');
-    const gone = { pid: shell.pid, processStart: '', nativesDir: path.join(gameDir, 'bin/old') };
-    write(RUNNING_GAMES_FILE, JSON.stringify({ games: [{ ...game, ...gone }] }));
+    write(RUNNING_GAMES_FILE, JSON.stringify({ games: [note] }));
+  }
+  const isNoted = () => readFileSync(RUNNING_GAMES_FILE, 'utf8').includes('/moved/since');
+
+  test('is made up for when the launcher has ended before the game', async () => {
+    await leaveGame('sleep 1; echo saved >> steps');
     update(hooks);
     runner = new GameRunner({ java: javaWith({}) });
     await runner.takeOver();
@@ -560,7 +564,21 @@ describe('the command after a game', () => {
     await launch;
     expect(steps()).toEqual(['saved', 'put away', 'fetch']);
     // Once is enough.
-    expect(readFileSync(RUNNING_GAMES_FILE, 'utf8')).not.toContain(String(gone.pid));
+    expect(isNoted()).toBe(false);
+  });
+
+  test('is not made up for in the middle of the next game', async () => {
+    // Such as a browser that the game has opened.
+    await leaveGame('while [ ! -e closed ]; do sleep 0.1; done');
+    update({ postExitCommand: hooks.postExitCommand });
+    plan({ stayMs: 60_000 });
+    runner = new GameRunner({ java: javaWith({}) });
+    await runner.takeOver();
+    await runDataDirStartup();
+    await runner.launch('one');
+    write(path.join(gameDir, 'closed'), '');
+    await until(() => expect(isNoted()).toBe(false));
+    await withWorldsLock('one', () => expect(existsSync(path.join(gameDir, 'steps'))).toBe(false));
   });
 });
 

@@ -109,9 +109,12 @@ export class GameRunner {
   async takeOver(): Promise<void> {
     for (const note of this.#notes.load()) {
       if (!(await isLeftRunning(note))) {
-        void this.#postExit.makeUp(note.instance.id, untilSaved(note, this.#clock), () =>
-          this.#notes.remove(note.pid),
-        );
+        const { id } = note.instance;
+        void this.#postExit.makeUp(id, {
+          saved: untilSaved(note, this.#clock),
+          isPlayed: () => this.isRunning(id),
+          begin: () => this.#notes.remove(note.pid),
+        });
         void removeNatives(note);
         continue;
       }

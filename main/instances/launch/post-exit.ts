@@ -16,6 +16,15 @@ const log = createLogger('Game/Exit');
 /** Whoever waits for a command goes on then. */
 const PATIENCE_MS = 2 * 60_000;
 
+interface LeftCommand {
+  /** Resolves when the game has written its worlds. */
+  saved: Promise<void>;
+  /** Whether a game of the instance runs by now. */
+  isPlayed: () => boolean;
+  /** Called before the command starts, or instead of it. */
+  begin: () => void;
+}
+
 /**
  * Runs the players' own commands after their games. Some put their worlds away with one, and fetch
  * them with the command before the next game.
@@ -30,13 +39,14 @@ export class PostExitCommands {
   }
 
   /** Runs the command of a game that has ended while no launcher ran. */
-  makeUp(instanceId: string, saved: Promise<void>, begin: () => void): Promise<void> {
+  makeUp(instanceId: string, { saved, isPlayed, begin }: LeftCommand): Promise<void> {
     const run = async (): Promise<void> => {
       await saved;
       await waitForDataDirReady();
       await getInstanceManager().initialize();
       const instance = getInstanceManager().getInstance(instanceId);
-      if (instance) await runLocked(instance, begin);
+      // A game that runs by now ends with the command too, and writes its worlds until then.
+      if (instance && !isPlayed()) await runLocked(instance, begin);
       else begin();
     };
     return this.#follow(instanceId, run());
