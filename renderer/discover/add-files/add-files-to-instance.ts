@@ -3,6 +3,7 @@ import { namesForNotice } from '../../base/formats/texts.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { folderFailureText } from '../../library/instances/open-instance-folder.ts';
 import { m } from '../../messages/messages.ts';
 import { contentMismatch, otherLoader } from '../compatibility.ts';
 import { contentStore } from '../content-store.svelte.ts';
@@ -33,6 +34,7 @@ export async function addFilesToInstance(
   if (files.length === 0) return;
   let imported = 0;
   let hasFailures = false;
+  let reason: string | undefined;
   const renamed: string[] = [];
   for (const subdir of ['mods', 'resourcepacks', 'shaderpacks'] as const) {
     const paths = files.filter((file) => file.subdir === subdir).map(({ path }) => path);
@@ -42,13 +44,16 @@ export async function addFilesToInstance(
       imported += answer.imported;
       renamed.push(...(answer.renamed ?? []));
       hasFailures ||= answer.errors.length > 0;
+      if (answer.errors.includes('folder_missing')) {
+        reason = folderFailureText(instanceId, 'folder_missing');
+      }
       if (answer.errors.length > 0) console.warn('Files were not added:', answer.errors);
     } catch (error) {
       hasFailures = true;
       console.error('Files could not be added:', error);
     }
   }
-  report({ imported, total: files.length, hasFailures, renamed });
+  report({ imported, total: files.length, hasFailures, reason, renamed });
   if (imported > 0 && files.some(({ subdir }) => subdir === 'shaderpacks')) {
     void tellMissingShaderMod(instanceId);
   }
@@ -101,17 +106,20 @@ interface Outcome {
   imported: number;
   total: number;
   hasFailures: boolean;
+  /** Why none could be added, if the player can do something about it. */
+  reason: string | undefined;
   renamed: readonly string[];
 }
 
-function report({ imported, total, hasFailures, renamed }: Outcome): void {
+function report({ imported, total, hasFailures, reason, renamed }: Outcome): void {
   const body = importedText({ count: imported, total, renamed: namesForNotice(renamed) });
   if (imported === 0) {
     toastStore.push({
       icon: 'alert-triangle',
       tone: 'error',
       title: m.files_import_failed_title(),
-      body: m.files_import_failed_message(),
+      body: reason ?? m.files_import_failed_message(),
+      ...(reason && { durationMs: LONG_TOAST_DURATION_MS }),
     });
   } else if (hasFailures || renamed.length > 0) {
     toastStore.push({

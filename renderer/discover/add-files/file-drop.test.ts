@@ -225,6 +225,15 @@ test('a mod for another loader is told of once the platforms know it', async () 
   );
 });
 
+test('nothing is added where the folder of the instance was renamed, which the player is told', async () => {
+  await haveInstances(sampleInstance({ gameType: 'fabric', directory: '/games/meadow' }));
+  navigationStore.navigateToDetail('instance', 'meadow');
+  const answer = { imported: 0, errors: ['folder_missing'] };
+  fakeApi.answer({ instances: { importFiles: () => answer } });
+  await drop('a.jar');
+  expect(toastStore.items[0]?.body).toContain("This instance's folder is gone:\n/games/meadow");
+});
+
 test('over a dialog, which instance gets the files is asked', async () => {
   navigationStore.navigateToDetail('instance', 'meadow');
   const element = document.createElement('div');
