@@ -383,6 +383,9 @@ describe('a launch is refused', () => {
     rmSync(gameDir, { recursive: true });
     expect(await refused('one')).toBe('INSTANCE_FOLDER_MISSING');
     expect(existsSync(gameDir)).toBe(false);
+    update({ installComplete: false });
+    expect(await api.game.isInstalled('one')).not.toHaveProperty('installed');
+    update({ installComplete: true });
     mkdirSync(gameDir);
     expect(await refused('one')).toBeUndefined();
   });

@@ -251,6 +251,8 @@ export class GameRunner {
   async isInstalled(instanceId: string): Promise<InstalledAnswer> {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };
+    // A launch refuses that. An installation would make a new folder, and the launch go on in it.
+    if (isFolderMissing(instance)) return { reason: 'The folder of this instance is gone' };
     const incomplete = { installed: false, reason: 'install_incomplete' };
     if (!isInstallComplete(instance)) return incomplete;
     try {

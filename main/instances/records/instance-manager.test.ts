@@ -312,6 +312,10 @@ describe('changing', () => {
     running = [id];
     refusals.push(await api.instances.changeVersion(id, change));
     running = [];
+    // Its installation would make a new folder, in which all worlds seem to be lost.
+    rmSync(path.join(INSTANCES_DIR, id), { recursive: true });
+    await api.instances.update(id, { lastPlayed: '2020-01-01T00:00:00.000Z' });
+    refusals.push(await api.instances.changeVersion(id, change));
     const modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' } as const;
     await api.instances.update(id, { modpackInfo });
     refusals.push(await api.instances.changeVersion(id, change));
@@ -319,6 +323,7 @@ describe('changing', () => {
       'Cannot modify default instances',
       'Instance is installing: test',
       'Instance is running: test',
+      expect.stringContaining('folder of this instance is gone'),
       'Cannot change version on modpack-linked instances',
     ]);
     expect(await api.instances.get(id)).toMatchObject({ versionId: '1.20.4' });
