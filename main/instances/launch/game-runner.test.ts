@@ -583,6 +583,21 @@ describe('the command after a game', () => {
     await until(() => expect(isNoted()).toBe(false));
     await withWorldsLock('one', () => expect(existsSync(path.join(gameDir, 'steps'))).toBe(false));
   });
+
+  test.each([
+    ['copy the worlds', true, {}],
+    ['shutdown now', false, {}],
+    ['put away && shutdown now', true, { preLaunchCommand: 'true' }],
+  ])('"%s" is made up for: %s', async (command, isMadeUpFor, others) => {
+    await leaveGame('true');
+    update({ postExitCommand: `echo '${command}' >> steps`, ...others });
+    runner = new GameRunner({ java: javaWith({}) });
+    await runner.takeOver();
+    await runDataDirStartup();
+    await until(() => expect(isNoted()).toBe(false));
+    await until(() => expect(isAnyInstanceLocked()).toBe(false));
+    expect(existsSync(path.join(gameDir, 'steps'))).toBe(isMadeUpFor);
+  });
 });
 
 describe('stopping', () => {

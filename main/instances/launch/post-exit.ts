@@ -16,6 +16,8 @@ const log = createLogger('Game/Exit');
 /** Whoever waits for a command goes on then. */
 const PATIENCE_MS = 2 * 60_000;
 
+const TURNS_COMPUTER_OFF = /\b(?:shutdown|poweroff|halt|hibernate|suspend)\b/i;
+
 interface LeftCommand {
   /** Resolves when the game has written its worlds. */
   saved: Promise<void>;
@@ -46,7 +48,7 @@ export class PostExitCommands {
       await getInstanceManager().initialize();
       const instance = getInstanceManager().getInstance(instanceId);
       // A game that runs by now ends with the command too, and writes its worlds until then.
-      if (instance && !isPlayed()) await runLocked(instance, begin);
+      if (instance && !isPlayed() && isStillWanted(instance)) await runLocked(instance, begin);
       else begin();
     };
     return this.#follow(instanceId, run());
@@ -72,6 +74,15 @@ export class PostExitCommands {
     }
     if (this.#running.get(instanceId) === command) this.#running.delete(instanceId);
   }
+}
+
+/**
+ * Who has just started the computer doesn't want it off again. Where the next game begins with a command
+ * too, the one after the last game may first have worlds to put away.
+ */
+function isStillWanted(instance: InstanceRecord): boolean {
+  const { preLaunchCommand, postExitCommand } = effectiveLaunchOptions(instance, appSettings);
+  return Boolean(preLaunchCommand) || !TURNS_COMPUTER_OFF.test(postExitCommand ?? '');
 }
 
 /** Until it ends, nobody begins to copy, move or delete the worlds. */
