@@ -190,7 +190,6 @@ export class RecordingWindows implements Windows {
     this.cacheClears++;
   }
 
-  /** The window's page posts a text. */
   postFromPage(window: RecordingWindow, text: string): void {
     this.#onPost?.(window, text);
   }

@@ -51,7 +51,6 @@ export const VERSION_JSON_TRANSFORMS: readonly VersionJsonTransform[] = [
 const GAME_VERSION_ARGUMENT = '-Dfabric.gameVersion=';
 const PARENT_ENDING = /-(?:gen1|gen2|vanilla|client|server|merged)$/i;
 
-/** The game version that an Ornithe profile is for. */
 export function ornitheGameVersion(profile: VersionJson): string | undefined {
   for (const argument of profile.arguments?.jvm ?? []) {
     if (typeof argument === 'string' && argument.startsWith(GAME_VERSION_ARGUMENT)) {

@@ -20,7 +20,6 @@ export interface ProgramIdentity {
   appId: string;
   name: string;
   executable: { file: string; args: string[] };
-  /** A file with an icon in it. */
   iconFile: string | undefined;
 }
 
