@@ -1,4 +1,5 @@
 import {
+  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -78,7 +79,7 @@ describe('an instance', () => {
     api = openPage(new RecordingPlatform()).instances;
     registerKeybindRequests();
   });
-  afterEach(() => rmSync(instance.directory, { recursive: true }));
+  afterEach(() => rmSync(instance.directory, { recursive: true, force: true }));
 
   const options = () => path.join(instance.directory, 'options.txt');
   const keyOf = ({ bindings }: KeybindView, id: string) =>
@@ -159,5 +160,13 @@ describe('an instance', () => {
     expect(await save()).toEqual({ success: false, error: expect.stringContaining('EISDIR') });
     await expect(api.getKeybinds('one')).rejects.toThrow('EISDIR');
     expect(await api.getKeybinds('none')).toMatchObject({ supported: false, bindings: [] });
+  });
+
+  test('makes no new folder in place of one that was renamed', async () => {
+    instance.lastPlayed = '2026-01-01T00:00:00.000Z';
+    rmSync(instance.directory, { recursive: true });
+    const answer = await api.saveKeybinds('one', { 'key.sneak': 'key.keyboard.k' });
+    expect(answer).toMatchObject({ error: expect.stringContaining('folder') });
+    expect(existsSync(instance.directory)).toBe(false);
   });
 });
