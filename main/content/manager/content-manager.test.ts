@@ -655,6 +655,33 @@ describe('a repair', () => {
     },
   );
 
+  test('keeps a mod that has updated itself under its old name, but not in a linked modpack', async () => {
+    const { filePath } = await given('fabric', 'flint-api', '0.92.0');
+    const file = path.join(root, 'fabric', filePath);
+    const updated = await bytesOf('flint-api', '0.96.4');
+    writeFileSync(file, updated);
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ healthy: 1 });
+    expect(readFileSync(file)).toEqual(updated);
+    const { content: items } = loadContentManifest('fabric');
+    expect(items).toMatchObject([{ filePath, versionNumber: '0.96.4', size: updated.length }]);
+
+    // What is no version of it for this loader is replaced by the one that is listed now.
+    const forForge = await bytesOf('flint-api', '0.92.0-forge');
+    for (const other of [await bytesOf('chainwork', '3.1.1'), forForge, 'half a jar']) {
+      put('fabric', entriesOf('fabric')[0]!, other);
+      expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
+      expect(loadContentManifest('fabric').content).toMatchObject([{ versionNumber: '0.96.4' }]);
+      expect(filesOf('fabric')).toEqual(entriesOf('fabric'));
+    }
+
+    const [item] = loadContentManifest('fabric').content as [ContentItem];
+    const modpackLink = { status: 'linked' } as ModpackLink;
+    const ofPack = [{ ...item, origin: 'modpack' as const }];
+    saveContentManifest('fabric', { schemaVersion: 1, content: ofPack, modpackLink });
+    put('fabric', item.filePath, await bytesOf('flint-api', '0.92.0'));
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
+  });
+
   test('lets worlds be copied while it downloads', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
     put('fabric', item.filePath, 'half a jar');

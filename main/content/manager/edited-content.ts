@@ -10,17 +10,18 @@ import { newFoundItem } from './found-item.ts';
 import { hashFiles } from './identify-files.ts';
 import { modpackItems } from './modpack-link.ts';
 
-/**
- * Whether an item is the player's own work by now, which no update or repair may replace. What a
- * linked modpack has brought stays as the pack has it.
- */
+/** Whether an item stays as a linked modpack has brought it. */
+export function isPackLed(item: ContentItem, manifest: ContentManifest): boolean {
+  return manifest.modpackLink?.status === 'linked' && modpackItems(manifest)(item);
+}
+
+/** Whether an item is the player's own work by now, which no update or repair may replace. */
 export async function isPlayersWork(
   instance: InstanceRecord,
   item: ContentItem,
   manifest: ContentManifest,
 ): Promise<boolean> {
-  const isPackLed = manifest.modpackLink?.status === 'linked' && modpackItems(manifest)(item);
-  return !isPackLed && isEdited(instance, item);
+  return !isPackLed(item, manifest) && isEdited(instance, item);
 }
 
 /**

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem, ContentManifest } from '../../../bridge/records/content.ts';
 import type {
@@ -8,16 +9,20 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { isWholeZip } from '../../base/files/zip-read.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
+import { instanceContentLoaders } from '../platforms/instance-loaders.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
+import { filterVersionsByLoaders } from '../platforms/version-choice.ts';
 import { lookUpVersions } from '../platforms/version-lookup.ts';
-import { isPresent } from './content-folders.ts';
+import { isPresent, itemPath } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, lockForContent, log, type ContentTools } from './content-tools.ts';
-import { hasInstalledBytes, isPlayersWork } from './edited-content.ts';
+import { hasInstalledBytes, isPackLed, isPlayersWork } from './edited-content.ts';
+import { newFoundItem } from './found-item.ts';
 import { identifyFilesByHash } from './identify-files.ts';
 import { DISTRIBUTION_RESTRICTED, installFile } from './install-file.ts';
 import { FILES_AT_ONCE } from './read-unless-known.ts';
@@ -44,6 +49,9 @@ export async function verifyAndRepairContent(
   const repair = async (): Promise<ContentRepairReport> => {
     const manifest = await loadWithRenamedFiles(instance);
     const damages = await findDamages(instance, manifest);
+    for (const item of await takeOverUpdated(instance, manifest, damages, tools)) {
+      damages.delete(item);
+    }
     const healthy = manifest.content.filter((item) => !damages.has(item));
     const replaced = await findReplaced(instance, manifest, damages, tools);
     for (const item of replaced) damages.delete(item);
@@ -94,6 +102,44 @@ async function findDamage(
     log.warn(`Failed to hash ${item.filePath}:`, error);
     return 'hash-mismatch';
   }
+}
+
+/**
+ * Lists the present versions of mods that have updated themselves under their old names. Answers which
+ * did.
+ */
+async function takeOverUpdated(
+  instance: InstanceRecord,
+  manifest: ContentManifest,
+  damages: ReadonlyMap<ContentItem, Damage>,
+  tools: ContentTools,
+): Promise<ContentItem[]> {
+  const changed = manifest.content.filter(
+    (item) =>
+      item.contentType === 'mod' &&
+      damages.get(item) === 'hash-mismatch' &&
+      !isPackLed(item, manifest),
+  );
+  const paths = changed.map(({ filePath }) => filePath);
+  const files = await identifyFilesByHash(instance, paths, tools);
+  const loaders = instanceContentLoaders(instance);
+  const updated: ContentItem[] = [];
+  for (const item of changed) {
+    const hashes = files.get(item.filePath);
+    const identity = hashes?.identified;
+    if (!identity || !isSameMod(item, identity) || identity.versionId === item.versionId) continue;
+    const file = itemPath(instance, item);
+    const { size } = await stat(file);
+    const found = newFoundItem({ ...item, size }, { hashes, identity, now: tools.now() });
+    const isUsable = filterVersionsByLoaders([found], loaders).length > 0;
+    // What is remembered of a file may be older than its damage.
+    if (!isUsable || !(await isWholeZip(file))) continue;
+    const { origin, installedAt } = item;
+    Object.assign(item, found, { origin, installedAt });
+    updated.push(item);
+  }
+  if (updated.length > 0) saveContentManifest(instance.id, manifest);
+  return updated;
 }
 
 /**
