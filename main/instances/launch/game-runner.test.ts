@@ -521,14 +521,19 @@ describe('the command after a game', () => {
     );
   });
 
-  test('doesn’t wait for a world that is being copied', async () => {
+  test('doesn’t wait for a world that is being copied, nor does the next game', async () => {
     const copied = Promise.withResolvers<void>();
     void withWorldsLock('one', () => copied.promise);
-    update({ postExitCommand: 'echo put away >> steps' });
+    update({ ...hooks, postExitCommand: 'echo put away >> steps' });
     plan({ stayMs: 50 });
     await api.game.launch('one');
-    const hasRun = until(() => expect(steps()).toEqual(['put away']));
-    await hasRun.finally(copied.resolve);
+    await untilState('stopped');
+    const next = api.game.launch('one');
+    const haveRun = until(() =>
+      expect(steps().slice(0, 3)).toEqual(['fetch', 'put away', 'fetch']),
+    );
+    await haveRun.finally(copied.resolve);
+    await next;
   });
 
   test('holds up no game that begins without one', async () => {

@@ -94,8 +94,6 @@ async function runLocked(instance: InstanceRecord, begin: () => void): Promise<v
   begin();
   // Now, also where a world is still being copied: the next game would fetch the old ones.
   const command = runHook('post-exit', postExitCommand, instance.directory);
-  await withWorldsLock(instance.id, () =>
-    endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)),
-  );
+  void withWorldsLock(instance.id, () => endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)));
   await command;
 }
