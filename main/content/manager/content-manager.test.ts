@@ -682,6 +682,19 @@ describe('a repair', () => {
     expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
   });
 
+  test('keeps a changed mod only if it is for this game, and knows what it needs', async () => {
+    const { filePath } = await given('fabric', 'lanterns-everywhere', '2.1.0');
+    put('fabric', filePath, await bytesOf('lanterns-everywhere', '1.4.2'));
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
+    const { version } = await find('lanterns-everywhere', '2.2.0-beta.1');
+    put('fabric', filePath, await bytesOf('lanterns-everywhere', '2.2.0-beta.1'));
+    expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ healthy: 1 });
+    const { id: versionId, gameVersions, releaseType } = version;
+    const dependencies = version.dependencies.map(({ projectId, type }) => ({ projectId, type }));
+    const updated = { filePath, versionId, gameVersions, releaseType, dependencies };
+    expect(loadContentManifest('fabric').content).toMatchObject([updated]);
+  });
+
   test('lets worlds be copied while it downloads', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
     put('fabric', item.filePath, 'half a jar');

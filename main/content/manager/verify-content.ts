@@ -15,10 +15,14 @@ import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { getInstances } from '../../core/registry.ts';
 import { instanceContentLoaders } from '../platforms/instance-loaders.ts';
 import { lookUpProjects } from '../platforms/project-lookup.ts';
-import { filterVersionsByLoaders } from '../platforms/version-choice.ts';
+import { pickInstanceVersion } from '../platforms/version-choice.ts';
 import { lookUpVersions } from '../platforms/version-lookup.ts';
 import { isPresent, itemPath } from './content-folders.ts';
-import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
+import {
+  loadContentManifest,
+  saveContentManifest,
+  toContentDependencyRefs,
+} from './content-manifest.ts';
 import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, lockForContent, log, type ContentTools } from './content-tools.ts';
 import { hasInstalledBytes, isPackLed, isPlayersWork } from './edited-content.ts';
@@ -122,20 +126,25 @@ async function takeOverUpdated(
   );
   const paths = changed.map(({ filePath }) => filePath);
   const files = await identifyFilesByHash(instance, paths, tools);
+  const identities = [...files.values()].flatMap(({ identified }) => identified ?? []);
+  const versionOf = await lookUpVersions(identities, tools.platforms);
   const loaders = instanceContentLoaders(instance);
   const updated: ContentItem[] = [];
   for (const item of changed) {
     const hashes = files.get(item.filePath);
     const identity = hashes?.identified;
     if (!identity || !isSameMod(item, identity) || identity.versionId === item.versionId) continue;
+    const version = versionOf(identity);
+    if (!version || !pickInstanceVersion([version], instance.minecraftVersion, loaders)) continue;
     const file = itemPath(instance, item);
+    // What is remembered of a file may be older than its damage.
+    if (!(await isWholeZip(file))) continue;
     const { size } = await stat(file);
     const found = newFoundItem({ ...item, size }, { hashes, identity, now: tools.now() });
-    const isUsable = filterVersionsByLoaders([found], loaders).length > 0;
-    // What is remembered of a file may be older than its damage.
-    if (!isUsable || !(await isWholeZip(file))) continue;
     const { origin, installedAt } = item;
-    Object.assign(item, found, { origin, installedAt });
+    const { gameVersions, releaseType } = version;
+    const dependencies = toContentDependencyRefs(version.dependencies);
+    Object.assign(item, found, { origin, installedAt, gameVersions, releaseType, dependencies });
     updated.push(item);
   }
   if (updated.length > 0) saveContentManifest(instance.id, manifest);
