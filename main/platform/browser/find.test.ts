@@ -27,6 +27,25 @@ test.runIf(process.platform === 'linux')('a browser with several names is one br
   rmSync(folder, { recursive: true });
 });
 
+test.runIf(process.platform === 'linux')(
+  'a Flatpak’s browser that fails under a shorter name is tried under its own',
+  () => {
+    const folder = mkdtempSync(path.join(tmpdir(), 'browsers-'));
+    const exports = path.join(folder, 'flatpak/exports/bin');
+    mkdirSync(exports, { recursive: true });
+    const chromium = path.join(exports, 'org.chromium.Chromium');
+    writeFileSync(chromium, '', { mode: 0o755 });
+    const link = path.join(folder, 'chromium');
+    symlinkSync(chromium, link);
+    vi.stubEnv('PATH', folder);
+    vi.stubEnv('XDG_DATA_HOME', folder);
+    const found = findBrowsers().filter((file) => file.startsWith(folder));
+    expect(found).toEqual([link, chromium]);
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  },
+);
+
 test('knows where browsers lie on Windows and macOS', () => {
   const env = { ProgramFiles: 'C:\\Program Files', 'ProgramFiles(x86)': 'C:\\Program Files (x86)' };
   expect(browserCandidates('win32', env)).toContain(

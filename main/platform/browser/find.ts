@@ -44,7 +44,8 @@ const SEALED_SYSTEM = /^(?:ID="?steamos\b|OSTREE_VERSION=)/m;
 /** The files of browsers that can draw the windows, the best first. Fails when there is none. */
 export function findBrowsers(): string[] {
   const candidates = browserCandidates(platformInfo.platform, process.env).filter(isExecutable);
-  const found = uniqueBy(candidates, realFile);
+  // Only under its own name does a Flatpak's browser get a profile folder that it can surely write.
+  const found = uniqueBy(candidates, (file) => `${realFile(file)}:${isBoxed(file)}`);
   // Closed into a box of their own, they may not read every folder.
   const sorted = found.toSorted((a, b) => +isBoxed(a) - +isBoxed(b));
   if (sorted.length > 0) return sorted;
