@@ -38,11 +38,16 @@ test('a program that was killed holds up the others only once', () => {
   expect(existsSync(`${file}.lock`)).toBe(false);
 });
 
-test('a lock file that can’t be removed holds up nobody twice', () => {
-  mkdirSync(`${file}.lock`);
+test('a lock file that can’t be removed holds up nobody twice, and goes as soon as it can', () => {
+  const lock = `${file}.lock`;
+  mkdirSync(lock);
   withLockFile(file, () => {});
   const start = performance.now();
   expect(withLockFile(file, () => 'done')).toBe('done');
+  rmSync(lock, { recursive: true });
+  writeFileSync(lock, '');
+  withLockFile(file, () => {});
+  expect(existsSync(lock)).toBe(false);
   expect(performance.now() - start).toBeLessThan(1000);
 });
 

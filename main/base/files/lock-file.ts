@@ -34,20 +34,21 @@ function takeLock(lock: string): boolean {
   for (;;) {
     try {
       closeSync(openSync(lock, 'wx'));
-      stuck.delete(lock);
       return true;
     } catch (error) {
-      const isTaken = errorCode(error) === 'EEXIST';
-      if (!isTaken || stuck.has(lock)) return false;
-      if (performance.now() > deadline) return true;
+      if (errorCode(error) !== 'EEXIST') return false;
+      if (stuck.has(lock) || performance.now() > deadline) return true;
       pauseThread(PAUSE_MS);
     }
   }
 }
 
 function releaseLock(lock: string): void {
+  // One attempt shows whether it can be removed by now.
+  const patience = stuck.has(lock) ? { waits: [] } : {};
   try {
-    retryWhileHeldSync(() => removeFileSync(lock));
+    retryWhileHeldSync(() => removeFileSync(lock), patience);
+    stuck.delete(lock);
   } catch (error) {
     stuck.add(lock);
     log.warn(`${lock} stays:`, errorMessage(error));
