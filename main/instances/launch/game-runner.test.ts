@@ -592,6 +592,8 @@ describe('the command after a game', () => {
   test.each([
     ['copy the worlds', true, {}],
     ['shutdown now', false, {}],
+    ['tell application "System Events" to shut down', false, {}],
+    ['rundll32 powrprof.dll,SetSuspendState 0,1,0', false, {}],
     ['put away && shutdown now', true, { preLaunchCommand: 'true' }],
   ])('"%s" is made up for: %s', async (command, isMadeUpFor, others) => {
     await leaveGame('true');

@@ -16,7 +16,7 @@ const log = createLogger('Game/Exit');
 /** Whoever waits for a command goes on then. */
 const PATIENCE_MS = 2 * 60_000;
 
-const TURNS_COMPUTER_OFF = /\b(?:shutdown|poweroff|halt|hibernate|suspend)\b/i;
+const TURNS_COMPUTER_OFF = /\b(?:shut ?down|poweroff|halt|hibernate|suspend|SetSuspendState)\b/i;
 
 interface LeftCommand {
   /** Resolves when the game has written its worlds. */
