@@ -2,7 +2,7 @@ import { BackEndError } from '../../../bridge/client.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { BulkContentResult } from '../../../bridge/records/content-changes.ts';
 import { fileFailureText } from '../../base/file-failure-text.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { tellMissingShaderMod } from '../../discover/install/tell-missing-shader-mod.ts';
 import { leaveOutUnsupported } from '../../discover/leave-out-unsupported.ts';
@@ -126,14 +126,14 @@ export class BulkChanges {
 
   /** What still needs the user stays selected. */
   #report({ ok, failed, errorCode }: BulkContentResult, title: string, folder?: string): void {
-    const warn = (text: string, body?: string) =>
-      toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, body });
+    const warn = (text: string, body?: string, durationMs?: number) =>
+      toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, body, durationMs });
     if (errorCode === 'instance_running') {
       warn(m.content_bulk_instance_running());
     } else if (errorCode || (ok === 0 && failed.length > 0)) {
       const [first] = failed;
       const reason = first && fileFailureText(new BackEndError(first.error, first.code), folder);
-      warn(m.content_bulk_failed_toast(), reason);
+      warn(m.content_bulk_failed_toast(), reason, LONG_TOAST_DURATION_MS);
     } else if (failed.length === 0) {
       this.#selection.clear();
       toastStore.push({ icon: 'check', tone: 'success', title });

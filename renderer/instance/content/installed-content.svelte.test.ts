@@ -277,6 +277,8 @@ test('a copy to an instance whose folder was renamed tells which is missing', as
   await changes.copyTo('moved');
   const reason = expect.stringMatching(/^This instance's folder is gone:\n\/games\/moved\n/);
   expect(toasts()).toEqual([['Bulk action failed', reason]]);
+  // There is much to read.
+  expect(toastStore.items[0]?.durationMs).toBeGreaterThan(10_000);
 });
 
 test('mods are not copied to where nothing loads them', async () => {
