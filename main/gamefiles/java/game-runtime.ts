@@ -63,10 +63,7 @@ interface GameNeeds extends Pick<ResolvedVersion, 'gameArch' | 'libraries'> {
 }
 
 /** The name that a version's runtime has on this machine. */
-export function runtimeFor(
-  { javaVersion, gameArch, libraries }: GameNeeds,
-  host: Platform,
-): string {
+function runtimeFor({ javaVersion, gameArch, libraries }: GameNeeds, host: Platform): string {
   const named = canonicalRuntimeComponent(javaVersion.component);
   const isFragile = needsOlderJava(libraries, { ...host, arch: gameArch });
   const component = isFragile ? olderRuntime(named) : named;
