@@ -76,7 +76,7 @@ export async function listNewFiles(instanceId: string, tools: ContentTools): Pro
   const isUnused = (file: UnmanagedFile): boolean =>
     isSwitchedOff(file.filename) || isKeptAside(instance, file);
   if (unlisted.every(isUnused)) return false;
-  await reconcileWithin(PATIENCE_MS, instanceId, tools);
+  await reconcileFound(unlisted, instance, { patienceMs: PATIENCE_MS, tools });
   return true;
 }
 
@@ -89,13 +89,21 @@ export async function reconcileWithin(
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return;
   const unlisted = await scanRawUnmanagedFiles(instance, loadContentManifest(instanceId));
+  await reconcileFound(unlisted, instance, { patienceMs, tools });
+}
+
+async function reconcileFound(
+  unlisted: readonly UnmanagedFile[],
+  instance: InstanceRecord,
+  { patienceMs, tools }: { patienceMs: number; tools: ContentTools },
+): Promise<void> {
   // The disk may take longer.
   await hashFiles(
     instance,
     unlisted.map(({ filePath }) => filePath),
   );
   const patience = sleep(patienceMs, undefined, { ref: false });
-  await Promise.race([reconcileInstalling(instanceId, tools), patience]);
+  await Promise.race([reconcileInstalling(instance.id, tools), patience]);
 }
 
 interface Answers {
