@@ -49,7 +49,7 @@ class FolderMissingError extends InstallError {
 }
 
 /** Of an instance that was played: nobody but the player may have a new one made. */
-export function folderMissing({ directory }: { directory: string }): InstallError {
+export function folderMissing({ directory }: { directory: string }): FolderMissingError {
   const failure = { reason: 'folder_missing', retryable: false, detail: directory } as const;
   return new FolderMissingError(`The folder of this instance is gone: ${directory}`, failure);
 }

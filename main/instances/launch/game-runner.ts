@@ -23,6 +23,7 @@ import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
 import { isMainWindowAwake, quitOnceWritten } from '../../core/windows/main-window.ts';
 import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
+import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
 import {
   getJavaRuntimeManager,
   type JavaRuntimeManager,
@@ -333,8 +334,8 @@ export class GameRunner {
       );
     }
     if (isFolderMissing(instance)) {
-      const message = `The folder of this instance is gone: ${instance.directory}`;
-      throw new GameRunnerError('INSTANCE_FOLDER_MISSING', message);
+      const { code, message } = folderMissing(instance);
+      throw new GameRunnerError(code, message);
     }
     return instance;
   }
