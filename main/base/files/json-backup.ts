@@ -4,7 +4,7 @@ import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { writeJsonAtomic } from './atomic.ts';
 import { removeFileSync } from './held-files.ts';
-import { damagedPath, keepAside } from './keep-aside.ts';
+import { damagedPath, keepDamaged } from './keep-damaged.ts';
 
 const log = createLogger('Files');
 
@@ -61,7 +61,7 @@ function keepBackup(file: string, mode: number | undefined): void {
   const { state } = readJson(file);
   if (state === 'missing') return;
   if (state !== 'read') {
-    log.warn(`Kept ${path.basename(file)}, which can't be read, as ${keepAside(file)}`);
+    log.warn(`Kept ${path.basename(file)}, which can't be read, as ${keepDamaged(file)}`);
     return;
   }
   try {

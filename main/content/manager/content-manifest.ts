@@ -8,7 +8,7 @@ import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
-import { keepAside } from '../../base/files/keep-aside.ts';
+import { keepDamaged } from '../../base/files/keep-damaged.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { getInstances } from '../../core/registry.ts';
@@ -37,7 +37,7 @@ export function saveContentManifest(instanceId: string, manifest: ContentManifes
   instances.ensureManifestsDirectory();
   const file = instances.getManifestPath(instanceId);
   if (existsSync(file) && !isReadable(file)) {
-    log.warn(`Kept the unreadable manifest as ${keepAside(file)}`);
+    log.warn(`Kept the unreadable manifest as ${keepDamaged(file)}`);
   }
   writeJsonAtomic(file, manifest);
 }

@@ -13,9 +13,8 @@ import { haveSameBytes } from '../../base/files/hash.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
 import { getInstances } from '../../core/registry.ts';
-import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
+import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { failureOf, refused, selectItems } from './bulk-change.ts';
 import {
   contentFolderFor,
@@ -125,7 +124,7 @@ async function copyItem(
 ): Promise<ContentItem> {
   const file = itemPath(source, item);
   if (!existsSync(file)) throw new Error('source_file_missing' satisfies BulkContentError);
-  if (isFolderMissing(target)) throw folderMissing(target);
+  refuseMissingFolder(target);
   // Another loader may not look into the folder where the game finds it here.
   const isLost = isKeptAside(target, item) && !isKeptAside(source, item);
   const folder = isLost

@@ -24,18 +24,17 @@ import { renameReplacing } from '../../base/files/move.ts';
 import { isSamePath, safeJoinInside, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
 import type { Lock } from '../../core/instance-lock.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
 import { getInstances } from '../../core/registry.ts';
 import {
   classifyInstallError,
   DuplicateContentSourceError,
-  folderMissing,
   InstallError,
   ManualDownloadRequiredError,
 } from '../../gamefiles/downloads/install-failure.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { contentTask } from '../../gamefiles/downloads/task-kinds.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
+import { folderMissing, isFolderMissing } from '../../gamefiles/missing-folder.ts';
 import { installWorldArchive } from '../worlds/world-archive.ts';
 import {
   contentFolderFor,

@@ -21,9 +21,8 @@ import {
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
 import { withFilesLock, withWorldsLock } from '../../core/instance-lock.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
 import { getInstances } from '../../core/registry.ts';
-import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
+import { folderMissing, isFolderMissing } from '../../gamefiles/missing-folder.ts';
 import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
 import { readDataVersion, readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';

@@ -1,5 +1,4 @@
 import type { InstallFailure } from '../../../bridge/records/downloads.ts';
-import type { LaunchErrorCode } from '../../../bridge/records/game.ts';
 import type { VersionManagerErrorCode } from '../../../bridge/records/instances.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import {
@@ -41,17 +40,6 @@ export class InstallError extends Error {
     super(message);
     this.failure = failure;
   }
-}
-
-class FolderMissingError extends InstallError {
-  override name = 'FolderMissingError';
-  readonly code = 'INSTANCE_FOLDER_MISSING' satisfies LaunchErrorCode;
-}
-
-/** Of an instance that was played: nobody but the player may have a new one made. */
-export function folderMissing({ directory }: { directory: string }): FolderMissingError {
-  const failure = { reason: 'folder_missing', retryable: false, detail: directory } as const;
-  return new FolderMissingError(`The folder of this instance is gone: ${directory}`, failure);
 }
 
 type Classification = Pick<InstallFailure, 'reason' | 'retryable'>;

@@ -14,8 +14,8 @@ import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { changeFailure } from '../../content/manager/content-tools.ts';
 import { isWorldLocked } from '../../content/worlds/world-folders.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
 import { getGames } from '../../core/registry.ts';
+import { isFolderMissing } from '../../gamefiles/missing-folder.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { resolveBelow, resolveInInstance } from './instance-path.ts';
 

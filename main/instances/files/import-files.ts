@@ -8,7 +8,7 @@ import { findFreeName } from '../../base/files/free-name.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
 import { addWhenComplete } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
+import { isFolderMissing } from '../../gamefiles/missing-folder.ts';
 import { FOLDER_MISSING } from './browse-files.ts';
 import { resolveInInstance } from './instance-path.ts';
 

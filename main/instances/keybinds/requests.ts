@@ -8,8 +8,7 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic } from '../../base/files/atomic.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
-import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
+import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getGameRunner } from '../launch/game-runner.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -52,7 +51,7 @@ async function saveKeybinds(
 ): Promise<SaveKeybindsResult> {
   const instance = getInstanceManager().getInstance(id);
   if (!instance) return { success: false, errorCode: 'instance_not_found' };
-  if (isFolderMissing(instance)) throw folderMissing(instance);
+  refuseMissingFolder(instance);
   const match = await matchOf(instance);
   const { file, document, encoding } = await readOptions(instance);
   // The game writes its own settings when it ends.

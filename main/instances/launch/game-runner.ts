@@ -16,18 +16,17 @@ import { takeBrokenOffCopy } from '../../content/imports/broken-off-copy.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
 import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
 import { isMainWindowAwake, quitOnceWritten } from '../../core/windows/main-window.ts';
 import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
-import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
 import {
   getJavaRuntimeManager,
   type JavaRuntimeManager,
 } from '../../gamefiles/java/runtime-manager.ts';
+import { folderMissing, isFolderMissing } from '../../gamefiles/missing-folder.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
@@ -47,18 +46,18 @@ import {
 import { prepareAccount, type LaunchAccount } from './launch-account.ts';
 import { describeLaunchError, GameRunnerError } from './launch-error.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
-import {
-  prepareLaunch,
-  runPreLaunchCommand,
-  type LaunchTools,
-  type PreparedLaunch,
-} from './launch-road.ts';
 import { LaunchWishes } from './launch-wishes.ts';
 import { LauncherWindows } from './launcher-windows.ts';
 import { isLeftRunning, takeOverGame, untilSaved, whenLeftGameEnds } from './left-game.ts';
 import { removeMaliciousMods } from './malicious-mods.ts';
 import { NewVersionCheck } from './new-version-check.ts';
 import { PostExitCommands } from './post-exit.ts';
+import {
+  prepareLaunch,
+  runPreLaunchCommand,
+  type LaunchTools,
+  type PreparedLaunch,
+} from './prepare-launch.ts';
 import { ProcessMonitor } from './process-monitor.ts';
 import type { RunningGame } from './running-game.ts';
 import { RuntimeChecks } from './runtime-checks.ts';

@@ -8,7 +8,7 @@ import { isQuitting } from '../../core/quitting.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
-import type { LaunchTools } from './launch-road.ts';
+import type { LaunchTools } from './prepare-launch.ts';
 import { runHook } from './shell.ts';
 
 const log = createLogger('Game/Exit');

@@ -13,8 +13,7 @@ import { detectPackFormat } from '../../content/packs/pack-preview.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import type { ContentPlatforms } from '../../content/platforms/platform-client.ts';
 import { affordableMemoryMb } from '../../core/memory.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
-import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
+import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { installGameFiles } from '../install/game-installer.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -39,7 +38,7 @@ export async function installModpack(run: InstallRun, wanted: ModpackInstallRequ
   const isUpdate = wanted.mode === 'update';
   const present = getInstanceManager().getInstance(wanted.instanceId);
   // A repair may begin anew.
-  if (present && !wanted.force && isFolderMissing(present)) throw folderMissing(present);
+  if (present && !wanted.force) refuseMissingFolder(present);
   const text = isUpdate ? 'Preparing update...' : 'Starting installation...';
   run.onProgress(phaseProgress('preparing', text));
   const request = await unlessAborted(withPackFile(wanted, getContentPlatforms()), run.signal);

@@ -6,8 +6,7 @@ import type {
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
-import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
+import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { unmarkVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import { followInstall } from './background-install.ts';
 import { assertNotInstalling, assertNotPlaying } from './busy.ts';
@@ -87,7 +86,7 @@ function assertVersionCanChange(id: string, { list }: InstanceTools): InstanceRe
   if (!record) throw instanceNotFound(id);
   if (isDefaultInstance(record)) throw refusal('Cannot modify default instances');
   if (record.modpackInfo) throw refusal('Cannot change version on modpack-linked instances');
-  if (isFolderMissing(record)) throw folderMissing(record);
+  refuseMissingFolder(record);
   // The running job would install the old version, and then call the instance complete.
   assertNotInstalling(id);
   assertNotPlaying(id);

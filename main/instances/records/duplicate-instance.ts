@@ -18,8 +18,7 @@ import {
 } from '../../content/manager/content-manifest.ts';
 import { MAP_FOLDERS, OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import { withFilesLock } from '../../core/instance-lock.ts';
-import { isFolderMissing } from '../../core/missing-folder.ts';
-import { folderMissing } from '../../gamefiles/downloads/install-failure.ts';
+import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { isInstallComplete } from './install-complete.ts';
 import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.ts';
 
@@ -58,7 +57,7 @@ export async function duplicateInstance(
     throw refusal('Cannot duplicate an instance while it is installing');
   }
   // Its copy would lack all that the player has asked for.
-  if (isFolderMissing(source)) throw folderMissing(source);
+  refuseMissingFolder(source);
 
   const id = list.allocateId(options.name);
   try {

@@ -10,7 +10,7 @@ import {
   readJsonWithBackup,
   writeJsonWithBackup,
 } from '../../base/files/json-backup.ts';
-import { keepAside } from '../../base/files/keep-aside.ts';
+import { keepDamaged } from '../../base/files/keep-damaged.ts';
 import { withLockFile } from '../../base/files/lock-file.ts';
 import { addWhenComplete, removeIfPossible } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
@@ -109,7 +109,7 @@ export class InstanceStorage {
 
   save(file: InstancesFile): void {
     getDataDirStartup().assertNotLost();
-    if (this.#holdsUnread) this.#keepAside();
+    if (this.#holdsUnread) this.#keepDamaged();
     writeJsonWithBackup(this.#file, { format: this.#format, ...file });
     this.#known = file.instances;
   }
@@ -193,10 +193,10 @@ export class InstanceStorage {
   }
 
   /** Somebody may still rescue the list by hand. Fails when the files can't be kept. */
-  #keepAside(): void {
+  #keepDamaged(): void {
     for (const file of [this.#file, backupPath(this.#file)]) {
       if (!existsSync(file)) continue;
-      log.warn(`Kept the unreadable list as ${keepAside(file)}`);
+      log.warn(`Kept the unreadable list as ${keepDamaged(file)}`);
     }
     this.#holdsUnread = false;
   }

@@ -10,7 +10,7 @@ export function damagedPath(file: string): string {
  * Gives a file that can't be read another name before it is replaced: somebody may still rescue by
  * hand what it holds. Answers the new name.
  */
-export function keepAside(file: string): string {
+export function keepDamaged(file: string): string {
   const kept = damagedPath(file);
   renameFileSync(file, kept);
   return path.basename(kept);

@@ -1,0 +1,30 @@
+import { existsSync } from 'node:fs';
+import { isDefaultInstance } from '../../bridge/default-instances.ts';
+import { lastPlayedOf } from '../../bridge/last-played.ts';
+import type { LaunchErrorCode } from '../../bridge/records/game.ts';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
+import { InstallError } from './downloads/install-failure.ts';
+
+class FolderMissingError extends InstallError {
+  override name = 'FolderMissingError';
+  readonly code = 'INSTANCE_FOLDER_MISSING' satisfies LaunchErrorCode;
+}
+
+/**
+ * Whether an instance was played and its folder is gone, such as when the player has renamed it. Only he
+ * may have a new one made: in that the game would begin as if all worlds were lost.
+ */
+export function isFolderMissing(instance: InstanceRecord): boolean {
+  const wasPlayed = lastPlayedOf(instance) !== undefined;
+  return wasPlayed && !isDefaultInstance(instance) && !existsSync(instance.directory);
+}
+
+export function folderMissing({ directory }: { directory: string }): FolderMissingError {
+  const failure = { reason: 'folder_missing', retryable: false, detail: directory } as const;
+  return new FolderMissingError(`The folder of this instance is gone: ${directory}`, failure);
+}
+
+/** Called before anything that would make the folder of an instance anew. */
+export function refuseMissingFolder(instance: InstanceRecord): void {
+  if (isFolderMissing(instance)) throw folderMissing(instance);
+}
