@@ -37,6 +37,8 @@ export class ContentUpdatesStore {
   readonly #warmedAt = new Map<string, number>();
   /** What was known when the program last ran is read once. */
   readonly #hydrations = new Map<string, Promise<void>>();
+  /** The instance whose page is to ask about the update. */
+  #offered = $state<string>();
 
   isCheckingUpdates(instanceId: string): boolean {
     return this.#checks.has(instanceId);
@@ -82,16 +84,28 @@ export class ContentUpdatesStore {
     }
   }
 
-  /** Whether the player is to be asked about an update of the instance's modpack before the game. */
+  /**
+   * Whether the player is to be asked about an update of the instance's modpack before the game. The
+   * instance's page then asks as soon as it is open.
+   */
   async shouldOfferBeforeLaunch(instanceId: string): Promise<boolean> {
     if (!this.modpackUpdates.has(instanceId)) return false;
     try {
       const { modpackLink } = await api.content.manifest.get(instanceId);
-      return wantsReminder(modpackLink);
+      if (!wantsReminder(modpackLink)) return false;
+      this.#offered = instanceId;
+      return true;
     } catch (error) {
       console.error('Whether a reminder is wanted is unknown:', error);
       return false;
     }
+  }
+
+  /** Answers whether the page is to ask now: once for each press on Play. */
+  takeOffer(instanceId: string): boolean {
+    if (this.#offered !== instanceId) return false;
+    this.#offered = undefined;
+    return true;
   }
 
   /** Takes over what the last run of the program found out. */

@@ -131,19 +131,24 @@ test('a double click on Play doesn’t stop the game, nor does one on Stop start
 
 describe('a press on Play while the modpack has an update', () => {
   const launches = () => fakeApi.calls('game.launch');
+  const update = {
+    currentVersionId: 'old',
+    latestVersion: sampleProjectVersion(),
+    source: 'modrinth',
+    projectId: 'skyforge',
+    modpackName: 'Skyforge',
+  } as const;
 
-  async function play(locked: boolean): Promise<void> {
+  function link(locked: boolean): void {
     const modpackLink = { status: 'linked', source: 'modrinth', name: 'Skyforge', locked };
     const manifest = { schemaVersion: 1, content: [], modpackLink };
     fakeApi.answer({ content: { manifest: { get: () => manifest as never } } });
+  }
+
+  async function play(locked: boolean): Promise<void> {
+    link(locked);
     await open();
-    contentUpdatesStore.modpackUpdates.set('meadow', {
-      currentVersionId: 'old',
-      latestVersion: sampleProjectVersion(),
-      source: 'modrinth',
-      projectId: 'skyforge',
-      modpackName: 'Skyforge',
-    });
+    contentUpdatesStore.modpackUpdates.set('meadow', update);
     // The store holds what was looked at last.
     await contentStore.loadManifest('elsewhere');
     press('Play');
@@ -157,6 +162,20 @@ describe('a press on Play while the modpack has an update', () => {
     press('Play anyway');
     await settle();
     expect(launches()).toEqual([['meadow']]);
+  });
+
+  test('on the card asks as the page opens, and not when that opens again', async () => {
+    link(false);
+    contentUpdatesStore.modpackUpdates.set('meadow', update);
+    expect(await contentUpdatesStore.shouldOfferBeforeLaunch('meadow')).toBe(true);
+    await open();
+    press('Play anyway');
+    await settle();
+    expect(launches()).toEqual([['meadow']]);
+    contentUpdatesStore.modpackUpdates.set('meadow', update);
+    await showPage();
+    expect(findButton('Play anyway')).toBeUndefined();
+    expect(launches()).toHaveLength(1);
   });
 
   test('updates before it plays', async () => {
