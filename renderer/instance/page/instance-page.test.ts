@@ -178,7 +178,11 @@ describe('a press on Play while the modpack has an update', () => {
     expect(launches()).toHaveLength(1);
   });
 
-  test('updates before it plays', async () => {
+  test.each([
+    ['before it plays', [], [['meadow']]],
+    ['and plays beside a game of before', [-1000], [['meadow']]],
+    ['and leaves the player to the game that he has begun meanwhile', [-1000, 1000], []],
+  ])('updates %s', async (_, otherGames, launched) => {
     await play(false);
     const applyModpack = (id: string) => {
       // An installation that ends tells so before it answers.
@@ -187,9 +191,15 @@ describe('a press on Play while the modpack has an update', () => {
     };
     fakeApi.answer({ content: { updates: { applyModpack } } });
     press('Update & Play');
+    for (const sincePress of otherGames) {
+      const instanceId = `bog ${sincePress}`;
+      const startTime = Date.now() + sincePress;
+      const run = { instanceId, instanceName: 'Bog', state: 'running', logBuffer: [] } as const;
+      gameStore.runningInstances.set(instanceId, { ...run, startTime });
+    }
     await settle();
     expect(fakeApi.calls('content.updates.applyModpack')).toEqual([['meadow']]);
-    expect(launches()).toEqual([['meadow']]);
+    expect(launches()).toEqual(launched);
   });
 
   test.each([
