@@ -1,5 +1,6 @@
 import { flushSync } from 'svelte';
 import { beforeEach, describe, expect, test } from 'vitest';
+import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import {
@@ -8,7 +9,11 @@ import {
   navigateTo,
 } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
-import { sampleInstance, sampleProjectVersion } from '../../base/testing/sample-records.ts';
+import {
+  sampleContentItem,
+  sampleInstance,
+  sampleProjectVersion,
+} from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
@@ -139,14 +144,14 @@ describe('a press on Play while the modpack has an update', () => {
     modpackName: 'Skyforge',
   } as const;
 
-  function link(locked: boolean): void {
+  function link(locked: boolean, content: readonly ContentItem[] = []): void {
     const modpackLink = { status: 'linked', source: 'modrinth', name: 'Skyforge', locked };
-    const manifest = { schemaVersion: 1, content: [], modpackLink };
+    const manifest = { schemaVersion: 1, content, modpackLink };
     fakeApi.answer({ content: { manifest: { get: () => manifest as never } } });
   }
 
-  async function play(locked: boolean): Promise<void> {
-    link(locked);
+  async function play(locked: boolean, content?: readonly ContentItem[]): Promise<void> {
+    link(locked, content);
     await open();
     contentUpdatesStore.modpackUpdates.set('meadow', update);
     // The store holds what was looked at last.
@@ -176,6 +181,18 @@ describe('a press on Play while the modpack has an update', () => {
     await showPage();
     expect(findButton('Play anyway')).toBeUndefined();
     expect(launches()).toHaveLength(1);
+  });
+
+  test.each([
+    ['mod', true],
+    ['resourcepack', false],
+  ] as const)('warns of what worlds lose with a %s that goes: %s', async (contentType, warns) => {
+    const item = sampleContentItem({ contentType });
+    const diff = { added: [], updated: [], removed: [item] };
+    fakeApi.answer({ content: { updates: { previewModpack: () => ({ diff }) as never } } });
+    await play(false, [item]);
+    expect(text()).toContain('Changes');
+    expect(text().includes('Worlds change for good')).toBe(warns);
   });
 
   test.each([
