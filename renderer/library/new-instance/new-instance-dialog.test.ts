@@ -72,7 +72,7 @@ test('the name that it proposes is free, and stays while the new instance arrive
   expect(proposal()).toBe('Minecraft 1.21.4 (2)');
 });
 
-test('an instance whose dialog was closed meanwhile leaves the next one alone', async () => {
+test('an instance whose dialog was closed meanwhile leaves the next one alone, and is played as wished', async () => {
   const finish: (() => void)[] = [];
   const answer = { success: true, instance: created } as const;
   fakeApi.answer({
@@ -89,6 +89,7 @@ test('an instance whose dialog was closed meanwhile leaves the next one alone', 
   });
   await fakeApi.settled();
   flushSync();
+  press('Launch after install');
   press('Create Instance');
   press('Cancel');
   flushSync();
@@ -99,6 +100,7 @@ test('an instance whose dialog was closed meanwhile leaves the next one alone', 
   await fakeApi.settled();
   flushSync();
   expect(open.size).toBe(1);
+  expect(fakeApi.calls('game.launch')).toEqual([[created.id]]);
 });
 
 test.each([
