@@ -168,9 +168,12 @@ test.each([
   },
 );
 
-test('the plain game can not be picked for a mod', async () => {
+test.each([
+  ['beside an instance that takes it', [meadow], false],
+  ['alone, and who makes a new instance learns to come back', [], true],
+])('the plain game can not be picked for a mod: %s', async (_, others, isToldToComeBack) => {
   const plain = sampleInstance({ id: 'plain', name: 'Plain', minecraftVersion: '1.21.4' });
-  fakeApi.answer({ instances: { initialize: () => [plain, meadow] } });
+  fakeApi.answer({ instances: { initialize: () => [plain, ...others] } });
   await instancesStore.initialize();
   show(InstallTargetPicker, {});
   await install({}, { targetInstanceId: 'plain' });
@@ -179,6 +182,7 @@ test('the plain game can not be picked for a mod', async () => {
   );
   expect(row?.disabled).toBe(true);
   expect(row?.textContent).toContain('mods require a loader');
+  expect(document.body.textContent.includes('then come back')).toBe(isToldToComeBack);
   installTargetStore.cancel();
   await settle();
 });
