@@ -67,7 +67,6 @@ test.skipIf(process.platform !== 'linux')(
     await player.seeNoDialog();
     await saved(2);
 
-    await (await tiles())[1]!.click();
     await player.take('picked');
     await player.press('Apply');
     await waitFor('the new look', async () => worn().join() === 'SLIM,Dusk' || undefined);

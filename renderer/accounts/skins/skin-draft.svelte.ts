@@ -72,9 +72,9 @@ export class SkinDraft {
     this.#failure = null;
   }
 
-  /** Answers whether it is saved now. */
-  async save(): Promise<boolean> {
-    if (!this.canSave) return false;
+  /** Answers the saved skin; null when it could not be saved. */
+  async save(): Promise<SkinPreset | null> {
+    if (!this.canSave) return null;
     this.#isSaving = true;
     const { variant, cape } = this;
     const saved = this.#preset
@@ -82,7 +82,7 @@ export class SkinDraft {
       : await skinStore.create({ bytes: this.#bytes!, variant, cape });
     this.#isSaving = false;
     this.#failure = saved ? null : (skinStore.errorCode ?? 'ERROR');
-    return saved !== null;
+    return saved;
   }
 }
 
