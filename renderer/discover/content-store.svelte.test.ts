@@ -344,8 +344,8 @@ test.each([
     projectId: 'pack',
     modpackName: 'Skyforge',
   });
-  expect(await updatesStore.shouldOfferBeforeLaunch('meadow')).toBe(expected);
-  expect(await updatesStore.shouldOfferBeforeLaunch('bog')).toBe(false);
+  expect(await updatesStore.offerBeforeLaunch('meadow')).toBe(expected);
+  expect(await updatesStore.offerBeforeLaunch('bog')).toBe(false);
 });
 
 test('updates wait for content that is being installed, under its row', async () => {

@@ -85,10 +85,10 @@ export class ContentUpdatesStore {
   }
 
   /**
-   * Whether the player is to be asked about an update of the instance's modpack before the game. The
-   * instance's page then asks as soon as it is open.
+   * Has the instance's page ask about an update of its modpack, as soon as it is open. Answers whether
+   * there is something to ask before the game.
    */
-  async shouldOfferBeforeLaunch(instanceId: string): Promise<boolean> {
+  async offerBeforeLaunch(instanceId: string): Promise<boolean> {
     if (!this.modpackUpdates.has(instanceId)) return false;
     try {
       const { modpackLink } = await api.content.manifest.get(instanceId);

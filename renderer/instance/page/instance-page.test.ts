@@ -172,7 +172,7 @@ describe('a press on Play while the modpack has an update', () => {
   test('on the card asks as the page opens, and not when that opens again', async () => {
     link(false);
     contentUpdatesStore.modpackUpdates.set('meadow', update);
-    expect(await contentUpdatesStore.shouldOfferBeforeLaunch('meadow')).toBe(true);
+    expect(await contentUpdatesStore.offerBeforeLaunch('meadow')).toBe(true);
     await open();
     press('Play anyway');
     await settle();
