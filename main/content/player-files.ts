@@ -17,5 +17,7 @@ export const MAP_FOLDERS: readonly string[] = [
   'XaeroWaypoints',
   'XaeroWorldMap',
   'voxelmap',
+  // Those of FTB Chunks.
+  'local',
   'schematics',
 ];

@@ -351,6 +351,7 @@ describe('a copy', () => {
       'source',
       ...filesOfMods,
       'journeymap/data/sp/World/0,0.png',
+      'local/ftbchunks/data/map.png',
       'saves/World/level.dat',
       'saves/World/session.lock',
       'saves/World/SESSION.LOCK',
@@ -391,6 +392,7 @@ describe('a copy', () => {
       [
         'journeymap/config/a.json',
         'journeymap/data/sp/World/0,0.png',
+        'local/ftbchunks/data/map.png',
         'saves/World/level.dat',
         'schematics/house.litematic',
       ],
@@ -426,7 +428,7 @@ describe('a copy', () => {
     const copying = api.instances.duplicate('source', { name: 'Copy', include });
     expect(await api.instances.delete('source')).toMatchObject({ success: true });
     await copying;
-    expect(filesOf('copy')).toHaveLength(filesOfMods.length + 5);
+    expect(filesOf('copy')).toHaveLength(filesOfMods.length + 6);
   });
 
   it('waits for no download, and takes nothing of it', async () => {
