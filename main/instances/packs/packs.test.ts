@@ -287,6 +287,15 @@ describe('a modpack of a platform', () => {
     expect(readFileSync(off, 'utf8')).toBe('mine');
   });
 
+  it('is repaired with all that the player has set where only the instance came to a new computer', async () => {
+    const id = await install('lantern-road', '1.2.0');
+    const config = inInstance(id, 'config/lanterns.json');
+    writeFileSync(config, 'mine');
+    rmSync(installations.instances.getManifestPath(id));
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(readFileSync(config, 'utf8')).toBe('mine');
+  });
+
   it.each(['', '..', 'a/b'])('is refused for the id "%s"', async (instanceId) => {
     const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId };
     expect(await api.installation.start(request)).toMatchObject({ error: 'Invalid instance id' });

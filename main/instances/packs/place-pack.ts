@@ -55,16 +55,19 @@ export function placePack(
   return withInstanceLock(instanceId, async () => {
     onProgress(phaseProgress('copying_overrides', 'Copying modpack files...'));
     // The player may have switched something since the files were collected, or brought a world.
-    const manifest = await loadWithRenamedFiles(getInstanceManager().getInstance(instanceId)!);
+    const record = getInstanceManager().getInstance(instanceId)!;
+    const manifest = await loadWithRenamedFiles(record);
     const instance = new PackedInstance(
       instanceDir,
       manifest,
       prepared.pack,
       prepared.instance.projectOf,
     );
+    // Whoever copies his instances to another computer may leave the manifests behind.
+    const versionBefore = instance.versionId ?? record.modpackInfo?.versionId;
     const overrides = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
       folder: prepared.folder,
-      isRepair: instance.versionId === request.versionId,
+      isRepair: versionBefore === request.versionId,
       signal: run.signal,
     });
     await assertLinksLead(prepared.folder, instanceDir);
