@@ -38,13 +38,13 @@ export class PackedInstance {
   /** Of the version before, without what somebody has put aside since. */
   readonly packItems: readonly ContentItem[];
   readonly playersItems: readonly ContentItem[];
-  /** Those that the game is to have. */
+  /** Without those that he only has beside the pack's. */
   readonly playersChoice: readonly ContentItem[];
   /** Files that the version before held itself. */
   readonly oldOverrides: readonly string[];
   /** By all names that a thing has in whatever version. */
   readonly #players: ReadonlySet<string>;
-  /** Paths of what the player keeps, switched off or aside, beside what the pack has. */
+  /** Paths of what the player keeps beside what the pack has. */
   readonly #spares: ReadonlySet<string>;
   /** What the player has switched on or off, by names. Undefined where files that share one differ. */
   readonly #switched: ReadonlyMap<string, boolean | undefined>;
@@ -73,10 +73,11 @@ export class PackedInstance {
         ? isAside(item)
         : !this.#keysOf(item.filePath).some((key) => overrides.has(key)),
     );
-    // A switched-off copy of what the pack has is no choice of another version.
+    // A copy of what the pack has is no choice of another version, unless the game refuses two.
     const ofPack = new Set(this.packItems.flatMap((item) => this.#namesOf(item.filePath, item)));
+    const isModInUse = ({ contentType, enabled }: ContentItem) => contentType === 'mod' && enabled;
     const isSpare = (item: ContentItem) =>
-      isAside(item) || (!item.enabled && allNamesOf(item).some((name) => ofPack.has(name)));
+      isAside(item) || (!isModInUse(item) && allNamesOf(item).some((name) => ofPack.has(name)));
     const spares = this.playersItems.filter(isSpare);
     // The pack may have a folder of its own there.
     const kept = spares.filter((item) => !isOfPack(item));

@@ -392,7 +392,7 @@ describe('an update', () => {
   });
 
   it.each(['update', 'repair'] as const)(
-    '(%s) brings mods that the player keeps copies of',
+    '(%s) brings mods and resource packs that the player has copies of',
     async (mode) => {
       const id = await install('lantern-road', '1.1.0');
       const [mods, old] = [inInstance(id, 'mods'), inInstance(id, 'mods/old')];
@@ -401,6 +401,9 @@ describe('an update', () => {
       for (const name of copies) copyFileSync(path.join(mods, name), path.join(old, name));
       // One was moved there.
       rmSync(path.join(mods, 'chainwork-3.0.0.jar'));
+      const resourcePacks = inInstance(id, 'resourcepacks');
+      const [pack = ''] = readdirSync(resourcePacks);
+      copyFileSync(path.join(resourcePacks, pack), path.join(resourcePacks, 'copy.zip'));
       const change = mode === 'update' ? update() : installOrRepairInstance(id, mode);
       expect(await change).toMatchObject({ success: true });
       const updated = [
@@ -412,6 +415,8 @@ describe('an update', () => {
       ];
       expect(readdirSync(mods)).toEqual([...(mode === 'update' ? updated : copies), 'old'].sort());
       expect(readdirSync(old)).toEqual(copies);
+      const updatedPack = mode === 'update' ? 'paper-blocks-4.1.zip' : pack;
+      expect(readdirSync(resourcePacks)).toEqual(['copy.zip', updatedPack]);
       expect(itemsOf(id)).toEqual(expect.arrayContaining(copies.map((name) => `mods/old/${name}`)));
     },
   );
