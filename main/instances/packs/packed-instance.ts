@@ -3,7 +3,7 @@ import path from 'node:path';
 import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem, ContentManifest, FileHashes } from '../../../bridge/records/content.ts';
 import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
-import { pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
+import { isSamePath, pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { identityOf, isSameFile } from '../../base/files/status.ts';
 import {
   contentFolderType,
@@ -13,7 +13,7 @@ import {
   versionlessKey,
 } from '../../content/manager/content-folders.ts';
 import { isFoundItem } from '../../content/manager/found-item.ts';
-import { OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
+import { MAP_FOLDERS, OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
 import type { PackFileState } from '../../content/packs/pack-document.ts';
 import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import type { LostFile, Modpack, PackFile } from './modpack.ts';
@@ -96,7 +96,7 @@ export class PackedInstance {
 
   /**
    * Whether a pack must leave a path alone: the player's content, all worlds that are there, and what
-   * by now holds his own keys or servers.
+   * by now holds his own keys, servers or maps.
    */
   isPlayers(filePath: string): boolean {
     if (this.#isWrittenByGame(filePath)) return this.hasSettings(filePath);
@@ -185,7 +185,10 @@ export class PackedInstance {
   }
 
   #isWrittenByGame(filePath: string): boolean {
-    return !filePath.includes('/') && WRITTEN_BY_GAME.some((name) => this.#isSame(filePath, name));
+    const [start = '', ...rest] = filePath.split('/');
+    if (rest.length === 0) return WRITTEN_BY_GAME.some((name) => this.#isSame(start, name));
+    // By names alone: a pack may have thousands of files in folders.
+    return MAP_FOLDERS.some((folder) => isSamePath(start, folder));
   }
 
   #isSame(a: string, b: string): boolean {

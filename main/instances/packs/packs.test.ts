@@ -740,6 +740,7 @@ describe('a pack from a file', () => {
       });
       await installations.ended(id);
       const players = [
+        'XaeroWaypoints/New World/mine.txt',
         'mods/mine.jar',
         'options.txt',
         'resourcepacks/mine.zip.disabled',
