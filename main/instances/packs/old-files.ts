@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs';
-import { readdir, stat, unlink } from 'node:fs/promises';
+import { unlink } from 'node:fs/promises';
 import path from 'node:path';
-import type { ContentItem } from '../../../bridge/records/content.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { sha1File } from '../../base/files/hash.ts';
 import { retryWhileHeld } from '../../base/files/held-files.ts';
 import { pathKey, safeJoinInside } from '../../base/files/safe-paths.ts';
 import { log } from './modpack.ts';
@@ -24,38 +22,15 @@ export async function removeOldFiles(
     return !kept.has(pathKey(file)) && !instance.isPlayers(relative);
   };
 
-  const moved: ContentItem[] = [];
-  for (const item of packItems) {
-    const file = placeIn(folder, item.filePath);
-    if (!file) continue;
-    if (!existsSync(file)) moved.push(item);
-    else if (isOld(file)) await remove(file, 'stale modpack file');
-  }
-  for (const file of await findRenamed(moved, folder)) {
-    if (isOld(file)) await remove(file, 'stale modpack file');
+  for (const { filePath } of packItems) {
+    const file = placeIn(folder, filePath);
+    if (file && existsSync(file) && isOld(file)) await remove(file, 'stale modpack file');
   }
   for (const filePath of oldOverrides) {
     const place = instance.find(filePath);
     const file = place && placeIn(folder, place);
     if (file && isOld(file)) await remove(file, 'old override');
   }
-}
-
-/** The player may have given a file another name. */
-async function findRenamed(items: readonly ContentItem[], folder: string): Promise<string[]> {
-  const found: string[] = [];
-  const byFolder = Map.groupBy(items, ({ filePath }) => path.posix.dirname(filePath));
-  for (const [relative, missing] of byFolder) {
-    const parent = path.join(folder, relative);
-    const sizes = new Set(missing.map(({ size }) => size));
-    const hashes = new Set(missing.flatMap(({ fileHash }) => fileHash.sha1?.toLowerCase() ?? []));
-    for (const entry of await readdir(parent, { withFileTypes: true }).catch(() => [])) {
-      const file = path.join(parent, entry.name);
-      if (!entry.isFile() || !sizes.has((await stat(file)).size)) continue;
-      if (hashes.has(await sha1File(file))) found.push(file);
-    }
-  }
-  return found;
 }
 
 /** Undefined for a path that leaves the instance. */
