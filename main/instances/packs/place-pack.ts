@@ -181,26 +181,35 @@ async function switchTo(place: string, instance: PackedInstance): Promise<void> 
 
 type PlacedFile = Pick<ContentItem, 'filePath'> & Partial<ProjectRef>;
 
-/** What the new version has in place of files that are gone. */
+/** What the new version has in place of resource packs and shaders that are gone. */
 function findReplacements(
   { folder, packItems, oldOverrides }: PackedInstance,
   files: readonly PlacedFile[],
 ): [before: string, after: string][] {
-  const old: PlacedFile[] = [...packItems, ...oldOverrides.map((filePath) => ({ filePath }))];
+  const placed: PlacedFile[] = [...packItems, ...oldOverrides.map((filePath) => ({ filePath }))];
+  const old = placed.filter(isUsedByName);
   const known = new Set(old.map(({ filePath }) => contentKey(filePath)));
-  const added = files.filter(({ filePath }) => !known.has(contentKey(filePath)));
+  const added = files.filter((file) => isUsedByName(file) && !known.has(contentKey(file.filePath)));
   const isThere = ({ filePath }: PlacedFile): boolean =>
     [true, false].some((isOn) => existsSync(path.join(folder, pathWhen(isOn, filePath))));
   return old.flatMap((file) => {
     const { filePath, source, projectId } = file;
-    const type = contentFolderType(filePath);
-    if ((type !== 'resourcepack' && type !== 'shader') || isThere(file)) return [];
+    if (isThere(file)) return [];
     const next =
       added.find(
         (other) => projectId && other.projectId === projectId && other.source === source,
       ) ?? added.find((other) => versionlessKey(other.filePath) === versionlessKey(filePath));
     return next ? [[filePath, next.filePath]] : [];
   });
+}
+
+/**
+ * Whether the game names a file when it uses it. Below are the files of what is unpacked, which may be
+ * thousands.
+ */
+function isUsedByName({ filePath }: PlacedFile): boolean {
+  const type = contentFolderType(filePath);
+  return (type === 'resourcepack' || type === 'shader') && filePath.split('/').length === 2;
 }
 
 function linkTo(
