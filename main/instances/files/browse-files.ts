@@ -99,7 +99,7 @@ export async function renameInstanceFile(
   const file = resolveBelow(instance.directory, subPath);
   if (!file) return INVALID_PATH;
   const target = path.join(path.dirname(file), newName);
-  // Where letter case doesn't count, a name may still change its own.
+  // Where letter case doesn't count, "a.txt" is in the way of its own new name "A.txt".
   const isOtherCase = target !== file && isSamePath(target, file);
   if (existsSync(target) && !isOtherCase) return { success: false, error: 'collision' };
   return attempt(instance, 'rename file', async () => {

@@ -136,7 +136,7 @@ async function applyUpdate(
   if (!before.some(isInstalled)) return [];
   const result = await content.installContent(instanceId, latestVersion, project, options);
   if (!result.success) throw installErrorOf(result, project);
-  // What was just installed is switched on, unless it is another copy, which was in use.
+  // Who had the mod off gets its new version off too. Another copy that was in use stays on.
   const isInUse = before.some((item) => item.enabled && item.filePath === result.item.filePath);
   if (!enabled && result.item.enabled && !isInUse)
     await content.toggleContent(instanceId, result.item);

@@ -100,7 +100,7 @@ export function realPath(file: string): string {
   try {
     return realpathSync.native(file);
   } catch {
-    // Mostly because it will be made.
+    // Mostly there is no such file yet, and the program will make it.
     return file;
   }
 }

@@ -39,7 +39,7 @@ export async function unpackOverrides(
   }
   const placeOf = (filePath: string): string => {
     const file = packFileState(filePath, { enabled: true });
-    // Both forms in one pack are two files.
+    // A pack that has a file both switched on and off has two files, and each keeps its place.
     const isTwin = winners.has(file.path) && winners.has(pathWhen(false, file.path));
     return isTwin ? filePath : instance.placeOf(file);
   };

@@ -63,7 +63,7 @@ export class PackedInstance {
     ];
     this.versionId = modpackLink?.versionId;
     this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
-    // Whoever compared the manifest with the disk took them for the player's.
+    // A comparison of the manifest with the disk has listed them as the player's.
     const overrides = new Set(this.oldOverrides.flatMap((filePath) => this.#keysOf(filePath)));
     const isAside = (item: ContentItem) => isKeptAside(game, item);
     const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
@@ -79,7 +79,7 @@ export class PackedInstance {
     const isSpare = (item: ContentItem) =>
       isAside(item) || (!isModInUse(item) && allNamesOf(item).some((name) => ofPack.has(name)));
     const spares = this.playersItems.filter(isSpare);
-    // The pack may have a folder of its own there.
+    // A folder such as "mods/old" may also have come with the pack, which may then replace its files.
     const kept = spares.filter((item) => !isOfPack(item));
     this.#spares = new Set(kept.map(({ filePath }) => pathKey(filePath)));
     this.playersChoice = this.playersItems.filter((item) => !spares.includes(item));
@@ -89,7 +89,7 @@ export class PackedInstance {
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
     const placed = [...this.packItems, ...this.#placedOverrides()];
-    // What is there counts for more than what is away.
+    // The last one counts, so that what is there overrules what is away.
     const choices = [awayFromModpack, placed].flatMap((files) => this.#choicesIn(files));
     this.#switched = new Map([...found, ...choices]);
   }
@@ -209,7 +209,7 @@ export class PackedInstance {
   #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
     const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
       const choice = enabled === packEnabled ? undefined : enabled;
-      // Of its next version, nobody may know the project.
+      // Nobody may know yet to which project its next version belongs.
       const names = [ref, {}].flatMap((each) => this.#switchNamesOf(filePath, each));
       return names.map((name) => ({ name, choice }));
     });

@@ -88,7 +88,7 @@ export function placePack(
     }
     const content: ContentItem[] = [];
     for (const [i, filePath] of places.entries()) {
-      // What it is shows once somebody looks.
+      // Another file lies there. It is listed when the manifest is next compared with the disk.
       if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
       content.push(describePackFile(files[i]!, { filePath, now }));
     }
@@ -204,8 +204,8 @@ function findReplacements(
 }
 
 /**
- * Whether the game names a file when it uses it. Below are the files of what is unpacked, which may be
- * thousands.
+ * Whether the game may use a file by its name. What lies deeper is part of something unpacked, and may
+ * be thousands of files.
  */
 function isUsedByName({ filePath }: PlacedFile): boolean {
   const type = contentFolderType(filePath);
