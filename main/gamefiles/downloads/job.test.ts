@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { until } from '../../../tests/until.ts';
-import { hashOf } from '../../../tests/services/archives.ts';
+import { hashOf, jar } from '../../../tests/services/archives.ts';
 import { StandIn, type StandInAnswer, type Trouble } from '../../../tests/services/server.ts';
 import type { DownloadJobProgress } from './job-progress.ts';
 import { DownloadJob, type DownloadJobOptions } from './job.ts';
@@ -41,7 +41,7 @@ afterEach(() => {
 const target = () => path.join(folder, 'sub', 'file');
 const file = (address = '/file', size = CONTENT.length, sha1 = SHA1) =>
   new DownloadTask(service.url + address, target(), size, 'library', sha1);
-const leave = (name: string, content: string) => {
+const leave = (name: string, content: string | Buffer) => {
   mkdirSync(path.dirname(target()), { recursive: true });
   writeFileSync(path.join(folder, 'sub', name), content);
 };
@@ -185,6 +185,16 @@ describe('a file without a known hash', () => {
     expect(await run([Object.assign(library(), { force: true })])).toMatchObject({ success: true });
     expect(readFileSync(target(), 'utf8')).toBe(CONTENT);
     expect(service.requests.map((request) => request.path)).toEqual(requests);
+  });
+
+  test.each([404, 503])('is kept, if it is whole, where the server answers %i', async (status) => {
+    service.trouble('/', { status });
+    const repair = async () => (await run([Object.assign(library(), { force: true })])).success;
+    const whole = await jar({ 'a.class': CONTENT });
+    leave('file', whole);
+    expect(await repair()).toBe(true);
+    leave('file', whole.subarray(0, -1));
+    expect(await repair()).toBe(false);
   });
 
   test('leaves no part behind, which nothing could prove right', async () => {

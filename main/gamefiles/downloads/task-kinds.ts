@@ -7,7 +7,6 @@ import { MAX_ARCHIVE_BYTES, type ByteCallback } from '../../base/network/fetch-f
 import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { isLoopbackHost } from '../../base/network/hosts.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { classifyDownloadError, isGone } from './failures.ts';
 import { factsOf } from './file-facts.ts';
 import { DownloadTask, type DownloadItemType, type DownloadResult } from './task.ts';
 
@@ -79,10 +78,9 @@ export class UncheckedLibraryTask extends DownloadTask {
 
   override async download(onBytes?: ByteCallback, signal?: AbortSignal): Promise<DownloadResult> {
     const result = await super.download(onBytes, signal);
-    // What nobody serves any more does as it lies there.
-    if (result.success || !isGone(classifyDownloadError(result.error))) return result;
-    if (!(await isWholeZip(this.path))) return result;
-    this.outcome = 'kept (gone from its server)';
+    // What can't be fetched anew, as without a network, does as it lies there.
+    if (result.success || signal?.aborted || !(await isWholeZip(this.path))) return result;
+    this.outcome = 'kept (can’t be fetched anew)';
     return { success: true, path: this.path };
   }
 
