@@ -45,6 +45,8 @@ interface Game {
   writes?: number;
   /** When the computer sleeps for an hour. */
   sleepsAt?: number;
+  /** Seconds for which somebody looks whether it still writes. */
+  lookTakes?: number;
 }
 
 test.each<[string, number, Game]>([
@@ -54,8 +56,9 @@ test.each<[string, number, Game]>([
   ['writes its log', 10, { file: 'logs/latest.log', writes: 40 }],
   ['never ends to save', 120, { file: 'saves/World/region/r.0.0.mca', writes: 1000 }],
   ['sleeps with the computer', 3600 + 19, { sleepsAt: 9 }],
+  ['has its worlds on a slow drive', 16, { lookTakes: 6 }],
 ])('a game that %s is forced to stop after %i seconds', async (_, expected, game) => {
-  const { file = 'saves/World/level.dat', writes = 0, sleepsAt } = game;
+  const { file = 'saves/World/level.dat', writes = 0, sleepsAt, lookTakes = 0 } = game;
   const write = (name: string, time: number) => {
     const target = path.join(directory, name);
     mkdirSync(path.dirname(target), { recursive: true });
@@ -78,7 +81,10 @@ test.each<[string, number, Game]>([
   await endProcess(child, {
     name: 'The game',
     clock,
-    isSaving: () => areWorldsBeingWritten(directory, clock),
+    isSaving: () => {
+      clock.seconds += lookTakes;
+      return areWorldsBeingWritten(directory, clock);
+    },
   });
   await exit;
   expect(clock.seconds).toBeGreaterThanOrEqual(expected - 0.1);

@@ -51,9 +51,9 @@ export async function endProcess(
     await pause(clock);
     patience -= LOOK_AGAIN_MS;
     untilForce -= LOOK_AGAIN_MS;
-    if (untilForce === 0 && patience > 0 && (await isSaving())) untilForce = LOOK_AT_FILES_MS;
     // The game has slept with the computer too, and needs its time now.
     if (clock.now() - start > SLEPT_MS) untilForce = STOP_ESCALATION_MS;
+    if (untilForce === 0 && patience > 0 && (await isSaving())) untilForce = LOOK_AT_FILES_MS;
   }
   if (!isAlive(process)) return;
   force();
