@@ -83,6 +83,7 @@ function build({ version, instance, platform = LINUX, env = {}, ...options }: Se
       versionsDir: at('versions'),
       settings: { defaultOptions: {} },
       memoryMb: 4096,
+      totalMb: 8192,
       skinAgentJar: at('agent.jar'),
     },
   ).build();
@@ -147,6 +148,8 @@ describe('options of the JVM', () => {
 
   test.each<[string, Setup, string[]]>([
     ['the player’s memory', { instance: { memoryMax: 3072 } }, ['-Xmx3072M', '-Xms512M']],
+    ['all memory, if the player wants it', { instance: { memoryMax: 8192 } }, ['-Xmx8192M']],
+    ['less than was chosen on a larger computer', { instance: { memoryMax: 9216 } }, ['-Xmx6144M']],
     ['very little memory', { instance: { memoryMax: 256 } }, ['-Xmx256M', '-Xms256M']],
     [
       'what the version suggests',

@@ -5,7 +5,12 @@ import type { AppSettings } from '../../../bridge/records/settings.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
-import { MIN_GAME_MEMORY_MB, recommendedMaxMemoryMb } from '../../core/memory.ts';
+import {
+  affordableMemoryMb,
+  MIN_GAME_MEMORY_MB,
+  recommendedMaxMemoryMb,
+  totalMemoryMb,
+} from '../../core/memory.ts';
 import { ASSETS_DIR, LIBRARIES_DIR, SKIN_AGENT_JAR_PATH, VERSIONS_DIR } from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
 import { VERSION } from '../../core/version.ts';
@@ -68,7 +73,10 @@ export interface LaunchSurroundings {
   versionsDir: string;
   settings: Pick<AppSettings, 'defaultOptions'>;
   env: NodeJS.ProcessEnv;
+  /** For instances whose player has chosen none. */
   memoryMb: number;
+  /** Of the machine. */
+  totalMb: number;
   skinAgentJar: string;
 }
 
@@ -89,6 +97,7 @@ export class LaunchCommandBuilder {
       settings: appSettings,
       env: process.env,
       memoryMb: recommendedMaxMemoryMb(),
+      totalMb: totalMemoryMb(),
       skinAgentJar: SKIN_AGENT_JAR_PATH,
       ...surroundings,
     };
@@ -141,7 +150,10 @@ export class LaunchCommandBuilder {
   }
 
   #heapSize(): string[] {
-    const max = this.#options.instance.memoryMax || this.#surroundings.memoryMb;
+    const { memoryMb, totalMb } = this.#surroundings;
+    const chosen = this.#options.instance.memoryMax || memoryMb;
+    // More than there is was chosen on a larger computer.
+    const max = chosen > totalMb ? affordableMemoryMb(chosen, totalMb) : chosen;
     return [`-Xmx${max}M`, `-Xms${Math.min(MIN_GAME_MEMORY_MB, max)}M`];
   }
 
