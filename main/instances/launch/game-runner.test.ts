@@ -383,6 +383,8 @@ describe('a launch is refused', () => {
     rmSync(gameDir, { recursive: true });
     expect(await refused('one')).toBe('INSTANCE_FOLDER_MISSING');
     expect(existsSync(gameDir)).toBe(false);
+    // Its drive may sleep, and only who plays must wait for that.
+    expect(await api.game.isInstalled('one')).toEqual({ installed: true });
     update({ installComplete: false });
     expect(await api.game.isInstalled('one')).not.toHaveProperty('installed');
     update({ installComplete: true });

@@ -251,18 +251,24 @@ export class GameRunner {
   async isInstalled(instanceId: string): Promise<InstalledAnswer> {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };
+    const answer = await this.#lookForFiles(instance);
     // A launch refuses that. An installation would make a new folder, and the launch go on in it.
-    if (isFolderMissing(instance)) return { reason: 'The folder of this instance is gone' };
+    // Only then is it looked for: its drive may sleep, and the whole launcher would wait for it.
+    const isLost = answer.installed === false && isFolderMissing(instance);
+    return isLost ? { reason: 'The folder of this instance is gone' } : answer;
+  }
+
+  async #lookForFiles(instance: InstanceRecord): Promise<InstalledAnswer> {
     const incomplete = { installed: false, reason: 'install_incomplete' };
     if (!isInstallComplete(instance)) return incomplete;
     try {
       if (await this.#newVersions.isDue(instance)) return incomplete;
-      const version = await getInstanceManager().resolvePlayedVersion(instanceId);
+      const version = await getInstanceManager().resolvePlayedVersion(instance.id);
       if (!version) return { installed: false, reason: 'Version not resolved' };
       const { ready, error } = await this.#files.check(version);
       return { installed: ready, ...(error && { reason: error }) };
     } catch (error) {
-      log.warn(`Failed to look for the files of ${instanceId}:`, errorMessage(error));
+      log.warn(`Failed to look for the files of ${instance.id}:`, errorMessage(error));
       return { reason: 'Failed to check installation status' };
     }
   }
