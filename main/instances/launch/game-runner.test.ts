@@ -301,6 +301,12 @@ test('Discord hears of a game until it has ended, and of a launch that fails or 
   expect(calls()).toEqual([2, 1, 3]);
 });
 
+test('a game starts without the packs of servers where a file takes their folder’s place', async () => {
+  write(path.join(gameDir, 'server-resource-packs'), '');
+  plan({});
+  expect(await api.game.launch('one')).toEqual({ success: true });
+});
+
 test('nobody repairs or installs an instance while it plays', async () => {
   plan({ lines: ['Ready'], stayMs: 30_000 });
   await api.game.launch('one');

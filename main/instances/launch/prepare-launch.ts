@@ -85,7 +85,7 @@ export async function prepareLaunch(
     signal,
   );
 
-  await mkdir(path.join(instance.directory, 'server-resource-packs'), { recursive: true });
+  await makeServerPacksFolder(instance);
   const command = new LaunchCommandBuilder({
     account,
     version,
@@ -99,6 +99,15 @@ export async function prepareLaunch(
   if (gpuWrapper) command.executable = gpuWrapper;
   Object.assign(command, await commandForSystem(command, instance.directory));
   return { command, nativesDir: nativesDirectory, hasGpuWrapper: gpuWrapper !== undefined };
+}
+
+/** Some players put a file in its place, so that no server can give them a pack. */
+async function makeServerPacksFolder({ directory }: InstanceRecord): Promise<void> {
+  try {
+    await mkdir(path.join(directory, 'server-resource-packs'), { recursive: true });
+  } catch (error) {
+    log.info('The game starts without a folder for the packs of servers:', errorMessage(error));
+  }
 }
 
 /** The player's own command, just before the game. */
