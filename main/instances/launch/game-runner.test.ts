@@ -21,10 +21,12 @@ import type { GameStateChanged, LaunchAfterInstall } from '../../../bridge/recor
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
 import { writeLevelDat, writeNbt } from '../../../tests/nbt.ts';
 import { openPage } from '../../../tests/page.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
 import { until } from '../../../tests/until.ts';
+import { systemClock, type Clock } from '../../base/clock.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
 import { markedWhile } from '../../content/imports/broken-off-copy.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
@@ -551,6 +553,21 @@ describe('the command after a game', () => {
     await untilState('stopped');
     await api.game.launch('one');
     expect(changes.map(({ crashHint }) => crashHint)).not.toContain(waiting);
+  });
+
+  test('holds up no game ten minutes later, if it has opened a program that stays', async () => {
+    const timers = new ManualClock();
+    const clock: Clock = { ...systemClock, every: (ms, run) => timers.every(ms, run) };
+    runner = new GameRunner({ java: javaWith({}), clock });
+    update({ ...hooks, postExitCommand: 'while [ ! -e closed ]; do sleep 0.1; done' });
+    plan({ stayMs: 50 });
+    await runner.launch('one');
+    await untilState('stopped');
+    timers.advance(10 * 60_000);
+    const next = runner.launch('one');
+    const hasStarted = until(() => expect(runner.isRunning('one')).toBe(true));
+    await hasStarted.finally(() => write(path.join(gameDir, 'closed'), ''));
+    await next;
   });
 
   /** A shell around the game has ended, and what it has started in the background goes on. */

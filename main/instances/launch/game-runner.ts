@@ -89,7 +89,7 @@ export class GameRunner {
   readonly #windows = new LauncherWindows();
   readonly #sessions = new GameSessionLog();
   readonly #notes = new GameNotes(RUNNING_GAMES_FILE);
-  readonly #postExit = new PostExitCommands();
+  readonly #postExit: PostExitCommands;
   /** By instance, in the order of their start. */
   readonly #games = new Map<string, RunningGame>();
   /** Those whose game has no process yet. */
@@ -103,6 +103,7 @@ export class GameRunner {
     this.#checks = new RuntimeChecks(java, clock);
     this.#files = new FilesReadyCheck(clock);
     this.#newVersions = new NewVersionCheck(clock);
+    this.#postExit = new PostExitCommands(clock);
   }
 
   /** Games that a killed launcher has left behind go on as if nothing had happened. */

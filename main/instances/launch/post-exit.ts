@@ -1,5 +1,6 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { endedOrAborted, unlessAborted } from '../../base/abort.ts';
+import type { Clock } from '../../base/clock.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
@@ -15,8 +16,16 @@ const log = createLogger('Game/Exit');
 
 /** Whoever waits for a command goes on then. */
 const PATIENCE_MS = 2 * 60_000;
+/** A large world may take that long to be put away. What runs for longer is a program that stays. */
+const LONGEST_COMMAND_MINUTES = 10;
 
 const TURNS_COMPUTER_OFF = /\b(?:shut ?down|poweroff|halt|hibernate|suspend|SetSuspendState)\b/i;
+
+interface RunningCommand {
+  ended: Promise<void>;
+  /** Since it began. While the computer sleeps, so does the command. */
+  minutesAwake: number;
+}
 
 interface LeftCommand {
   /** Resolves when the game has written its worlds. */
@@ -33,7 +42,12 @@ interface LeftCommand {
  */
 export class PostExitCommands {
   /** By instance, until they have ended. */
-  readonly #running = new Map<string, Promise<void>>();
+  readonly #running = new Map<string, RunningCommand>();
+  readonly #clock: Clock;
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
 
   /** Resolves when the command has ended, if there is one; `begin` is called before it starts. */
   run(instance: InstanceRecord, begin: () => void): Promise<void> {
@@ -47,8 +61,9 @@ export class PostExitCommands {
       await waitForDataDirReady();
       await getInstanceManager().initialize();
       const instance = getInstanceManager().getInstance(instanceId);
-      // A game that runs by now ends with the command too, and writes its worlds until then.
-      if (instance && !isPlayed() && isStillWanted(instance)) await runLocked(instance, begin);
+      // A game that runs by now ends with the command too, and writes its worlds until then. The minutes
+      // count only from here on: the data folder may have been long in coming.
+      if (instance && !isPlayed() && isStillWanted(instance)) await this.run(instance, begin);
       else begin();
     };
     return this.#follow(instanceId, run());
@@ -60,18 +75,22 @@ export class PostExitCommands {
     { signal, report }: Pick<LaunchTools, 'signal' | 'report'>,
   ): Promise<void> {
     const command = this.#running.get(instance.id);
-    if (!command || !effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return;
+    if (!command || command.minutesAwake >= LONGEST_COMMAND_MINUTES) return;
+    if (!effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return;
     report('Waiting for the post-exit command');
-    await unlessAborted(endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)), signal);
+    await unlessAborted(endedOrAborted(command.ended, AbortSignal.timeout(PATIENCE_MS)), signal);
   }
 
-  async #follow(instanceId: string, command: Promise<void>): Promise<void> {
+  async #follow(instanceId: string, ended: Promise<void>): Promise<void> {
+    const command: RunningCommand = { ended, minutesAwake: 0 };
     this.#running.set(instanceId, command);
+    const stopCounting = this.#clock.every(60_000, () => command.minutesAwake++);
     try {
-      await command;
+      await ended;
     } catch (error) {
       log.error(`No post-exit command for ${instanceId}:`, error);
     }
+    stopCounting();
     if (this.#running.get(instanceId) === command) this.#running.delete(instanceId);
   }
 }
