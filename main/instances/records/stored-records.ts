@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import {
   detectGameTypeFromLibraries,
@@ -80,56 +81,59 @@ function migrateLegacyPlaytimeBuckets({ list, playtime }: Services): void {
   log.info('Migrated legacy playtime buckets into the session store');
 }
 
+/** Asks of each record what must be corrected in it, and then corrects all at once. */
+async function correctEach(
+  list: InstanceList,
+  findCorrection: (record: InstanceRecord) => Promise<Partial<InstanceRecord> | undefined>,
+): Promise<void> {
+  const found = list.records.map(
+    async (record) => [record.id, await findCorrection(record)] as const,
+  );
+  const corrections = new Map(await Promise.all(found));
+  list.rewriteEach((record) => {
+    const corrected = { ...record, ...corrections.get(record.id) };
+    return isDeepStrictEqual(corrected, record) ? record : corrected;
+  });
+}
+
 /** Tells the game's own versions from clients that the player put there. */
 async function reconcileCustomGameTypes({ list, versions }: Services): Promise<void> {
-  const candidates = list.records.filter(
-    (record) =>
-      record.type !== 'modpack' && (record.gameType === 'vanilla' || record.gameType === 'custom'),
-  );
-  const gameTypes = new Map<string, GameType>();
-  let gameVersions: ReadonlySet<string> | undefined;
-  for (const record of candidates) {
-    const { versionId } = record;
+  let gameVersions: Promise<ReadonlySet<string>> | undefined;
+  await correctEach(list, async (record) => {
+    const { id, type, gameType, versionId } = record;
+    if (type === 'modpack' || (gameType !== 'vanilla' && gameType !== 'custom')) return undefined;
     const version = await versions.readStoredVersion(versionId);
-    if (!version) continue;
-    gameVersions ??= await storedGameVersions(versions);
+    if (!version) return undefined;
+    const known = await (gameVersions ??= storedGameVersions(versions));
     // A player's copy under another name is his own client, whatever its description says.
-    const isPlain = version.id === versionId && isPlainVanilla(version, gameVersions);
+    const isPlain = version.id === versionId && isPlainVanilla(version, known);
     if (isPlain && !isVersionManaged(versionId)) {
       markVersionManaged(versionId);
       log.info(`Restored managed marker for version ${versionId}`);
     }
-    if (isDefaultInstance(record)) continue;
-    const isOurs = isVersionManaged(versionId);
-    if (isPlain && record.gameType === 'custom') {
-      gameTypes.set(record.id, 'vanilla');
-      log.info(`Restored instance ${record.id} to vanilla`);
-    } else if (record.gameType === 'vanilla' && (version.jarMods || !isOurs)) {
-      gameTypes.set(record.id, 'custom');
-      log.info(`Reclassified custom-client instance ${record.id} as custom`);
+    if (isDefaultInstance(record)) return undefined;
+    if (isPlain && gameType === 'custom') {
+      log.info(`Restored instance ${id} to vanilla`);
+      return { gameType: 'vanilla' };
     }
-  }
-  list.rewriteEach((record) => {
-    const gameType = gameTypes.get(record.id);
-    return gameType ? { ...record, gameType } : record;
+    if (gameType === 'vanilla' && (version.jarMods || !isVersionManaged(versionId))) {
+      log.info(`Reclassified custom-client instance ${id} as custom`);
+      return { gameType: 'custom' };
+    }
+    return undefined;
   });
 }
 
 /** Earlier launchers took a client for OptiFine's also where that runs on a loader, with its mods. */
-async function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
-  const gameTypes = new Map<string, GameType>();
-  for (const { id, gameType, versionId } of list.records) {
-    if (gameType !== 'optifine') continue;
+function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
+  return correctEach(list, async ({ gameType, versionId }) => {
+    if (gameType !== 'optifine') return undefined;
     const libraries: string[] = [];
     const chain = followVersionChain(versionId, (version) => versions.readStoredVersion(version));
     for await (const { version } of chain) {
       libraries.push(...(version.libraries ?? []).map(({ name }) => name));
     }
-    gameTypes.set(id, detectGameTypeFromLibraries(libraries) ?? gameType);
-  }
-  list.rewriteEach((record) => {
-    const gameType = gameTypes.get(record.id) ?? record.gameType;
-    return gameType === record.gameType ? record : { ...record, gameType };
+    return { gameType: detectGameTypeFromLibraries(libraries) ?? gameType };
   });
 }
 
@@ -137,39 +141,26 @@ async function findLoadersBelowOptifine({ list, versions }: Services): Promise<v
  * Earlier launchers took the name of a loader's version that the player has put there himself for that
  * of the game, for which no mod is made.
  */
-async function findGamesBelowLoaders({ list, versions }: Services): Promise<void> {
-  const gameVersions = new Map<string, string>();
-  for (const { id, gameType, versionId, minecraftVersion } of list.records) {
-    if (gameType === 'vanilla' || minecraftVersion !== versionId) continue;
-    gameVersions.set(id, await readGameVersion(versionId, gameType, versions));
-  }
-  list.rewriteEach((record) => {
-    const minecraftVersion = gameVersions.get(record.id) ?? record.minecraftVersion;
-    return minecraftVersion === record.minecraftVersion ? record : { ...record, minecraftVersion };
+function findGamesBelowLoaders({ list, versions }: Services): Promise<void> {
+  return correctEach(list, async ({ gameType, versionId, minecraftVersion }) => {
+    if (gameType === 'vanilla' || minecraftVersion !== versionId) return undefined;
+    return { minecraftVersion: await readGameVersion(versionId, gameType, versions) };
   });
 }
 
-async function backfillLoaderVersions({ list, versions }: Services): Promise<void> {
-  const lacking = list.records.filter(
-    (record) =>
-      !record.loaderVersion && !isDefaultInstance(record) && isFabricMetaGameType(record.gameType),
-  );
-  const found = new Map<string, string>();
-  await Promise.all(
-    lacking.map(async ({ id, gameType, versionId, minecraftVersion }) => {
-      const stored = await readLoaderVersion(versionId, versions);
-      const loaderVersion = stored ?? (await newestLoader(id, gameType, minecraftVersion));
-      if (!loaderVersion) return;
-      found.set(id, loaderVersion);
-      const source = stored ? 'version JSON' : 'latest meta';
-      log.info(
-        `Backfilled loaderVersion=${loaderVersion} (${source}) for ${gameType} instance ${id}`,
-      );
-    }),
-  );
-  list.rewriteEach((record) => {
-    const loaderVersion = found.get(record.id);
-    return loaderVersion ? { ...record, loaderVersion } : record;
+function backfillLoaderVersions({ list, versions }: Services): Promise<void> {
+  return correctEach(list, async (record) => {
+    const { id, gameType, versionId, minecraftVersion } = record;
+    const isLacking = !record.loaderVersion && isFabricMetaGameType(gameType);
+    if (!isLacking || isDefaultInstance(record)) return undefined;
+    const stored = await readLoaderVersion(versionId, versions);
+    const loaderVersion = stored ?? (await newestLoader(id, gameType, minecraftVersion));
+    if (!loaderVersion) return undefined;
+    const source = stored ? 'version JSON' : 'latest meta';
+    log.info(
+      `Backfilled loaderVersion=${loaderVersion} (${source}) for ${gameType} instance ${id}`,
+    );
+    return { loaderVersion };
   });
 }
 
@@ -202,12 +193,11 @@ async function storedGameVersions(versions: VersionCache): Promise<ReadonlySet<s
   return new Set(manifest?.versions.map(({ id }) => id));
 }
 
-function reconcileCustomInstanceVersions({ list }: Services): void {
-  list.rewriteEach((record) => {
-    const { gameType, versionId, minecraftVersion } = record;
-    if (gameType !== 'custom') return record;
+function reconcileCustomInstanceVersions({ list }: Services): Promise<void> {
+  return correctEach(list, async ({ gameType, versionId }) => {
+    if (gameType !== 'custom') return undefined;
     if (isVersionManaged(versionId)) unmarkVersionManaged(versionId);
-    return minecraftVersion === versionId ? record : { ...record, minecraftVersion: versionId };
+    return { minecraftVersion: versionId };
   });
 }
 
@@ -220,18 +210,13 @@ function reconcileUnlinkedModpackInstances({ list }: Services): void {
 }
 
 /** Earlier launchers didn't note with which version a built-in instance was played. */
-async function findInstalledVersions(services: Services): Promise<void> {
-  const { list } = services;
-  const found = new Map<string, string>();
-  for (const record of list.records.filter(isDefaultInstance)) {
-    const { id, installedVersion, installComplete, sessionCount } = record;
-    if (installedVersion || !(installComplete || sessionCount)) continue;
-    const version = await newestOnDisk(record, services);
-    if (version) found.set(id, version);
-  }
-  list.rewriteEach((record) => {
-    const installedVersion = found.get(record.id);
-    return installedVersion ? { ...record, installedVersion } : record;
+function findInstalledVersions(services: Services): Promise<void> {
+  return correctEach(services.list, async (record) => {
+    const { installedVersion, installComplete, sessionCount } = record;
+    const wasPlayed = installComplete || sessionCount;
+    if (!isDefaultInstance(record) || installedVersion || !wasPlayed) return undefined;
+    const newest = await newestOnDisk(record, services);
+    return newest ? { installedVersion: newest } : undefined;
   });
 }
 
