@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
@@ -58,7 +59,7 @@ export async function collectPackFiles(
   );
   const withoutSource = missing.filter(({ urls }) => urls.length === 0);
   const needed = withoutSource.filter((file) => isNeeded(file, instance));
-  const names = [...unknown.map(({ name }) => name), ...needed.map(labelOf)];
+  const names = [...unknown.map(({ name }) => name), ...needed.map(fileLabelOf)];
   const failure = needed.map((file) => file.failure).find(Boolean);
   if (failure) {
     // Whoever can never reach that platform can still fetch them himself.
@@ -121,6 +122,13 @@ function isNeeded(file: PackFile, instance: PackedInstance): boolean {
   if (instance.placeOf(file) !== path) return false;
   // Another attempt may bring it.
   return Boolean(failure) || !instance.hasOwnVersion({ source, projectId, path });
+}
+
+/** A mod's page offers its newest file first, which may be for another game. */
+function fileLabelOf(file: PackFile): string {
+  const label = labelOf(file);
+  const filename = path.posix.basename(file.path);
+  return label === filename ? label : `${label} (${filename})`;
 }
 
 function goneError(files: readonly PackFile[]): InstallError {

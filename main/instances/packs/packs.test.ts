@@ -535,7 +535,8 @@ describe('files that CurseForge keeps to itself', () => {
   it('come from Modrinth, or from the player', async () => {
     const id = 'iron-valley';
     expect(await api.installation.start(await forgePack())).toMatchObject({
-      error: 'Required files must be added manually from CurseForge: Gilded Compass',
+      error:
+        'Required files must be added manually from CurseForge: Gilded Compass (gilded-compass-1.0.9.jar)',
     });
     expect(ends).toMatchObject([{ installFailure: { reason: 'manual_download' } }]);
 
@@ -556,7 +557,7 @@ describe('files that CurseForge keeps to itself', () => {
   it('are all asked of the player who wants none from elsewhere', async () => {
     appSettings.disableModrinthBlockedModFallback = true;
     expect(await api.installation.start(await forgePack())).toMatchObject({
-      error: expect.stringMatching(/: Quiet Steps, Gilded Compass$/),
+      error: expect.stringMatching(/: Quiet Steps \(.+\.jar\), Gilded Compass \(.+\.jar\)$/),
     });
   });
 });
