@@ -1,6 +1,7 @@
 import { onDestroy } from 'svelte';
 import { SvelteMap } from 'svelte/reactivity';
 import { contentTypeOf } from '../../../bridge/game-types.ts';
+import { lastPlayedOf } from '../../../bridge/last-played.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
@@ -133,7 +134,10 @@ async function prepare(
     if (!mainFileOf(newest)?.url) {
       throw new Error(m.install_fail_manual_download({ mods: project.name }));
     }
-    return requestFor(project, newest, await api.instances.allocateId(project.name));
+    const unfinished = findUnfinished(newest, project);
+    return unfinished
+      ? { ...requestFor(project, newest, unfinished.id), mode: 'update', force: true }
+      : requestFor(project, newest, await api.instances.allocateId(project.name));
   }
   const offered = instanceId === undefined ? undefined : instancesStore.getById(instanceId);
   const findTaken = (target: InstanceRecord): ProjectVersion | undefined =>
@@ -150,6 +154,18 @@ async function prepare(
   await takeTurn(instance.id);
   const dependencies = await chooseDependencies(instance.id, version, project, { mismatch });
   return dependencies ? { ...requestFor(project, version, instance.id), dependencies } : undefined;
+}
+
+/** An instance whose installation of this very pack has failed, perhaps for want of a file. */
+function findUnfinished({ id }: ProjectVersion, { source }: Project): InstanceRecord | undefined {
+  return instancesStore.instances.find(
+    (instance) =>
+      instance.modpackInfo?.versionId === id &&
+      instance.modpackInfo.source === source &&
+      instance.installComplete === false &&
+      !instance.unfinishedImport &&
+      !lastPlayedOf(instance),
+  );
 }
 
 async function pickInstance(

@@ -2,6 +2,7 @@ import { flushSync, mount, tick, unmount } from 'svelte';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Project, ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
+import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
@@ -236,6 +237,24 @@ test('a modpack makes its own instance and shows the library', async () => {
   await install({ type: 'modpack', name: 'Lantern Road' });
   expect(started()).toMatchObject([{ instanceId: 'lantern road', contentType: 'modpack' }]);
   expect(navigationStore.page).toBe('library');
+});
+
+const pack = { projectId: 'lanterns', versionId: 'lanterns-2.1', source: 'modrinth' } as const;
+
+test.each<[string, Partial<InstanceRecord>, goesOn: boolean]>([
+  ['went wrong', {}, true],
+  ['went wrong for another version', { modpackInfo: { ...pack, versionId: '1.0' } }, false],
+  ['was done', { installComplete: true }, false],
+  ['was played before', { lastPlayed: '2026-03-02T12:00:00.000Z' }, false],
+  ['is an import', { unfinishedImport: 'modrinth' }, false],
+])('a modpack whose installation %s', async (_, fields, goesOn) => {
+  const { createdAt } = meadow;
+  const failed = { installComplete: false, modpackInfo: pack, lastPlayed: createdAt, ...fields };
+  fakeApi.answer({ instances: { initialize: () => [{ ...meadow, ...failed }] } });
+  await instancesStore.initialize();
+  await install({ type: 'modpack', name: 'Lantern Road' });
+  const again = { instanceId: 'meadow', mode: 'update', force: true };
+  expect(started()).toMatchObject([goesOn ? again : { instanceId: 'lantern road' }]);
 });
 
 function withholdFiles(): void {
