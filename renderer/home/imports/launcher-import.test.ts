@@ -89,6 +89,20 @@ test('one profile of a shared folder comes over, and who failed says why', async
   unsubscribe();
 });
 
+test.each<[string, ImportItem[], said: string]>([
+  ['nothing else is there', [], 'copy them there'],
+  ['another one can come', [item('a')], 'handled in the next step'],
+])('of default profiles, the worlds are named where %s', async (_, others, said) => {
+  const latest = item('latest', { importable: false, reason: 'rolling' });
+  fakeApi.answer({
+    instances: { launcherImport: { list: () => ({ items: [latest, ...others] }) } },
+  });
+  show(LauncherImportDialogHost, {});
+  launcherImportStore.open('official');
+  await settled();
+  expect(dialogText()).toContain(said);
+});
+
 test('the answer of a launcher that was left changes nothing', async () => {
   let answer: (list: ImportList) => void = () => {};
   const list = () => new Promise<ImportList>((resolve) => (answer = resolve));
