@@ -9,12 +9,14 @@ import {
   sampleInstance,
   sampleProjectVersion,
 } from '../../base/testing/sample-records.ts';
-import { findButton, show } from '../../base/testing/shown-components.ts';
+import { findButton, settled, show } from '../../base/testing/shown-components.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { dependentsWarningStore } from '../../discover/install/dependents-warning-store.svelte.ts';
+import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
+import { openInstanceFolder } from '../../library/instances/open-instance-folder.ts';
 import { m } from '../../messages/messages.ts';
 import { BulkChanges } from './bulk-changes.svelte.ts';
 import { ContentSelection, selectRange } from './content-selection.svelte.ts';
@@ -182,6 +184,23 @@ test('nothing is called missing while the files are still looked through', async
   expect(text()).not.toContain(m.content_empty_title_all());
   looked.resolve();
   await until(() => expect(text()).toContain(m.content_empty_title_all()));
+});
+
+test('who comes back from the folder finds his new mod, but not while something installs', async () => {
+  const looks = () => fakeApi.calls('content.manifest.refresh').length;
+  await instancesStore.initialize();
+  show(InstanceContentTab, { instanceId: 'skyforge' });
+  await until(() => expect(looks()).toBe(1));
+  await settled();
+  await openInstanceFolder('skyforge');
+  window.dispatchEvent(new Event('focus'));
+  await settled();
+  expect(looks()).toBe(2);
+  downloadsStore.setInstanceDownloadName('skyforge', 'Skyforge');
+  window.dispatchEvent(new Event('focus'));
+  await settled();
+  expect(looks()).toBe(2);
+  downloadsStore.removeInstanceDownload('skyforge');
 });
 
 test.each([

@@ -91,6 +91,29 @@ describe('the tab', () => {
     expect(names()).toEqual(['New']);
   });
 
+  test('who comes back from the folder finds his new world, and no list is made twice at once', async () => {
+    const lists = () => fakeApi.calls('content.worlds.listForInstance').length;
+    const comeBack = () => {
+      window.dispatchEvent(new Event('focus'));
+      flushSync();
+    };
+    comeBack();
+    press('Open saves folder');
+    await settle();
+    expect(lists()).toBe(1);
+
+    const old = Promise.withResolvers<WorldInfo[]>();
+    fakeApi.answer({ content: { worlds: { listForInstance: () => old.promise } } });
+    comeBack();
+    comeBack();
+    await vi.waitFor(() => expect(lists()).toBe(2));
+    fakeApi.answer({ content: { worlds: { listForInstance: () => [world('New')] } } });
+    old.resolve(worlds);
+    await settle();
+    await settle();
+    expect([lists(), names()]).toEqual([3, ['New']]);
+  });
+
   test('a world moves to another instance, and the list follows', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     press('More actions');

@@ -4,8 +4,11 @@ import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
 import { instancesStore } from './instances-store.svelte.ts';
 
+const opened = new Set<string>();
+
 /** The instance's own folder, or one in it, in the system's file manager. Tells of a failure. */
 export async function openInstanceFolder(instanceId: string, path = ''): Promise<void> {
+  opened.add(instanceId);
   const failed = (error: string) => {
     const message = folderFailureText(instanceId, error);
     showAlert({ type: 'error', title: m.instance_open_folder_failed(), message });
@@ -17,6 +20,11 @@ export async function openInstanceFolder(instanceId: string, path = ''): Promise
     console.error('Failed to open folder:', error);
     failed(errorMessage(error));
   }
+}
+
+/** From here, by whatever button: the player may put files into it. */
+export function wasFolderOpened(instanceId: string): boolean {
+  return opened.has(instanceId);
 }
 
 /** What the back end answers of work in an instance's folder, in words for the player. */

@@ -1,0 +1,28 @@
+import { untrack } from 'svelte';
+import { wasFolderOpened } from './open-instance-folder.ts';
+
+interface ShownFiles {
+  instanceId: string;
+  isReading: boolean;
+  read: () => void;
+}
+
+/**
+ * Reads anew what a tab shows of an instance's folder when the player comes back from that. Never twice
+ * at once: many large worlds take their time. To be called in the tab's component.
+ */
+export function readOnReturn(shown: () => ShownFiles): void {
+  let isDue = $state(false);
+  $effect(() => {
+    const note = () => {
+      if (wasFolderOpened(shown().instanceId)) isDue = true;
+    };
+    window.addEventListener('focus', note);
+    return () => window.removeEventListener('focus', note);
+  });
+  $effect(() => {
+    if (!isDue || shown().isReading) return;
+    isDue = false;
+    untrack(() => shown().read());
+  });
+}
