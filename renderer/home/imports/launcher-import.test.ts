@@ -93,7 +93,7 @@ test.each<[string, ImportItem[], said: string]>([
   ['nothing else is there', [], 'copy them there'],
   ['another one can come', [item('a')], 'handled in the next step'],
 ])('of default profiles, the worlds are named where %s', async (_, others, said) => {
-  const latest = item('latest', { importable: false, reason: 'rolling' });
+  const latest = item('latest', { importable: false, reason: 'rolling', sharesGameDir: true });
   fakeApi.answer({
     instances: { launcherImport: { list: () => ({ items: [latest, ...others] }) } },
   });
