@@ -116,6 +116,16 @@ it('fails with the reason of the system', async () => {
   expect(await listFilesRecursive(tree.destination)).toEqual(['inner/a']);
 });
 
+it('a world whose copy is broken off is none', async () => {
+  for (const name of ['level.dat', 'level.dat_old']) writeFileSync(inside(`from/${name}`), '');
+  mkdirSync(inside('from/region'));
+  mkdirSync(tree.destination);
+  // In the way of the region.
+  writeFileSync(inside('to/copy/region'), '');
+  await expect(copyTrees([tree])).rejects.toMatchObject({ code: 'EEXIST' });
+  expect((await listFilesRecursive(tree.destination)).sort()).toEqual(['inner/a', 'region']);
+});
+
 it('ends when it is told to', async () => {
   const stopping = new AbortController();
   const copying = copyTrees([tree], { signal: stopping.signal });

@@ -62,7 +62,8 @@ function copyFolder(source: string, destination: string): void {
   if (passed.includes(real)) return;
   passed.push(real);
   const isNew = mkdirSync(destination, { recursive: true }) !== undefined;
-  for (const entry of readdirSync(source, { withFileTypes: true })) {
+  const entries = readdirSync(source, { withFileTypes: true });
+  for (const entry of entries.toSorted((a, b) => Number(makesWorld(a)) - Number(makesWorld(b)))) {
     const { name } = entry;
     const place = destination + path.sep + (isNew ? freeNameIn(destination, name) : name);
     copy(source + path.sep + name, place, kindOf(entry), name);
@@ -71,6 +72,11 @@ function copyFolder(source: string, destination: string): void {
   const status = statSync(source);
   if (isNew) setDate(destination, status);
   passed.pop();
+}
+
+/** Without these nobody sees a world: they come last, so that half of one never passes for a whole. */
+function makesWorld({ name }: Dirent): boolean {
+  return name === 'level.dat' || name === 'level.dat_old';
 }
 
 /** In a new folder a name is taken only where the drive takes it for another one: "Home" for "home". */
