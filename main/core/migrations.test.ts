@@ -109,6 +109,13 @@ test.each([
   expect((await startAgain()).settings.welcomeCompleted).toBe(completed);
 });
 
+test('after an import that was broken off the welcome comes again', async () => {
+  const instances = ['whole', 'half'].map((id) => ({ id, type: 'custom' }));
+  leave('data/instances.json', { instances });
+  leave('data/instances/half/.copy-unfinished', '');
+  expect((await startAgain()).settings.welcomeCompleted).toBe(false);
+});
+
 test('a CurseForge key in clear disappears from the disk', async () => {
   leave('settings.json', { curseforgeApiKey: 'my-key' });
   expect((await startAgain()).settings.curseforgeApiKey).toBe('my-key');

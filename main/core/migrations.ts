@@ -6,10 +6,12 @@ import { isJsonObject } from '../base/files/json-backup.ts';
 import { isVersionName } from '../base/files/names.ts';
 import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
+import { isCopyBrokenOff } from './broken-off-copy.ts';
 import { applyLoginItem } from './login-item.ts';
 import {
   ACCOUNTS_FILE,
   CUSTOM_CLIENTS_MARKER_FILE,
+  INSTANCES_DIR,
   INSTANCES_FILE,
   LEGACY_ANALYTICS_ID_FILE,
   VERSIONS_DIR,
@@ -110,10 +112,12 @@ function skipWelcomeOfKnownUsers(): void {
   saveSettings();
 }
 
+/** Whose import was broken off has yet to bring the others across. */
 function hasOwnInstances(): boolean {
   try {
     const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: InstanceRecord[] };
-    return instances.some((instance) => !isDefaultInstance(instance));
+    const own = instances.filter((instance) => !isDefaultInstance(instance));
+    return own.length > 0 && !own.some(({ id }) => isCopyBrokenOff(`${INSTANCES_DIR}/${id}`));
   } catch {
     // Missing or damaged: it tells nothing.
     return false;

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { Logger } from '../../base/log.ts';
+import { markedWhile } from '../../core/broken-off-copy.ts';
 import { getContentManager } from '../manager/content-manager.ts';
-import { markedWhile } from './broken-off-copy.ts';
 import { copyGameFolder, moveGameFolder, type KeepEntry } from './game-folder-copy.ts';
 import type { ReportStep } from './import-source.ts';
 import { getRunningImports } from './running-imports.ts';

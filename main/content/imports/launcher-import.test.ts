@@ -455,12 +455,19 @@ it.skipIf(process.platform !== 'linux')(
     await writeOfficialLauncher(folder, installations.services);
     appSettings.welcomeCompleted = false;
     expect(await detectTarnwick3()).toEqual({ found: true, dir: folder });
-    const importing = runImport('tarnwick3', folder, [{ id: 'harbour', name: '' }]);
+    const completed: boolean[] = [];
+    launcherImport.onProgress(({ phase }) => {
+      if (phase === 'finalizing') completed.push(appSettings.welcomeCompleted);
+    });
+    const selections = ['harbour', 'plain'].map((id) => ({ id, name: '' }));
+    const importing = runImport('tarnwick3', folder, selections);
     // By a window that has opened since then.
-    expect(await detectTarnwick3()).toEqual({ found: false, dir: null });
+    await expect(detectTarnwick3()).rejects.toThrow('An import is under way');
     await importing;
+    expect(completed).toEqual([false, false]);
     expect(appSettings.welcomeCompleted).toBe(true);
     await installations.ended('harbour');
+    await installations.ended('plain');
     vi.unstubAllEnvs();
   },
 );

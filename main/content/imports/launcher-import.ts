@@ -46,13 +46,13 @@ export function getDefaultPath(source: ImportSourceId): string | null {
 }
 
 /**
- * The previous major version kept its data in the official launcher's folder. A window that opens
- * anew during the import must not offer it a second time, and nobody is offered profiles that can't
- * come over, such as those that always play the newest version.
+ * The previous major version kept its data in the official launcher's folder. Nobody is offered
+ * profiles that can't come over, such as those that always play the newest version. Fails during the
+ * import: a window that opens anew must neither offer it a second time nor take it for done.
  */
 export async function detectPreviousLauncherInstall(): Promise<PreviousVersionDetection> {
   const nothing = { found: false, dir: null } as const;
-  if (getRunningImports().isAnyRunning()) return nothing;
+  if (getRunningImports().isAnyRunning()) throw new Error('An import is under way');
   const dir = officialLauncherDir();
   const has = (name: string): boolean => existsSync(path.join(dir, name));
   if (!has(PROFILES_FILE) || !PREVIOUS_VERSION_MARKERS.some(has)) return nothing;
@@ -95,7 +95,6 @@ export function runImport(
           onStep: (step) => tell({ id, name, current: index + 1, ...step }),
         });
         results.set(selection, { id, success: true, instanceId });
-        if (sourceId === 'tarnwick3') completeWelcome();
       } catch (error) {
         log.error(`Failed to import ${sourceId} item ${id}:`, error);
         const code = errorCode(error);
@@ -108,6 +107,7 @@ export function runImport(
       }
     }
     const hasSuccess = [...results.values()].some(({ success }) => success);
+    if (sourceId === 'tarnwick3' && hasSuccess) completeWelcome();
     if (source === OFFICIAL_PROFILES_IMPORTER && hasSuccess) {
       await bringLocalVersions(root, (id) =>
         tell({ id, name: id, detail: id, current: total, phase: 'version' }),

@@ -28,8 +28,8 @@ import { javaHome } from '../../../tests/services/java-runtimes.ts';
 import { until } from '../../../tests/until.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
-import { markedWhile } from '../../content/imports/broken-off-copy.ts';
 import { getRunningImports } from '../../content/imports/running-imports.ts';
+import { markedWhile } from '../../core/broken-off-copy.ts';
 import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import {

@@ -1,4 +1,4 @@
-import { unlinkSync } from 'node:fs';
+import { existsSync, unlinkSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 
@@ -15,6 +15,10 @@ export async function markedWhile(directory: string, copy: () => Promise<void>):
   await writeFile(mark, '');
   await copy();
   await rm(mark, { force: true });
+}
+
+export function isCopyBrokenOff(directory: string): boolean {
+  return existsSync(path.join(directory, MARK));
 }
 
 /** Answers true once: the player knows by then, and may play with what has come. */
