@@ -270,11 +270,12 @@ async function putInPlace(
     if (old && (await isPlayersWork(instance, old, manifest))) {
       kept = await listAsOwn(instance, old, tools.now());
     }
-    const replacing = { ...wanted, staysDisabled, old, isOldKept: kept !== undefined };
+    const target = targetOf(instance, download, { ...wanted, staysDisabled, old });
+    const replaced = kept ? undefined : old;
     placed =
       wanted.contentType === 'world'
         ? await placeWorld(instance, arrived!, wanted)
-        : await placeFile(instance, download, { ...replacing, manifest, arrived });
+        : await placeFile(instance, download, { target, replaced, manifest, arrived });
   } catch (error) {
     if (!isHeldByGame(instance, error)) return failedWith(error);
     const detail = errorMessage(error);
@@ -291,21 +292,20 @@ async function placeFile(
   instance: InstanceRecord,
   file: Download,
   {
+    target,
+    replaced,
     manifest,
     arrived,
-    isOldKept,
-    ...wanted
-  }: Replacing & {
+  }: {
+    target: string;
+    replaced: ContentItem | undefined;
     manifest: ContentManifest;
     arrived: string | undefined;
-    isOldKept: boolean;
   },
 ): Promise<PlacedContent> {
-  const { directory } = instance;
-  const old = isOldKept ? undefined : wanted.old;
-  const oldPath = old && itemPath(instance, old);
+  const oldPath = replaced && itemPath(instance, replaced);
 
-  let task = downloadTask(file, targetOf(instance, file, wanted));
+  let task = downloadTask(file, target);
   const isFree = !existsSync(task.path) || (oldPath && isSamePath(task.path, oldPath));
   const isThere = !isFree && (await task.existingFileMatchesHash({ sizeGate: true }));
   if (!isFree && !isThere) {
@@ -315,7 +315,7 @@ async function placeFile(
   }
   if (arrived && !isThere) await renameReplacing(arrived, task.path);
   else await download(task, file.abortSignal);
-  if (old && oldPath && !isSamePath(task.path, oldPath)) {
+  if (oldPath && !isSamePath(task.path, oldPath)) {
     try {
       await removeAll(oldPath);
     } catch (error) {
@@ -324,12 +324,12 @@ async function placeFile(
       throw error;
     }
   }
-  if (old) await removeTwin(instance, old, { manifest, newPath: task.path });
+  if (replaced) await removeTwin(instance, replaced, { manifest, newPath: task.path });
 
   const { sha1, sha512, md5 } = file.hashes;
   const computed = sha1 && sha512 ? undefined : await hashFile(task.path, ['sha1', 'sha512']);
   return {
-    filePath: toForwardSlashes(path.relative(directory, task.path)),
+    filePath: toForwardSlashes(path.relative(instance.directory, task.path)),
     size: (await stat(task.path)).size,
     fileHash: {
       sha1: (sha1 || computed?.sha1)?.toLowerCase(),
