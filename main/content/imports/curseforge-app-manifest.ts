@@ -1,10 +1,14 @@
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
-import type { ContentItem, DependencyType, ReleaseType } from '../../../bridge/records/content.ts';
+import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { contentTypeFromPath, nameFromFilename } from '../manager/content-folders.ts';
 import { emptyContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
+import {
+  CURSEFORGE_DEPENDENCY_TYPES,
+  CURSEFORGE_RELEASE_TYPES,
+} from '../platforms/curseforge-records.ts';
 
 /** Something that the CurseForge app has installed. Any field may be missing or null. */
 export interface CurseforgeAddon {
@@ -27,13 +31,6 @@ interface InstalledFile {
 }
 
 const CONTENT_FOLDERS = ['mods', 'resourcepacks', 'shaderpacks'];
-const RELEASE_TYPES: Record<number, ReleaseType> = { 2: 'beta', 3: 'alpha' };
-const DEPENDENCY_TYPES: Record<number, DependencyType> = {
-  1: 'embedded',
-  2: 'optional',
-  3: 'required',
-  5: 'incompatible',
-};
 
 /** Says of the copied files what the other app knew of them, so that they can be updated here. */
 export async function writeCurseforgeAppManifest(
@@ -97,10 +94,10 @@ function itemOf(
     updatedAt: now,
     gameVersions: file.gameVersions?.length ? file.gameVersions : [minecraftVersion],
     loaders: gameType === 'vanilla' ? [] : [gameType],
-    releaseType: RELEASE_TYPES[file.releaseType ?? 1] ?? 'release',
+    releaseType: CURSEFORGE_RELEASE_TYPES[file.releaseType ?? 1] ?? 'release',
     dependencies: (file.dependencies ?? []).flatMap(({ modId, addonId, relationType = 0 }) => {
       const projectId = modId ?? addonId;
-      const type = DEPENDENCY_TYPES[relationType];
+      const type = CURSEFORGE_DEPENDENCY_TYPES[relationType];
       return projectId && type ? [{ projectId: String(projectId), type, installed: false }] : [];
     }),
   };

@@ -30,6 +30,20 @@ const LOADER_NAMES: ReadonlyMap<number | null | undefined, string> = new Map([
   [6, 'neoforge'],
 ]);
 
+export const CURSEFORGE_RELEASE_TYPES: Record<number, ReleaseType> = {
+  1: 'release',
+  2: 'beta',
+  3: 'alpha',
+};
+
+export const CURSEFORGE_DEPENDENCY_TYPES: Record<number, DependencyType> = {
+  1: 'embedded',
+  2: 'optional',
+  3: 'required',
+  5: 'incompatible',
+  6: 'embedded',
+};
+
 // The platform's own records, as far as they are used. Any of the optional fields may be null.
 
 export interface CurseforgeMod {
@@ -156,7 +170,7 @@ export function mapCurseforgeFile(file: CurseforgeFile): ProjectVersion {
     projectId: String(file.modId),
     name: file.displayName,
     versionNumber: extractVersionNumber(file.displayName),
-    releaseType: RELEASE_TYPES[file.releaseType] ?? 'release',
+    releaseType: CURSEFORGE_RELEASE_TYPES[file.releaseType] ?? 'release',
     gameVersions: file.gameVersions.filter(isGameVersion),
     loaders: file.gameVersions
       .map((label) => label.toLowerCase())
@@ -173,7 +187,7 @@ export function mapCurseforgeFile(file: CurseforgeFile): ProjectVersion {
     ],
     dependencies: file.dependencies.map(({ modId, relationType }) => ({
       projectId: String(modId),
-      type: DEPENDENCY_TYPES[relationType] ?? 'optional',
+      type: CURSEFORGE_DEPENDENCY_TYPES[relationType] ?? 'optional',
     })),
     downloadCount: file.downloadCount,
     datePublished: file.fileDate,
@@ -188,15 +202,6 @@ export function extractVersionNumber(displayName: string): string {
   const marked = [...name.matchAll(/\bv(\d+\.\d[\w.-]*)/gi)].at(-1);
   return marked?.[1] ?? name;
 }
-
-const RELEASE_TYPES: Record<number, ReleaseType> = { 1: 'release', 2: 'beta', 3: 'alpha' };
-const DEPENDENCY_TYPES: Record<number, DependencyType> = {
-  1: 'embedded',
-  2: 'optional',
-  3: 'required',
-  5: 'incompatible',
-  6: 'embedded',
-};
 
 function contentTypeOf(classId: number | null | undefined): ContentType {
   const known = Object.entries(CLASS_IDS).find(([, id]) => id === classId);

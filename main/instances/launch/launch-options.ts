@@ -1,23 +1,14 @@
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
-import type { AppSettings } from '../../../bridge/records/settings.ts';
-
-/** What an instance sets itself, else what the launcher's settings say for all. */
-export interface EffectiveLaunchOptions {
-  /** Without empty entries; absent when nobody set any. */
-  jvmArgs?: string[];
-  envVars?: string;
-  preLaunchCommand?: string;
-  wrapperCommand?: string;
-  postExitCommand?: string;
-}
+import type { AppSettings, DefaultLaunchOptions } from '../../../bridge/records/settings.ts';
 
 const TEXT_OPTIONS = ['envVars', 'preLaunchCommand', 'wrapperCommand', 'postExitCommand'] as const;
 
+/** What an instance sets itself, else what the settings say for all; without empty texts. */
 export function effectiveLaunchOptions(
   instance: InstanceRecord,
   { defaultOptions }: Pick<AppSettings, 'defaultOptions'>,
-): EffectiveLaunchOptions {
-  const options: EffectiveLaunchOptions = {};
+): DefaultLaunchOptions {
+  const options: DefaultLaunchOptions = {};
   const jvmArgs = filledTexts(instance.jvmArgs);
   // Heap sizes alone are no reason to take the usual options from every instance.
   const defaultArgs = stripHeapArgs(filledTexts(defaultOptions.jvmArgs));
