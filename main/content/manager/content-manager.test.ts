@@ -527,6 +527,20 @@ describe('many items', () => {
     expect(filesOf('fabric')).toEqual([]);
   });
 
+  test('are not copied beside their versions from the other platform', async () => {
+    for (const mod of ['flint-api', 'chainwork']) {
+      await install('fabric', [mod, mod === 'chainwork' ? '3.1.1' : '0.96.4', 'curseforge']);
+    }
+    await given('other', 'flint-api', '0.92.0');
+    const { content: mods } = loadContentManifest('fabric');
+    services.curseforge.requests.length = 0;
+    expect(await content.bulk.copyToInstance('fabric', 'other', mods)).toMatchObject({
+      ok: 1,
+      skipped: [{ name: 'Flint API', error: 'duplicate_source' }],
+    });
+    expect(services.curseforge.requestsTo('/v1/fingerprints')).toHaveLength(1);
+  });
+
   test('are copied to another instance beside what is there', async () => {
     const items = [
       await given('fabric', 'flint-api', '0.96.4'),

@@ -27,6 +27,7 @@ import { loadContentManifest, saveContentManifest } from './content-manifest.ts'
 import { isFromProject } from './content-selectors.ts';
 import { isInstanceRunning, type ContentTools } from './content-tools.ts';
 import { isEdited, listAsOwn } from './edited-content.ts';
+import { findInUseFromElsewhere } from './install-content.ts';
 import { listNewFiles } from './reconcile-content.ts';
 
 interface Places {
@@ -47,6 +48,10 @@ export async function copyContentToInstance(
   if (isInstanceRunning(target)) return refused('instance_running');
 
   await listNewFiles(targetId, tools);
+  // Earlier than the lock is taken: a platform may be silent for half a minute.
+  const chosen = selectItems(loadContentManifest(sourceId), selectors).entries;
+  const mods = chosen.filter(({ contentType }) => contentType === 'mod');
+  const elsewhere = await findInUseFromElsewhere(target, mods, tools);
   return withContentLock([sourceId, targetId], async () => {
     const { entries, failed } = selectItems(loadContentManifest(sourceId), selectors);
     const manifest = loadContentManifest(targetId);
@@ -58,7 +63,7 @@ export async function copyContentToInstance(
         const isOwn = await isPlayersOwn(source, item);
         const reason = isOwn
           ? await reasonToSkipOwn(item, { source, target }, installed)
-          : reasonToSkip(item, installed);
+          : reasonToSkip(item, installed, elsewhere);
         if (reason) {
           skipped.push(failureOf(item, reason));
           continue;
@@ -109,9 +114,11 @@ async function reasonToSkipOwn(
 function reasonToSkip(
   item: ContentItem,
   installed: readonly ContentItem[],
+  elsewhere: readonly ContentItem[],
 ): BulkContentError | undefined {
   if (item.contentType === 'world') return 'unsupported_content_type';
   if (installed.some((other) => isFromProject(other, item))) return 'already_installed';
+  if (elsewhere.some((other) => isFromProject(other, item))) return 'duplicate_source';
   const { sha1 } = item.fileHash;
   const isSameFile = sha1 && installed.some((other) => other.fileHash.sha1 === sha1);
   return isSameFile ? 'duplicate_source' : undefined;

@@ -1,6 +1,10 @@
 import { contentTypeOf, takesContent } from '../../../bridge/game-types.ts';
 import { isKeptAside } from '../../../bridge/kept-aside.ts';
-import type { ContentItem, ContentOrigin, Project } from '../../../bridge/records/content.ts';
+import {
+  CONTENT_PLATFORMS,
+  type ContentItem,
+  type ContentOrigin,
+} from '../../../bridge/records/content.ts';
 import type {
   InstallContentOptions,
   InstallContentResult,
@@ -20,6 +24,7 @@ import {
   saveContentManifest,
   toContentDependencyRefs,
 } from './content-manifest.ts';
+import { isFromProject } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, lockForContent, log, type ContentTools } from './content-tools.ts';
 import { findSwitchedOff, lookThroughContent, resolveDependencies } from './dependencies.ts';
 import { failed, FROM_ELSEWHERE, installErrorOf, installFile } from './install-file.ts';
@@ -53,8 +58,9 @@ export function installContent(
       (await unlessAborted(listNewFiles(instanceId, tools), abortSignal));
     const { project, version } = wanted;
     if (contentType === 'mod' && !filePath) {
-      const isThere = isInUseFromElsewhere(instance, project, tools);
-      if (await unlessAborted(isThere, abortSignal)) return FROM_ELSEWHERE;
+      const mod = { ...project, projectId: project.id };
+      const inUse = findInUseFromElsewhere(instance, [mod], tools);
+      if ((await unlessAborted(inUse, abortSignal)).length > 0) return FROM_ELSEWHERE;
     }
     const install = { project, version, contentType, origin, filePath, abortSignal };
     const result = await installFile(instance, install, tools, lockForContent([install]));
@@ -87,25 +93,30 @@ export function installContent(
 }
 
 /**
- * Whether the instance runs another version of a mod that came from elsewhere: the game refuses two.
- * The project's platform is only asked about mods of the same name.
+ * Those of the mods of which the instance runs another version that came from elsewhere: the game
+ * refuses two. Their platforms are only asked about mods of the same names.
  */
-async function isInUseFromElsewhere(
-  instance: InstanceRecord,
-  { id, name, source }: Project,
-  { platforms }: ContentTools,
-): Promise<boolean> {
+export async function findInUseFromElsewhere<
+  Mod extends Pick<ContentItem, 'projectId' | 'source' | 'name'>,
+>(instance: InstanceRecord, mods: readonly Mod[], { platforms }: ContentTools): Promise<Mod[]> {
+  const names = new Set(mods.map(({ name }) => name.toLowerCase()));
   const namesakes = loadContentManifest(instance.id).content.filter(
     (item) =>
       item.enabled &&
       item.contentType === 'mod' &&
-      item.name.toLowerCase() === name.toLowerCase() &&
+      names.has(item.name.toLowerCase()) &&
       !isKeptAside(instance, item) &&
       isPresent(instance, item),
   );
   const fitting = filterVersionsByLoaders(namesakes, instanceContentLoaders(instance));
-  const projectOf = await findProjectsOn(source, instance, fitting, platforms);
-  return [...projectOf.values()].some(({ projectId }) => projectId === id);
+  const asked = CONTENT_PLATFORMS.filter((platform) =>
+    mods.some(({ source }) => source === platform),
+  );
+  const found = await Promise.all(
+    asked.map((platform) => findProjectsOn(platform, instance, fitting, platforms)),
+  );
+  const inUse = found.flatMap((projectOf) => [...projectOf.values()]);
+  return mods.filter((mod) => inUse.some((project) => isFromProject(mod, project)));
 }
 
 interface Needed {
