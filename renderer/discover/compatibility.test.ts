@@ -81,6 +81,15 @@ test('the best version is a release of the kind that was asked for', () => {
   expect(pickBestVersion(versions.slice(0, 1), 'mod', instance({}))).toBeUndefined();
 });
 
+test('a map comes as it was made for this very game, if there is such a one', () => {
+  const versions = ['1.19', '1.18', '1.20.1'].map((game) => version(game, [], [game]));
+  const best = (minecraftVersion: string) =>
+    pickBestVersion(versions, 'world', instance({ minecraftVersion }))?.id;
+  expect(best('1.20.1')).toBe('1.20.1');
+  expect(best('1.18')).toBe('1.18');
+  expect(best('1.20.4')).toBe('1.19');
+});
+
 test.each<[ContentType, string[], string]>([
   ['mod', ['Forge', 'Fabric'], 'fabric'],
   ['mod', ['rift'], 'vanilla'],

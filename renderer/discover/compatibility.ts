@@ -156,6 +156,8 @@ export function pickBestVersion(
     type === 'mod' ? instanceLoaders(instance) : type === 'datapack' ? ['datapack'] : [];
   return (
     preferRelease(fitting, (version) => hasLoader(version, wanted)) ??
+    // Maps for older games fit too.
+    preferRelease(fitting, ({ gameVersions }) => gameVersions.includes(gameVersionOf(instance))) ??
     preferRelease(fitting, () => true)
   );
 }
