@@ -62,6 +62,9 @@ test('an installed item is out of place by its game version first, then by its l
   expect(contentMismatch(fabric, 'mod', ['1.20.1'], ['DataPack'])).toBeUndefined();
   expect(contentMismatch(fabric, 'shader', [], ['iris'])).toBeUndefined();
   expect(contentMismatch(fabric, 'mod')).toBeUndefined();
+  const liteloader = instance({ gameType: 'liteloader' });
+  expect(contentMismatch(liteloader, 'mod', ['1.20.1'], ['forge'])).toBeUndefined();
+  expect(contentMismatch(liteloader, 'mod', ['1.21'], ['forge'])).toEqual({ type: 'gameVersion' });
   const ownClient = instance({ gameType: 'custom', minecraftVersion: 'PvP' });
   expect(contentMismatch(ownClient, 'mod', ['1.20.1'], ['forge'])).toBeUndefined();
 });

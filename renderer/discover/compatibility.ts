@@ -131,6 +131,8 @@ export function contentMismatch(
     return { type: 'gameVersion' };
   }
   if (type !== 'mod' || loaders.length === 0) return undefined;
+  // LiteLoader may run on Forge.
+  if (instance.gameType === 'liteloader') return undefined;
   const fits = hasLoader({ loaders }, ['datapack', ...instanceLoaders(instance)]);
   return fits ? undefined : { type: 'loader' };
 }

@@ -147,6 +147,16 @@ describe('with the catalogue', () => {
     expect(await modrinth.getVersionFromHash('b')).toBeNull();
   });
 
+  it('knows all loaders of a file that is listed once for each', async () => {
+    const file = { displayName: '1', hashes: [], dependencies: [], fileFingerprint: 7 };
+    const exactMatches = ['Forge', 'Fabric'].map((loader) => ({
+      file: { ...file, gameVersions: ['1.20.1', loader] },
+    }));
+    services.curseforge.trouble('/v1/fingerprints', { body: { data: { exactMatches } } });
+    const version = (await curseforge.matchFingerprints([7])).get(7);
+    expect(version?.loaders).toEqual(['forge', 'fabric']);
+  });
+
   it('tells the categories of a type, without others', async () => {
     const ofMods = await modrinth.getCategories('datapack');
     expect(ofMods).toContainEqual({ slug: 'game-mechanics', name: 'Game Mechanics' });

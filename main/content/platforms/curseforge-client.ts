@@ -240,13 +240,18 @@ export class CurseforgeClient implements FingerprintPlatform {
       ),
     );
     const matches = answers.flatMap(({ data }) => data.exactMatches);
-    return new Map(
-      readRecords(matches, ({ file }) =>
-        file.fileFingerprint === undefined
-          ? undefined
-          : [file.fileFingerprint, mapCurseforgeFile(file)],
-      ),
+    const files = readRecords(matches, ({ file }): [number, ProjectVersion] | undefined =>
+      file.fileFingerprint === undefined
+        ? undefined
+        : [file.fileFingerprint, mapCurseforgeFile(file)],
     );
+    const versions = new Map<number, ProjectVersion>();
+    for (const [fingerprint, version] of files) {
+      // Authors upload one file several times, once for each loader.
+      const loaders = [...(versions.get(fingerprint)?.loaders ?? []), ...version.loaders];
+      versions.set(fingerprint, { ...version, loaders: [...new Set(loaders)] });
+    }
+    return versions;
   }
 
   async checkUpdates(
