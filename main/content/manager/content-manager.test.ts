@@ -920,6 +920,7 @@ describe('files that the player put there', () => {
     put('fabric', 'mods/own.jar.disabled');
     put('fabric', 'resourcepacks/deep/ignored.zip');
     put('fabric', 'mods/notes.txt');
+    put('fabric', 'mods/._renamed.jar');
   });
 
   test('are recognised and offered', async () => {

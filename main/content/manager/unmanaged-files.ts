@@ -43,10 +43,13 @@ async function scanUnmanagedFiles(
     if (!existsSync(root)) continue;
     for (const relative of await walkDirectory(root, { maxDepth, onWarn })) {
       const filePath = `${folder}/${relative}`;
+      const filename = path.posix.basename(relative);
       if (known.has(pathKey(filePath)) || !hasExtension(relative, extension)) continue;
+      // On a drive formatted for Windows a Mac puts such a file beside each.
+      if (filename.startsWith('._')) continue;
       const size = await sizeOf(path.join(root, relative), onWarn);
       if (size === undefined) continue;
-      found.push({ filename: path.posix.basename(relative), filePath, size, contentType: type });
+      found.push({ filename, filePath, size, contentType: type });
     }
   }
   return found;
