@@ -112,7 +112,7 @@ function skipWelcomeOfKnownUsers(): void {
   saveSettings();
 }
 
-/** Whose import was broken off has yet to bring the others across. */
+/** They tell nothing after an import that was broken off: the others have yet to come across. */
 function hasOwnInstances(): boolean {
   try {
     const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: InstanceRecord[] };

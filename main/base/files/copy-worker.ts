@@ -74,7 +74,7 @@ function copyFolder(source: string, destination: string): void {
   passed.pop();
 }
 
-/** Without these nobody sees a world: they come last, so that half of one never passes for a whole. */
+/** Without these nobody sees a world. They come last: half of one must not pass for a whole one. */
 function makesWorld({ name }: Dirent): boolean {
   return name === 'level.dat' || name === 'level.dat_old';
 }
