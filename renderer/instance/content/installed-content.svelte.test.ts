@@ -212,6 +212,16 @@ test.each([
   expect(findButton(m.mods_change_version()) !== undefined).toBe(offered);
 });
 
+test('of two copies of a mod, the one that is only kept bears its folder', () => {
+  const row = { instance: sampleInstance({ gameType: 'fabric' }), list, selection, actions };
+  const textOf = (filePath: string) => {
+    show(ContentRow, { ...row, item: item('mod', { filePath }), isLocked: false });
+    return [...document.querySelectorAll('[role="group"]')].at(-1)?.textContent;
+  };
+  expect(textOf('mods/old/mod.jar')).toContain('mods/old');
+  expect(textOf('mods/mod.jar')).not.toContain('mods');
+});
+
 test('an item that can’t be deleted or switched says why', async () => {
   const mod = item('mod');
   await install([mod]);
