@@ -1,5 +1,8 @@
+import { randomUUID } from 'node:crypto';
+import { Entry } from '@napi-rs/keyring';
 import { expect, test } from 'vitest';
-import { KeyringSecrets, type Keyring } from './secrets.ts';
+import { platformInfo } from '../base/platform-info.ts';
+import { KeyringSecrets, openSystemKeyring, openWindowsKeyring, type Keyring } from './secrets.ts';
 
 class MemoryKeyring implements Keyring {
   password: string | null = null;
@@ -51,4 +54,19 @@ test('without a keyring nothing is encrypted', () => {
   });
   expect(secrets.isAvailable).toBe(false);
   expect(() => secrets.encrypt('token')).toThrow('No keyring runs');
+});
+
+test.runIf(platformInfo.isWindows)('both ways to Windows’ keyring reach the same text', () => {
+  const account = `test-${randomUUID()}`;
+  const usual = openSystemKeyring(account);
+  const own = openWindowsKeyring(account);
+  expect(own.getPassword()).toBeNull();
+  try {
+    usual.setPassword('kéy');
+    expect(own.getPassword()).toBe('kéy');
+    own.setPassword('Łater');
+    expect(usual.getPassword()).toBe('Łater');
+  } finally {
+    new Entry('Tarnwick', account).deletePassword();
+  }
 });

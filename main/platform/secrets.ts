@@ -4,7 +4,9 @@ import type * as keyring from '@napi-rs/keyring';
 import { decryptText, encryptText, KEY_BYTES } from '../base/encryption.ts';
 import { errorMessage } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
+import { platformInfo } from '../base/platform-info.ts';
 import type { SecretStore } from './platform.ts';
+import { readCredential, writeCredential } from './win32/credentials.ts';
 
 const log = createLogger('Secrets');
 
@@ -79,9 +81,16 @@ function keyOf(password: string | null | undefined): Buffer | undefined {
 
 /** Loaded on first use: a copy that only hands over to the one that runs needs no keyring. */
 export function openSystemKeyring(account: string): Keyring {
-  const { Entry, AsyncEntry } = createRequire(import.meta.url)(
-    '@napi-rs/keyring',
-  ) as typeof keyring;
+  let loaded: typeof keyring;
+  try {
+    loaded = createRequire(import.meta.url)('@napi-rs/keyring') as typeof keyring;
+  } catch (error) {
+    if (!platformInfo.isWindows) throw error;
+    // It needs the runtime of Visual C++, which Windows doesn't bring.
+    log.info('Windows itself is asked for its keyring:', errorMessage(error));
+    return openWindowsKeyring(account);
+  }
+  const { Entry, AsyncEntry } = loaded;
   // Without this, a Linux system without a keyring would keep the key in memory until it restarts.
   const options = { linux: { store: 'secret-service' } } as const;
   const entry = new Entry('Tarnwick', account, options);
@@ -91,5 +100,18 @@ export function openSystemKeyring(account: string): Keyring {
     setPassword: (password) => entry.setPassword(password),
     askPassword: () => later.getPassword(),
     keepPassword: (password) => later.setPassword(password),
+  };
+}
+
+/** The package keeps it at the same place: each way reads what the other has written. */
+export function openWindowsKeyring(account: string): Keyring {
+  const name = `${account}.Tarnwick`;
+  const getPassword = (): string | null => readCredential(name);
+  const setPassword = (text: string): void => writeCredential(name, { user: account, text });
+  return {
+    getPassword,
+    setPassword,
+    askPassword: async () => getPassword(),
+    keepPassword: async (password) => setPassword(password),
   };
 }
