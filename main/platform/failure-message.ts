@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { ownProgramFile } from '../base/own-programs.ts';
 import { platformInfo } from '../base/platform-info.ts';
 
@@ -11,8 +11,23 @@ export function tellFailure(message: string): void {
   // On Windows a program without a visible console has one all the same.
   if (process.stderr.isTTY && !platformInfo.isWindows) return;
   for (const [program, ...args] of messagePrograms(message)) {
-    // The next one only where this one isn't installed.
-    if (!spawnSync(program!, args, { stdio: 'ignore', windowsHide: true }).error) return;
+    if (startAlone(program!, args)) return;
+  }
+}
+
+/**
+ * Nobody waits for it: until this program has ended, the player can't start it again. Answers false
+ * where the other one isn't installed.
+ */
+function startAlone(program: string, args: string[]): boolean {
+  try {
+    // Not with `windowsHide`, which hides the message too. Alone it has no console that would show.
+    const child = spawn(program, args, { detached: true, stdio: 'ignore' });
+    child.on('error', () => undefined);
+    child.unref();
+    return child.pid !== undefined;
+  } catch {
+    return false;
   }
 }
 
