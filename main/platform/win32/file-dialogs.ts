@@ -1,5 +1,6 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { text } from 'node:stream/consumers';
 import { NAME_SOURCES, ownProgramFile } from '../../base/own-programs.ts';
 import type { ShowFileDialog } from '../file-dialogs.ts';
 
@@ -7,7 +8,7 @@ import type { ShowFileDialog } from '../file-dialogs.ts';
 export function windowsFileDialogs(ownerWindow: () => Promise<bigint | undefined>): ShowFileDialog {
   return async (request) => {
     const owner = (await ownerWindow())?.toString();
-    const { stdout } = await promisify(execFile)(
+    const dialog = spawn(
       process.execPath,
       [
         '--disable-warning=ExperimentalWarning',
@@ -15,8 +16,15 @@ export function windowsFileDialogs(ownerWindow: () => Promise<bigint | undefined
         ownProgramFile('file-dialog-process'),
         JSON.stringify({ ...request, owner }),
       ],
-      { windowsHide: true },
+      // `windowsHide` would hide the dialog with the console. This way there is no console.
+      { detached: true, stdio: ['ignore', 'pipe', 'pipe'] },
     );
-    return JSON.parse(stdout) as string[];
+    const [paths, failure, [code]] = await Promise.all([
+      text(dialog.stdout),
+      text(dialog.stderr),
+      once(dialog, 'close'),
+    ]);
+    if (code !== 0) throw new Error(`The dialog for files ended with code ${code}: ${failure}`);
+    return JSON.parse(paths) as string[];
   };
 }
