@@ -7,17 +7,25 @@ import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
 import { windowsProgram } from '../base/windows-program.ts';
 import type { DBus } from './linux/dbus.ts';
+import { tryLoad } from './win32/try-load.ts';
 
 const log = createLogger('Desktop/Shell');
 
 /** A program that runs so long has found what it was to open. */
 const SETTLED_MS = 2000;
 
+/** Else what is started next may open behind other windows (Windows). */
+export async function letNextComeToFront(): Promise<void> {
+  if (!platformInfo.isWindows) return;
+  (await tryLoad(import('./win32/foreground.ts')))?.letOthersComeToFront();
+}
+
 /** Opens a web address in the player's browser. */
-export function openAddress(address: string): Promise<void> {
+export async function openAddress(address: string): Promise<void> {
   if (!platformInfo.isWindows) return openWithSystem(address);
   // This one takes the address as it is; the shell's "start" would interpret it.
   const { href } = new URL(address);
+  await letNextComeToFront();
   return run(windowsProgram('rundll32.exe'), ['url.dll,FileProtocolHandler', href]);
 }
 
@@ -26,7 +34,7 @@ export async function openPath(target: string): Promise<void> {
   if (!platformInfo.isWindows) return openWithSystem(target);
   // For a missing one, the explorer would show some other folder.
   await access(target);
-  runExplorer(`"${target}"`);
+  await runExplorer(`"${target}"`);
 }
 
 /** Opens the folder that holds a file, with the file selected where the system can do that. */
@@ -36,7 +44,7 @@ export async function showInFolder(file: string, bus: DBus | undefined): Promise
     return;
   }
   if (platformInfo.isWindows) {
-    runExplorer(`/select,"${file}"`);
+    await runExplorer(`/select,"${file}"`);
     return;
   }
   try {
@@ -60,7 +68,8 @@ function openWithSystem(target: string): Promise<void> {
 }
 
 /** It reads its line itself, and no path holds a quotation mark there. Its exit code says nothing. */
-function runExplorer(line: string): void {
+async function runExplorer(line: string): Promise<void> {
+  await letNextComeToFront();
   const options = { ...DETACHED, windowsVerbatimArguments: true };
   const explorer = spawn(windowsProgram('explorer.exe'), [line], options);
   explorer.on('error', (error) =>

@@ -20,6 +20,7 @@ import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
+import { isAnyWindowFocused } from '../../core/windows/any-window.ts';
 import { isMainWindowAwake, quitOnceWritten } from '../../core/windows/main-window.ts';
 import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import {
@@ -27,6 +28,7 @@ import {
   type JavaRuntimeManager,
 } from '../../gamefiles/java/runtime-manager.ts';
 import { folderMissing, isFolderMissing } from '../../gamefiles/missing-folder.ts';
+import { letNextComeToFront } from '../../platform/opener.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
@@ -374,6 +376,8 @@ export class GameRunner {
       this.#setState(id, 'launching');
       getDiscordPresence().setLaunchingPresence(instance);
       await runPreLaunchCommand(instance, tools);
+      // A player who does something else meanwhile isn't disturbed.
+      if (isAnyWindowFocused()) await letNextComeToFront();
       signal.throwIfAborted();
       log.info('Spawning game process...');
       await this.#spawn(instance, account, { ...prepared, staysInSight: hasLostMods });
