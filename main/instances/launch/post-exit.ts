@@ -21,12 +21,6 @@ const LONGEST_COMMAND_MINUTES = 10;
 
 const TURNS_COMPUTER_OFF = /\b(?:shut ?down|poweroff|halt|hibernate|suspend|SetSuspendState)\b/i;
 
-interface RunningCommand {
-  ended: Promise<void>;
-  /** Since it began. While the computer sleeps, so does the command. */
-  minutesAwake: number;
-}
-
 interface LeftCommand {
   /** Resolves when the game has written its worlds. */
   saved: Promise<void>;
@@ -41,8 +35,8 @@ interface LeftCommand {
  * them with the command before the next game.
  */
 export class PostExitCommands {
-  /** By instance, until they have ended. */
-  readonly #running = new Map<string, RunningCommand>();
+  /** By instance, until they have ended or run for too long. */
+  readonly #running = new Map<string, Promise<void>>();
   readonly #clock: Clock;
 
   constructor(clock: Clock) {
@@ -75,23 +69,28 @@ export class PostExitCommands {
     { signal, report }: Pick<LaunchTools, 'signal' | 'report'>,
   ): Promise<void> {
     const command = this.#running.get(instance.id);
-    if (!command || command.minutesAwake >= LONGEST_COMMAND_MINUTES) return;
-    if (!effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return;
+    if (!command || !effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return;
     report('Waiting for the post-exit command');
-    await unlessAborted(endedOrAborted(command.ended, AbortSignal.timeout(PATIENCE_MS)), signal);
+    await unlessAborted(endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)), signal);
   }
 
-  async #follow(instanceId: string, ended: Promise<void>): Promise<void> {
-    const command: RunningCommand = { ended, minutesAwake: 0 };
+  async #follow(instanceId: string, command: Promise<void>): Promise<void> {
     this.#running.set(instanceId, command);
-    const stopCounting = this.#clock.every(60_000, () => command.minutesAwake++);
+    const forget = (): void => {
+      if (this.#running.get(instanceId) === command) this.#running.delete(instanceId);
+    };
+    // While the computer sleeps, so does the command. A single timer might go on.
+    let minutes = 0;
+    const stopCounting = this.#clock.every(60_000, () => {
+      if (++minutes === LONGEST_COMMAND_MINUTES) forget();
+    });
     try {
-      await ended;
+      await command;
     } catch (error) {
       log.error(`No post-exit command for ${instanceId}:`, error);
     }
     stopCounting();
-    if (this.#running.get(instanceId) === command) this.#running.delete(instanceId);
+    forget();
   }
 }
 
