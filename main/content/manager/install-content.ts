@@ -93,8 +93,8 @@ export function installContent(
 }
 
 /**
- * Those of the mods of which the instance runs another version that came from elsewhere: the game
- * refuses two. Their platforms are only asked about mods of the same names.
+ * Which of the mods the instance runs already, in a version that came from elsewhere: the game refuses
+ * two. Their platforms are only asked about mods of the same names.
  */
 export async function findInUseFromElsewhere<
   Mod extends Pick<ContentItem, 'projectId' | 'source' | 'name'>,

@@ -255,8 +255,8 @@ export class GameRunner {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };
     const answer = await this.#lookForFiles(instance);
-    // A launch refuses that. An installation would make a new folder, and the launch go on in it.
-    // Only then is it looked for: its drive may sleep, and the whole launcher would wait for it.
+    // An installation would make a new folder in place of a lost one, and the launch go on in that.
+    // Otherwise the folder isn't looked for: its drive may sleep, and the whole launcher would wait.
     const isLost = answer.installed === false && isFolderMissing(instance);
     return isLost ? { reason: 'The folder of this instance is gone' } : answer;
   }
