@@ -148,6 +148,6 @@ export function labelOf({ project, path }: PackFile): string {
   return project?.name || nameIn(path);
 }
 
-function nameIn(path: string): string {
+export function nameIn(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1);
 }

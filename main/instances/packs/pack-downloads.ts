@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import path from 'node:path';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
@@ -18,7 +17,14 @@ import { downloadFiles } from '../install/download-files.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { findSources } from './find-sources.ts';
-import { labelOf, platformFailure, type LostFile, type Modpack, type PackFile } from './modpack.ts';
+import {
+  labelOf,
+  nameIn,
+  platformFailure,
+  type LostFile,
+  type Modpack,
+  type PackFile,
+} from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 import { switchOnRequired } from './required-mods.ts';
 
@@ -127,7 +133,7 @@ function isNeeded(file: PackFile, instance: PackedInstance): boolean {
 /** A mod's page offers its newest file first, which may be for another game. */
 function fileLabelOf(file: PackFile): string {
   const label = labelOf(file);
-  const filename = path.posix.basename(file.path);
+  const filename = nameIn(file.path);
   return label === filename ? label : `${label} (${filename})`;
 }
 
