@@ -1,5 +1,4 @@
 import { existsSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { isDefaultInstance } from '../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { removeFileSync } from '../base/files/held-files.ts';
@@ -118,7 +117,7 @@ function hasOwnInstances(): boolean {
   try {
     const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: InstanceRecord[] };
     const own = instances.filter((instance) => !isDefaultInstance(instance));
-    return own.length > 0 && !own.some(({ id }) => isCopyBrokenOff(path.join(INSTANCES_DIR, id)));
+    return own.length > 0 && !own.some(({ id }) => isCopyBrokenOff(`${INSTANCES_DIR}/${id}`));
   } catch {
     // Missing or damaged: it tells nothing.
     return false;
