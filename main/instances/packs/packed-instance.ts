@@ -44,6 +44,8 @@ export class PackedInstance {
   readonly oldOverrides: readonly string[];
   /** By all names that a thing has in whatever version. */
   readonly #players: ReadonlySet<string>;
+  /** The same of all that can do for a pack's file that nobody has any more. */
+  readonly #standIns: ReadonlySet<string>;
   /** Paths of what the player keeps beside what the pack has. */
   readonly #spares: ReadonlySet<string>;
   /** What the player has switched on or off, by names. Undefined where files that share one differ. */
@@ -84,6 +86,9 @@ export class PackedInstance {
     this.#spares = new Set(kept.map(({ filePath }) => pathKey(filePath)));
     this.playersChoice = this.playersItems.filter((item) => !spares.includes(item));
     this.#players = new Set(this.playersChoice.flatMap(allNamesOf));
+    // A resource pack that he uses beside the pack's doesn't replace it, but can do for its next version.
+    const inUse = this.playersItems.filter((item) => item.enabled && !isAside(item));
+    this.#standIns = new Set([...this.playersChoice, ...inUse].flatMap(allNamesOf));
     // What he has fetched for the pack is on or off as he put it there.
     const found = this.playersChoice.flatMap(({ filePath, enabled }) =>
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
@@ -169,7 +174,7 @@ export class PackedInstance {
     name,
     path: filePath,
   }: Partial<LostFile & PackFile>): boolean {
-    if (projectId && this.#players.has(`${source}:${projectId}`)) return true;
+    if (projectId && this.#standIns.has(`${source}:${projectId}`)) return true;
     // It may be from elsewhere.
     return this.playersChoice.some(
       (item) =>

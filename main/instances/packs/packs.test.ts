@@ -421,6 +421,18 @@ describe('an update', () => {
     },
   );
 
+  it('needs no resource pack that is nowhere to be had, where the player has another version', async () => {
+    const id = await install('lantern-road', '1.1.0');
+    const manifest = loadContentManifest(id);
+    const old = manifest.content.find(({ contentType }) => contentType === 'resourcepack')!;
+    const filePath = 'resourcepacks/mine.zip';
+    writeFileSync(inInstance(id, filePath), 'mine');
+    manifest.content.push({ ...old, filePath, origin: 'user' });
+    saveContentManifest(id, manifest);
+    services.modrinth.trouble(`/data/${old.projectId}`, { status: 404 });
+    expect(await update()).toMatchObject({ success: true });
+  });
+
   it('leaves switched off what was so before an update that was killed', async () => {
     const id = await install('lantern-road', '1.1.0');
     const manifest = loadContentManifest(id);
