@@ -10,7 +10,7 @@ import { writeTextAtomic } from '../base/files/atomic.ts';
 import { removeFileSync } from '../base/files/held-files.ts';
 import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
-import { tryLoad } from './win32/try-load.ts';
+import { letNextComeToFront } from './opener.ts';
 
 const log = createLogger('Startup/SingleCopy');
 
@@ -131,9 +131,7 @@ export class SingleCopy {
   async #handOver(args: string[]): Promise<boolean> {
     const address = this.#readAddress();
     // The player has clicked on this copy, and wants to see the window of the other.
-    if (platformInfo.isWindows) {
-      (await tryLoad(import('./win32/foreground.ts')))?.letOthersComeToFront();
-    }
+    await letNextComeToFront();
     return address !== undefined && (await send(address, args));
   }
 
