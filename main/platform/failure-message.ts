@@ -16,8 +16,8 @@ export function tellFailure(message: string): void {
 }
 
 /**
- * Nobody waits for it: until this program has ended, the player can't start it again. Answers false
- * where the other one isn't installed.
+ * Doesn't wait until the message is closed: the player can start the launcher again only once this
+ * process has ended. Answers false where the program isn't installed.
  */
 function startAlone(program: string, args: string[]): boolean {
   try {
