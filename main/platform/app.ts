@@ -69,6 +69,7 @@ export class DesktopApp implements AppLife {
   quit(): void {
     if (this.#isQuitting) return;
     this.#isQuitting = true;
+    this.#copy.stopListening();
     this.#events.emit('beforeQuit');
     this.#closeWindows();
     this.#events.emit('willQuit');

@@ -1,9 +1,10 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import net from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StartError } from '../base/errors.ts';
 import { SingleCopy } from './single-copy.ts';
@@ -36,6 +37,25 @@ test('the second copy hands its arguments over; after the first has ended it is 
 
   first.release();
   expect(await makeCopy().take([], () => undefined)).toBe(true);
+});
+
+test('a copy that starts while the last one ends waits for that, and keeps its arguments', async () => {
+  const received: string[][] = [];
+  const last = makeCopy();
+  await last.take([], (args) => received.push(args));
+  const early = net.connect(readFileSync(path.join(folder, 'copy.address'), 'utf8'));
+  await once(early, 'connect');
+  await setImmediate();
+
+  last.stopListening();
+  early.end('["--launch-instance=2048"]\n');
+  let answer = '';
+  early.on('data', (text) => (answer += text));
+  const next = makeCopy().take(['--launch-instance=2048'], () => undefined);
+  await once(early, 'close');
+  expect([answer, received]).toEqual(['', []]);
+  last.release();
+  expect(await next).toBe(true);
 });
 
 test('of many copies that start at once exactly one wins, and hears of all others', async () => {

@@ -66,10 +66,19 @@ export class SingleCopy {
     }
   }
 
-  release(): void {
+  /** This copy is about to end. Later ones wait for that, and then start in its place. */
+  stopListening(): void {
     this.#server?.close();
-    if (this.#socketFolder) rmSync(this.#socketFolder, { recursive: true, force: true });
-    removeFileSync(this.#addressFile);
+    try {
+      if (this.#socketFolder) rmSync(this.#socketFolder, { recursive: true, force: true });
+      removeFileSync(this.#addressFile);
+    } catch (error) {
+      log.info('An address stays that leads to nobody:', errorMessage(error));
+    }
+  }
+
+  release(): void {
+    this.stopListening();
     this.#lock?.close();
     this.#lock = undefined;
   }
@@ -95,7 +104,7 @@ export class SingleCopy {
   }
 
   async #listen(onSecondCopy: (args: string[]) => void): Promise<void> {
-    const server = net.createServer((socket) => receive(socket, onSecondCopy));
+    const server = net.createServer((socket) => receive(socket, server, onSecondCopy));
     try {
       const address = this.#newAddress();
       await new Promise<void>((resolve, reject) => {
@@ -145,7 +154,11 @@ export class SingleCopy {
   }
 }
 
-function receive(socket: net.Socket, onSecondCopy: (args: string[]) => void): void {
+function receive(
+  socket: net.Socket,
+  server: net.Server,
+  onSecondCopy: (args: string[]) => void,
+): void {
   let text = '';
   socket.setEncoding('utf8');
   socket.on('error', (error) => log.debug('A second copy went away:', error.message));
@@ -153,7 +166,8 @@ function receive(socket: net.Socket, onSecondCopy: (args: string[]) => void): vo
     text += chunk;
     if (text.length > MAX_MESSAGE) socket.destroy();
     if (!text.endsWith('\n')) return;
-    const args = parseArguments(text);
+    // Who had come before this copy began to end waits for that, too.
+    const args = server.listening ? parseArguments(text) : undefined;
     socket.end(args ? CONFIRMED : '');
     if (args) onSecondCopy(args);
   });
