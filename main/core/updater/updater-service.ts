@@ -1,7 +1,6 @@
 import { systemClock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { platformInfo } from '../../base/platform-info.ts';
 import { service } from '../../base/service.ts';
 import { getPlatform } from '../../platform/current.ts';
 import { Installation } from '../../platform/installation.ts';
@@ -61,8 +60,7 @@ export function startUpdater(): void {
   const { app, windows } = getPlatform();
   app.on('resume', () => void manager.checkBesides());
   let lastFocusAt = Date.now();
-  // On Windows players expect an update to ask.
-  if (!platformInfo.isWindows) app.on('willQuit', () => manager.installOnQuit());
+  app.on('willQuit', () => manager.installOnQuit());
   windows.onCreated((window) => {
     window.on('shown', () => getInstallation()?.resumeTrial());
     window.on('ready', () => void manager.confirmVersion());
