@@ -1,7 +1,8 @@
 import { errorMessage, StartError } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
 import { tellFailure } from '../platform/failure-message.ts';
-import { LOG_FILE } from './paths.ts';
+import { Installation } from '../platform/installation.ts';
+import { LOG_FILE, PROGRAM_DIR } from './paths.ts';
 
 const log = createLogger('Startup');
 
@@ -30,11 +31,10 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
 export function failStart(error: unknown): never {
   log.error('Start failed:', error);
   // The player needs one line that says what to do, not where in the program it happened.
-  const isForeseen = error instanceof StartError;
-  tellFailure(
-    isForeseen
-      ? error.message
-      : `Tarnwick could not start: ${errorMessage(error)}. The log says more: ${LOG_FILE}`,
-  );
+  if (error instanceof StartError) {
+    tellFailure(error.message);
+  } else if (!Installation.of(PROGRAM_DIR)?.isOnTrial) {
+    tellFailure(`Tarnwick could not start: ${errorMessage(error)}. The log says more: ${LOG_FILE}`);
+  }
   process.exit(1);
 }

@@ -93,6 +93,14 @@ export class Installation {
     writeTextAtomic(this.#currentFile, `${version}\n`);
   }
 
+  /** When the running version fails, the starter opens the one before. */
+  get isOnTrial(): boolean {
+    return (
+      existsSync(this.#previousFile) &&
+      readFileSync(this.#currentFile, 'utf8').trim() === this.#runningVersion
+    );
+  }
+
   /** The running version has started well, and nobody wants to see a window of it yet. */
   pauseTrial(): void {
     if (existsSync(this.#previousFile)) renameFileSync(this.#previousFile, this.#waitingFile);

@@ -131,3 +131,13 @@ test('an updated program in the tray is on trial only when its window is wanted'
   expect(await version()).toBe(NEW);
   await waitFor('the end of the trial', async () => trial().length === 0 || undefined);
 });
+
+test('why nothing starts is told once, by the version that is left to the player', async () => {
+  const home = path.join(folder, 'home');
+  mkdirSync(path.join(home, 'copy.lock'), { recursive: true });
+  writeFileSync(path.join(installed, 'previous'), NEW);
+  const command: [string] = [path.join(installed, 'tarnwick')];
+  const failing = await Program.start(services, { command, home, env });
+  expect(await failing.ended).toBe(1);
+  expect(failing.output.match(/could not start/g)).toHaveLength(1);
+});
