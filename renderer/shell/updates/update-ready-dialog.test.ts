@@ -1,16 +1,22 @@
 import { flushSync } from 'svelte';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleUpdaterStatus } from '../../base/testing/sample-records.ts';
-import { press, show } from '../../base/testing/shown-components.ts';
+import { findButton, press, show } from '../../base/testing/shown-components.ts';
 import UpdateReadyDialog from './UpdateReadyDialog.svelte';
+
+beforeEach(() => {
+  localStorage.clear();
+  updaterStore.initialize();
+});
+afterEach(() => updaterStore.teardown());
 
 test.each([
   ['a planned restart is called off, too', Date.now() + 10_000, 1],
   ['nothing else is to be called off', null, 0],
 ])('later: %s', async (_name, autoRestartAt, calls) => {
-  updaterStore.initialize();
   show(UpdateReadyDialog, {});
   fakeApi.fire(
     'updater:status-changed',
@@ -20,5 +26,19 @@ test.each([
   press('Later');
   await fakeApi.settled();
   expect(fakeApi.calls('updater.cancelAutoRestart')).toHaveLength(calls);
-  updaterStore.teardown();
+});
+
+test('who has put an update off is asked again for the next one only, by a new page too', async () => {
+  const tellOf = (latestVersion: string): void => {
+    const status = sampleUpdaterStatus({ phase: 'downloaded', latestVersion });
+    fakeApi.fire('updater:status-changed', status);
+    flushSync();
+  };
+  show(UpdateReadyDialog, {});
+  tellOf('4.1.0');
+  press('Later');
+  show(UpdateReadyDialog, {});
+  await until(() => expect(findButton('Later')).toBeUndefined());
+  tellOf('4.2.0');
+  expect(findButton('Later')).toBeDefined();
 });
