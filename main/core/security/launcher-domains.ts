@@ -9,7 +9,7 @@ const DOMAINS = [
   'minecraft.net',
   'minecraftservices.com',
   'xboxlive.com',
-  'live.com',
+  'login.live.com',
   'microsoftonline.com',
   'modrinth.com',
   'curseforge.com',

@@ -32,6 +32,7 @@ test.each([
   ['0.0.0.0', []],
   ['0.0.0.0 www.google-analytics.com google-analytics.com', []],
   ['0.0.0.0 cloudflare-dns.com dns.google', []],
+  ['0.0.0.0 telemetry.live.com login.live.com', ['login.live.com']],
   ['140.82.121.4 github.com', []],
 ])('the hosts line "%s"', (line, hostnames) => {
   // A service on this machine, as in tests, blocks nobody.
