@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import { errorMessage } from '../../base/errors.ts';
@@ -7,12 +8,16 @@ import { platformInfo } from '../../base/platform-info.ts';
 
 const log = createLogger('Java');
 
+const ROSETTA = '/Library/Apple/usr/share/rosetta/rosetta';
+
 /**
  * Fails with what the player has to do: with Rosetta a Mac runs programs for Intel's processors, but
  * it comes only with the first that asks for it. Windows has its own way from the start.
  */
 export async function assertRosettaFor(component: string): Promise<void> {
   if (!platformInfo.isMacOS || !isIntelRuntime(component)) return;
+  // What is tried below may be there for Apple's processors alone.
+  if (existsSync(ROSETTA)) return;
   try {
     await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
   } catch (error) {
