@@ -1,4 +1,5 @@
-import { release } from 'node:os';
+import { cpus, release } from 'node:os';
+import { platformInfo } from '../../base/platform-info.ts';
 import { service } from '../../base/service.ts';
 
 /** A system, in the words of the game's version files. */
@@ -21,8 +22,11 @@ export function platformOf(system: string, processor: string, version: string): 
   return { os, arch, version };
 }
 
-/** This machine. */
-export const hostPlatform = service(() => platformOf(process.platform, process.arch, release()));
+/** This machine, whatever this copy is for: on Apple's processor, one for Intel's is translated. */
+export const hostPlatform = service(() => {
+  const isApple = platformInfo.isMacOS && cpus()[0]?.model.includes('Apple');
+  return platformOf(process.platform, isApple ? 'arm64' : process.arch, release());
+});
 
 /** This machine, for a version that asks to run as another architecture. */
 export function platformForArch(arch: string | undefined): Platform {
