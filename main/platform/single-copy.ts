@@ -132,8 +132,9 @@ export class SingleCopy {
   /** Nobody else can guess the name of the pipe, or enter the folder of the socket. */
   #newAddress(): string {
     if (platformInfo.isWindows) return String.raw`\\.\pipe\tarnwick-${randomUUID()}`;
-    const temporary = tmpdir().length > MAX_SOCKET_FOLDER ? '/tmp' : tmpdir();
-    this.#socketFolder = mkdtempSync(path.join(temporary, SOCKET_FOLDER));
+    // macOS clears a user's own folder after three days, but no sockets from the one that all share.
+    const isShared = platformInfo.isMacOS || tmpdir().length > MAX_SOCKET_FOLDER;
+    this.#socketFolder = mkdtempSync(path.join(isShared ? '/tmp' : tmpdir(), SOCKET_FOLDER));
     return path.join(this.#socketFolder, 'copy');
   }
 
