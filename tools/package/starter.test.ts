@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Installation } from '../../main/platform/installation.ts';
 import { until } from '../../tests/until.ts';
 import { writeStarter } from './starter.ts';
@@ -57,20 +57,27 @@ test('a new version that is killed in the tray stays, and gives way when its win
   expect(start()).toEqual({ printed: 'new two words\nold two words\n', current: '1.0.0' });
 });
 
-test.skipIf(process.platform !== 'linux')(
-  'on macOS the starter takes away the marks of a download, and lets go of its terminal',
-  async () => {
+describe.skipIf(process.platform !== 'linux')('on macOS', () => {
+  let trace: string;
+  beforeEach(() => {
     writeStarter(folder, 'darwin');
-    const [tools, trace] = [path.join(folder, 'tools'), path.join(folder, 'trace')];
+    trace = path.join(folder, 'trace');
+    const tools = path.join(folder, 'tools');
     mkdirSync(tools);
-    writeFileSync(path.join(tools, 'xattr'), `#!/bin/sh\necho "$@" >> "${trace}"\n`, {
-      mode: 0o755,
-    });
-    addVersion('1.0.0', `sleep 0.5; [ -t 1 ] || echo "runs $3" >> "${trace}"`);
+    for (const tool of ['xattr', 'osascript']) {
+      writeFileSync(path.join(tools, tool), `#!/bin/sh\necho "$@" >> "${trace}"\n`, {
+        mode: 0o755,
+      });
+    }
+    vi.stubEnv('PATH', `${tools}:${process.env.PATH}`);
+  });
+  afterEach(() => vi.unstubAllEnvs());
+
+  test('the starter takes away the marks of a download, and lets go of its terminal', async () => {
+    const run = `sleep 0.5; [ -t 1 ] || echo "runs $3" >> "${trace}"`;
+    addVersion('1.0.0', `[ "$1" = --version ] && exit; ${run}`);
     // Its terminal closes as soon as the starter has ended.
-    execFileSync('script', ['-qec', `"${folder}/tarnwick" "two words"`, '/dev/null'], {
-      env: { ...process.env, PATH: `${tools}:${process.env.PATH}` },
-    });
+    execFileSync('script', ['-qec', `"${folder}/tarnwick" "two words"`, '/dev/null']);
     const mark = 'com.apple.quarantine';
     const lines = [`-p ${mark} ${folder}/current`, `-dr ${mark} ${folder}`];
     await until(() =>
@@ -81,5 +88,15 @@ test.skipIf(process.platform !== 'linux')(
         '',
       ]),
     );
-  },
-);
+  });
+
+  test('a runtime that can’t run says what it needs, unless its version is on trial', () => {
+    addVersion('2.0.0', 'exit 1');
+    installation.activate('2.0.0');
+    expect(start().printed).toBe('old two words\n');
+    expect(readFileSync(trace, 'utf8')).not.toContain('needs macOS');
+    addVersion('1.0.0', 'exit 1');
+    expect(start).toThrow('Command failed');
+    expect(readFileSync(trace, 'utf8')).toContain('needs macOS');
+  });
+});

@@ -5,10 +5,18 @@ import { APP_ICON_FILE } from '../../main/core/paths.ts';
 import { icoFromPng } from '../../main/core/windows/shortcut-icon.ts';
 import { compileCSharp } from '../csharp/compile.ts';
 
+const NEEDED_ON_MACOS =
+  'Tarnwick needs macOS 13.5 or newer, and the archive for this kind of Mac: darwin-arm64 for Apple ' +
+  'processors, darwin-x64 for Intel processors. If both are right, move the tarnwick folder out of ' +
+  'Downloads, for example to Applications, and start it there.';
+
 /**
  * macOS marks all that a browser has downloaded. Once the player has allowed this starter, it would
  * still block the programs and add-ons that it starts, one after the other. And Finder opens it in a
  * terminal, with whose window the launcher would end.
+ *
+ * Where the runtime can't be run, or read, nobody else could say so. A version on trial gives way to
+ * the one before instead.
  */
 const ON_MACOS = `
 if xattr -p com.apple.quarantine "$folder/current" >/dev/null 2>&1; then
@@ -18,6 +26,11 @@ if [ -t 1 ]; then
   set -m
   "$folder/tarnwick" "$@" </dev/null >/dev/null 2>&1 &
   exit
+fi
+if [ ! -f "$folder/previous" ] &&
+  ! "$folder/versions/$(cat "$folder/current")/runtime/node" --version >/dev/null 2>&1; then
+  osascript -e 'display alert "Tarnwick" message "${NEEDED_ON_MACOS}"' >/dev/null
+  exit 1
 fi
 `;
 
