@@ -26,7 +26,8 @@ export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume'
 export interface AppLife {
   /**
    * One copy per user. When another copy holds the lock, that copy receives `args` and this
-   * answers false. Otherwise the arguments of later copies reach `onSecondCopy`.
+   * answers false; one that is about to end is waited for. Otherwise the arguments of later copies
+   * reach `onSecondCopy`.
    */
   takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean>;
   /**

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { findBrowsers } from '../../main/platform/browser/find.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { Program, waitFor, type ProgramOptions } from './program.ts';
 import { hasScreen, Screen } from './screen.ts';
@@ -44,6 +45,21 @@ test('a second copy hands over its arguments and ends with code 0', async () => 
     first.log().includes('Second instance launched hidden') ? true : undefined,
   );
   expect(first.process.exitCode).toBeNull();
+});
+
+test('who quits and starts again at once gets a window, with what the start was for', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
+  // The last copy waits for its browser, which takes its time.
+  const browser = `#!/bin/sh\n"${findBrowsers()[0]}" "$@"\nsleep 3\n`;
+  writeFileSync(path.join(home, 'chromium'), browser, { mode: 0o755 });
+  const env = { PATH: `${home}:${process.env.PATH}` };
+  const last = await start({ home, env });
+  await last.window();
+  const ended = last.quit();
+  const next = await start({ home, env, args: ['--launch-instance=shelter'] });
+  expect(await next.api((api) => api.app.getVersion())).toBe(version);
+  expect(await ended).toBe(0);
+  expect(next.log()).toContain('instance not found (cold-start): shelter');
 });
 
 test('opened hidden at login, the program waits until it is asked for', async () => {
