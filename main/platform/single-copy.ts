@@ -132,7 +132,7 @@ export class SingleCopy {
   /** Nobody else can guess the name of the pipe, or enter the folder of the socket. */
   #newAddress(): string {
     if (platformInfo.isWindows) return String.raw`\\.\pipe\tarnwick-${randomUUID()}`;
-    // macOS clears a user's own folder after three days, but no sockets from the one that all share.
+    // macOS clears each user's temporary folder after three days. The one that all share keeps sockets.
     const isShared = platformInfo.isMacOS || tmpdir().length > MAX_SOCKET_FOLDER;
     this.#socketFolder = mkdtempSync(path.join(isShared ? '/tmp' : tmpdir(), SOCKET_FOLDER));
     return path.join(this.#socketFolder, 'copy');
@@ -167,7 +167,7 @@ function receive(
     text += chunk;
     if (text.length > MAX_MESSAGE) socket.destroy();
     if (!text.endsWith('\n')) return;
-    // Who had come before this copy began to end waits for that, too.
+    // A later copy that had connected before this one began to end waits, too.
     const args = server.listening ? parseArguments(text) : undefined;
     socket.end(args ? CONFIRMED : '');
     if (args) onSecondCopy(args);

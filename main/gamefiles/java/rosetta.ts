@@ -16,7 +16,7 @@ const ROSETTA = '/Library/Apple/usr/share/rosetta/rosetta';
  */
 export async function assertRosettaFor(component: string): Promise<void> {
   if (!platformInfo.isMacOS || !isIntelRuntime(component)) return;
-  // What is tried below may be there for Apple's processors alone.
+  // Newer systems may have the program that is tried below for Apple's processors alone.
   if (existsSync(ROSETTA)) return;
   try {
     await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);

@@ -22,7 +22,7 @@ export function platformOf(system: string, processor: string, version: string): 
   return { os, arch, version };
 }
 
-/** This machine, whatever this copy is for: on Apple's processor, one for Intel's is translated. */
+/** This machine. On Apple's processor, a copy of the launcher that is built for Intel's runs too. */
 export const hostPlatform = service(() => {
   const isApple = platformInfo.isMacOS && cpus()[0]?.model.includes('Apple');
   return platformOf(process.platform, isApple ? 'arm64' : process.arch, release());
