@@ -10,7 +10,7 @@ import { writePublicKey } from '../../main/core/updater/release.ts';
 export function readSigningKey(file: string | undefined, knownKey: string): KeyObject {
   if (!file) {
     throw new Error(
-      'TARNWICK_SIGNING_KEY must name the file with the key that signs releases. README.md tells how to make one.',
+      'TARNWICK_SIGNING_KEY must name the file with the key that signs releases. RELEASING.md tells how to make one.',
     );
   }
   const key = readPrivateKey(file);
