@@ -36,7 +36,7 @@ export default defineConfig({
     // The 3D library is that large, and fetched only when a player is shown in 3D.
     chunkSizeWarningLimit: 600,
     rolldownOptions: {
-      // Whoever starts the program on a slow machine has no use for them.
+      // Warnings of slow plugins, of no use to those who only start the program on a slow machine.
       checks: { pluginTimings: false },
       input: {
         main: page('main.html'),

@@ -48,7 +48,7 @@ export default defineConfig({
           Object.entries(OWN_PROGRAMS).map(([name, file]) => [name, source(file)]),
         ),
       },
-      // All in one folder, as deep as its source: whoever looks for files of the program finds them.
+      // All in one folder, as deep as its source: relative paths to files of the program hold.
       output: { entryFileNames: '[name].js', chunkFileNames: '[name].js' },
     },
   },

@@ -32,7 +32,7 @@ function replace(this: unknown, key: string, value: unknown): unknown {
   if (original instanceof ArrayBuffer) {
     return { [MARK]: 'bytes', base64: toBase64(new Uint8Array(original)) };
   }
-  // Somebody's own data may hold the mark as a key.
+  // The data itself may hold the mark as a key.
   if (typeof value === 'object' && !(this as Partial<Marked>)[MARK] && Object.hasOwn(value, MARK)) {
     return { [MARK]: 'record', entries: Object.entries(value) };
   }

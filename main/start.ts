@@ -54,7 +54,7 @@ const readySteps: Step[] = [
   { name: 'network', run: connectNetwork },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
-  // Whoever needs it later would hold up the whole program while the user is asked to open it.
+  // A later step that needs it would hold up the whole program while the user is asked to open it.
   { name: 'keyring', run: () => getPlatform().secrets.unlock() },
   {
     name: 'migrations',

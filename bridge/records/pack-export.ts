@@ -38,7 +38,7 @@ export interface TarnpackExportOptions {
  * `skipped`: chosen files that are missing. `withheld`: names of those that whoever imports the pack
  * must fetch himself. `error`: an `ExportBlockReason`, "canceled" or a text.
  * `code`: the system's word for what went wrong, or "FILE_NAME": then `error` is the file for which
- * nobody could import the pack.
+ * every import would refuse the pack.
  */
 export type ExportResult = { skipped: string[]; withheld?: string[] } & SuccessResult<
   { path: string },

@@ -7,7 +7,7 @@ export function createLimiter(max: number): Limiter {
 
   return async (task) => {
     if (running < max) running++;
-    // Whoever ends hands its place over, so that nobody slips in between.
+    // A task that ends hands its place over, so that no newer one slips in between.
     else await new Promise<void>((start) => waiting.push(start));
     try {
       return await task();

@@ -15,7 +15,7 @@ export function recommendedMaxMemoryMb(totalMb: number = totalMemoryMb()): numbe
   return Math.min(Math.max(half, 2048), 8192, totalMb);
 }
 
-/** For the game on a machine that may have less than somebody else's: it needs 2 GiB for the rest. */
+/** For a choice from a machine with more memory: this one needs 2 GiB for the rest. */
 export function affordableMemoryMb(wantedMb: number, totalMb: number = totalMemoryMb()): number {
   return Math.min(wantedMb, Math.max(totalMb - 2048, recommendedMaxMemoryMb(totalMb)));
 }

@@ -26,7 +26,7 @@ export type SettingsListener = (change: SettingsChange) => void;
 
 /** The settings file and the one live record made from it. */
 export class SettingsStore {
-  /** Read directly by whoever needs a value. Who changes one here calls `save`. */
+  /** Read directly by all code that needs a value. Code that changes one here calls `save`. */
   readonly values: AppSettings;
   /** The keys that the file had when it was loaded: what an older version did not write. */
   readonly storedKeys: ReadonlySet<string>;

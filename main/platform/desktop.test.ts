@@ -301,7 +301,7 @@ test.runIf(platformInfo.isLinux)(
     const inbox = new Inbox();
     await openPage(early, inbox);
     await inbox.next();
-    // Whoever asks it to end finds no fault with it.
+    // A browser that ends because it was asked to has no fault.
     process.kill(early.processId!, 'SIGTERM');
     await vi.waitUntil(() => !early.isRunning);
     expect(early.file).toBe(crashing);

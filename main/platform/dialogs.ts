@@ -50,7 +50,7 @@ export class DesktopDialogs implements Dialogs {
     });
   }
 
-  /** Where nobody can be asked, the file goes to the proposed place, and the user is told. */
+  /** Where no dialog can be shown, the file goes to the proposed place, and the user is told. */
   async save(options: Parameters<Dialogs['save']>[0]): Promise<string | undefined> {
     const { title, defaultPath } = options;
     const request: FileDialogRequest = {

@@ -77,7 +77,7 @@ export class Installation {
     return path.join(this.#folder, VERSIONS);
   }
 
-  /** Else it is updated by whoever has put it there. */
+  /** Else this copy is updated where it came from. */
   get isWritable(): boolean {
     try {
       for (const folder of [this.#folder, this.versionsDir]) checkWritable(folder);

@@ -1,7 +1,7 @@
 import { createSubscriber } from 'svelte/reactivity';
 
 export interface Clock {
-  /** Milliseconds since 1970. Whoever reads it is drawn again with every tick. */
+  /** Milliseconds since 1970. Components that read it are drawn again with every tick. */
   readonly now: number;
 }
 

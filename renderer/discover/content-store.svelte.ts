@@ -44,7 +44,7 @@ interface ApplyOptions {
 
 interface Refresh {
   run: Promise<void>;
-  /** Somebody changed files meanwhile, and wants them seen. */
+  /** For callers that know of changed files, which `run` may have missed. */
   next?: Promise<void>;
 }
 

@@ -92,7 +92,7 @@ describe('the catalog', () => {
     (_, texts) => {
       const wrong = keys.filter((key) => {
         const names = Array.from(texts[key].matchAll(/\{(\w+)\}/g), ([, name]) => name!);
-        // These stand for fixed names, which nobody gives.
+        // These stand for fixed names, which no caller gives.
         const given = names.filter((name) => !['logPasteHost', 'websiteHost'].includes(name));
         const isTorn = /[{}]/.test(texts[key].replaceAll(/\{\w+\}/g, ''));
         return isTorn || given.sort().join() !== [...(parameters[key] ?? [])].sort().join();

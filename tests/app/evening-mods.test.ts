@@ -30,7 +30,7 @@ describe.skipIf(!hasScreen)('one evening', () => {
 
   beforeAll(async () => {
     desk = mkdtempSync(path.join(tmpdir(), 'tarnwick-desk-'));
-    // The dialog for files of a desktop where everybody always means the same one.
+    // Stands for the desktop's dialog for files, in which the player always chooses the same one.
     const answer = `#!/bin/sh\necho '${path.join(desk, 'Copper Coast.tarnpack')}'\n`;
     writeFileSync(path.join(desk, 'zenity'), answer, { mode: 0o755 });
     services = await startServices();

@@ -273,7 +273,7 @@ describe('refreshing tokens', () => {
       services.trouble(path, { status, body: '<!doctype html><h1>Blocked</h1>' });
       await accounts.ensureValidToken(id);
     }
-    // Nor does the launcher sign out who meets it while it runs.
+    // Nor does the launcher sign out a player who meets the filter while it runs.
     const passed = services.requestsTo(path).length;
     clock.advance(1_800_000);
     await until(() => expect(services.requestsTo(path).length).toBeGreaterThan(passed));

@@ -73,8 +73,8 @@ export class PeriodicRefresh {
   }
 
   /**
-   * Who is refused stays signed in, and hears of it at the next launch: signed out, the player would
-   * go on as the next account in the list without knowing it.
+   * A player who is refused stays signed in, and hears of it at the next launch: signed out, he
+   * would go on as the next account in the list without knowing it.
    */
   #handleFailure(accountId: string, error: unknown): void {
     if (error instanceof AuthError && error.status === 429) {

@@ -20,7 +20,7 @@ import type { CopyMessage, CopyWork } from './copy-trees.ts';
 import { findFreeName } from './free-name.ts';
 
 // Runs beside the program: thousands of small files are copied fastest one after the other, and
-// everybody else would have to wait for that.
+// the program's other work would have to wait for that.
 
 const TELL_EVERY = 50;
 const MAYBE = { throwIfNoEntry: false } as const;

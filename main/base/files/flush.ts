@@ -14,8 +14,8 @@ const log = createLogger('Files');
 const FLUSHES_AT_ONCE = 8;
 
 /**
- * Resolves when the files below a folder are on the disk and no longer in memory alone. For whoever
- * then removes what they replace. Fails when the drive has gone since the folder was filled.
+ * Resolves when the files below a folder are on the disk and no longer in memory alone. For callers
+ * that then remove what these replace. Fails when the drive has gone since the folder was filled.
  */
 export async function flushFolder(folder: string): Promise<void> {
   if (platformInfo.isWindows) {
@@ -24,7 +24,7 @@ export async function flushFolder(folder: string): Promise<void> {
   await flushNames(folder);
 }
 
-/** Enough for whoever has only given files and folders there other places. Fails likewise. */
+/** Enough where files and folders have only been moved there. Fails likewise. */
 export async function flushNames(folder: string): Promise<void> {
   if (!platformInfo.isWindows) {
     // On all drives, one that is slow or no longer answers would hold it up.

@@ -31,7 +31,7 @@ export async function renameFile(source: string, destination: string): Promise<v
   await retryWhileHeld(() => rename(source, destination), { waits });
 }
 
-/** Renames for the few who can't let others run meanwhile. */
+/** Renames for the few callers that can't let other code run meanwhile. */
 export function renameFileSync(source: string, destination: string): void {
   retryWhileHeldSync(() => renameSync(source, destination));
 }

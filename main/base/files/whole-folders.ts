@@ -13,7 +13,7 @@ const log = createLogger('Files');
 /** Exactly as `hiddenName` makes them: a player's own world may begin alike. */
 const HIDDEN = /^\.(?:unfinished|deleted)-([\da-f]{4})[\da-f]{4}$/;
 
-/** Nobody makes or deletes something for longer. */
+/** No launcher takes longer to make or delete something. */
 const OTHERS_TIME_MS = 24 * 60 * 60 * 1000;
 
 /** Stands for this user of this computer, since others may share the folder. */
@@ -70,14 +70,14 @@ export async function removeAsWhole(target: string): Promise<void> {
   }
 }
 
-/** The first half of it, for those who may still want it back. Answers the new place. */
+/** The first half of it, for callers that may still want the folder back. Answers the new place. */
 export async function hideForDeletion(target: string): Promise<string> {
   const hidden = hiddenName(path.dirname(target), 'deleted');
   await renameFile(target, hidden);
   return hidden;
 }
 
-/** The second, and for others whose own failure matters more. */
+/** The second half, and for callers whose own failure matters more than what stays. */
 export async function removeIfPossible(target: string): Promise<void> {
   await removeAll(target).catch((error: unknown) =>
     log.warn(`${target} stays for now:`, errorMessage(error)),
@@ -90,8 +90,8 @@ export function isHidden(name: string): boolean {
 }
 
 /**
- * To be called while nobody here adds or removes anything there; once it was called, everybody may. Of a
- * folder that has another path too, not everybody knows: what is being made stays in any case.
+ * To be called while this program adds or removes nothing there; once it was called, that may begin
+ * again. What is being made by another path to the same folder stays in any case.
  */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
   const names = readdirSync(folder).filter((name) => isHidden(name) && !beingMade.has(name));

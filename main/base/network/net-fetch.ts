@@ -22,7 +22,7 @@ export interface NetworkOptions extends WayOutOptions {
   headersFor?: (address: URL) => Record<string, string>;
   /**
    * Which services may be asked without encryption. Others are asked with it, whatever a document or
-   * a redirect says: so nobody's files can call devices in the player's own network.
+   * a redirect says: so neither can call devices in the player's own network.
    */
   mayAskInClear?: (address: URL) => boolean;
 }
@@ -39,7 +39,7 @@ const MAX_REDIRECTS = 10;
 const MAX_BYTES_IN_MEMORY = 64 * 1024 ** 2;
 /** A long document is unpacked several times as fast as in the runtime's own small pieces. */
 const UNPACKING = { chunkSize: 256 * 1024 } as const;
-/** What tells who calls stays between the two who know each other. */
+/** Only the service that was asked may learn who calls, not one to which it redirects. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
 let wayOut = new WayOut();
@@ -85,7 +85,8 @@ export async function plainFetch(
       headersTimeout: options.headersTimeoutMs,
       bodyTimeout: options.idleTimeoutMs,
     }).catch(async (error: unknown) => {
-      // Who tries once more then goes the right way, also after a time-out. Who cancels doesn't wait.
+      // The caller's next attempt then goes the right way, also after a time-out. One that has
+      // cancelled doesn't wait.
       if (signal?.reason?.name !== 'AbortError') await wayOut.lookAgain();
       throw error;
     });

@@ -38,7 +38,7 @@ export class SecureDns {
   readonly #known = new Map<string, { addresses: LookupAddress[]; until: number }>();
   readonly #askOnce = singleFlight<LookupAddress[]>();
   #pausedUntil = 0;
-  /** They were silently kept away: whoever waited for another try would wait in vain. */
+  /** They were silently kept away: a look-up that waited for another try would wait in vain. */
   #isSilenced = false;
   #lastToAnswer: string | undefined;
 

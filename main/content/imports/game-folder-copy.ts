@@ -79,7 +79,7 @@ export const keepForOfficialImport = allBut([
   'tarnwick.vmoptions',
 ]);
 
-/** Whoever is downloading content into an instance goes on with it there. */
+/** A download that is under way goes on in the instance itself, and not in its copy. */
 const LOCK_OR_DOWNLOAD = /^session\.lock$|\.download(?:\.tmp)?$/i;
 
 /**

@@ -266,7 +266,7 @@ it('OptiFine stays in a client in which it runs on Forge', async () => {
   expect(await run('official', 'both')).toMatchObject([{ success: true }]);
   expect(record('both')).toMatchObject({ gameType: 'forge', versionId: id });
 
-  // Who leaves it for another version can go back.
+  // A player who leaves it for another version can go back.
   await installations.ended('both');
   const versionEntry = (await getVersionCache().findVanillaVersion('1.12.2'))!;
   await installations.instances.changeInstanceVersion('both', { versionEntry });

@@ -51,7 +51,7 @@ it('an exported instance is shown, and becomes one', async () => {
   const files = await mmcInstance('Lanterns');
   const command =
     '\nOverrideCommands=true\nPreLaunchCommand="\\"$INST_JAVA\\" -jar fetch-mods.jar"';
-  // Of somebody whose computer has more.
+  // From a computer that has more memory.
   const settings = (files['instance.cfg'] as string).replace('-Xmx2048m', '-Xmx4096g');
   const changes = {
     'lantern.png': TINY_PICTURE,

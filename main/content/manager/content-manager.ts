@@ -165,7 +165,7 @@ export class ContentManager {
     return reconcileInstalling(instanceId, this.#tools);
   }
 
-  /** For whoever can go on without the platforms' answer. What comes later still counts. */
+  /** For callers that can go on without the platforms' answer. A later one still counts. */
   reconcileWithin(patienceMs: number, instanceId: string): Promise<void> {
     return reconcileWithin(patienceMs, instanceId, this.#tools);
   }

@@ -77,7 +77,7 @@ function isContentManifest(value: unknown): value is ContentManifest {
   );
 }
 
-/** As much as everybody relies on who goes through the items. */
+/** What all code that goes through the items relies on. */
 function isContentItem(value: unknown): boolean {
   return isJsonObject(value) && typeof value.filePath === 'string' && isJsonObject(value.fileHash);
 }

@@ -4,7 +4,7 @@ import { isSwitchedOff } from '../../../bridge/switched-off.ts';
 import type { IdentifyingHashes } from '../platforms/curseforge-fingerprint.ts';
 import { nameFromFilename } from './content-folders.ts';
 
-/** The entry of a file that somebody else put into a content folder. */
+/** The entry of a file that the player or another program put into a content folder. */
 export function newFoundItem(
   { filePath, filename, size, contentType }: Omit<UnmanagedFile, 'identified'>,
   {

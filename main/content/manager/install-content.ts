@@ -69,7 +69,7 @@ export function installContent(
     const needed = await neededProjects(instanceId, wanted, options, tools);
     if (!needed) return { ...result, dependenciesInstalled: [] };
     if (hasNewFiles) {
-      // Whoever chose these before may not have known that they are there.
+      // The page that chose these may not have known that some are there.
       const projects = [wanted, ...needed.projects];
       const findInstalled = await lookThroughContent(instance, projects, tools);
       needed.projects = needed.projects.filter(({ project: { id } }) => !findInstalled(id));
@@ -121,11 +121,11 @@ export async function findInUseFromElsewhere<
 
 interface Needed {
   projects: ProjectWithVersion[];
-  /** What nobody was told of yet. */
+  /** What the player wasn't told of yet. */
   unmet: UnmetNeed[];
 }
 
-/** Undefined when nobody wants to know. */
+/** Undefined when the caller wants only the item itself. */
 async function neededProjects(
   instanceId: string,
   wanted: ProjectWithVersion,

@@ -262,7 +262,7 @@ async function putInPlace(
   const filePath = before?.filePath ?? wanted.filePath;
   const old = findInstalled(instance, manifest, { ...wanted, filePath });
   if (before && !old) return failedWith(new Error('Installation cancelled'));
-  // Whoever has switched it off since wants it off.
+  // On before the download and off now: the player has switched it off since, and it stays off.
   const staysDisabled = wanted.staysDisabled || before?.enabled;
   let placed: PlacedContent;
   let kept: ContentItem | undefined;
@@ -440,7 +440,7 @@ function record(
   saveContentManifest(instanceId, manifest);
 }
 
-/** What a modpack holds itself makes way for its next version, whoever has replaced it since. */
+/** What a modpack holds itself makes way for the pack's next version, also once it was updated. */
 function followOverride(
   { modpackLink }: ContentManifest,
   old: ContentItem,

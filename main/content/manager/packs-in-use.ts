@@ -65,7 +65,7 @@ async function changeNames(
   // Players share one among instances by links, which stay.
   const target = await realpath(file);
   const { mode } = await stat(target);
-  // Who has made it read-only wants it to stay as it is.
+  // A player who has made it read-only wants it to stay as it is.
   if ((mode & 0o222) === 0) return;
   const bytes = await readFile(target);
   // Old versions write in the letters of the system.

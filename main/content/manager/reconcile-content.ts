@@ -80,7 +80,7 @@ export async function listNewFiles(instanceId: string, tools: ContentTools): Pro
   return true;
 }
 
-/** For whoever can go on without the platforms' answer. What comes later still counts. */
+/** For callers that can go on without the platforms' answer. A later one still counts. */
 export async function reconcileWithin(
   patienceMs: number,
   instanceId: string,

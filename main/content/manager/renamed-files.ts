@@ -65,7 +65,7 @@ export async function followRenamedFiles(
   return missing.length + awayFromModpack.length - lost.length;
 }
 
-/** What a modpack has put where nobody looks for content, such as a data pack among the settings. */
+/** What a modpack has put outside the content folders, such as a data pack among the settings. */
 function findElsewhere(
   instance: InstanceRecord,
   sought: readonly ContentItem[],

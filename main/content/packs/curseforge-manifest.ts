@@ -47,7 +47,7 @@ export async function readCurseforgeManifest(file: string): Promise<CurseforgeMa
   return { ...manifest, image: namedIcon(manifest.image) } as unknown as CurseforgeManifest;
 }
 
-/** Undefined for a pack of the plain game; perhaps one that nobody here knows. */
+/** Undefined for the plain game; else perhaps a loader that this launcher doesn't know. */
 export function curseforgePrimaryLoader({ minecraft }: CurseforgeManifest): PackLoader | undefined {
   const loaders = (minecraft.modLoaders ?? []).filter(({ id }) => /-./.test(id));
   const id = (loaders.find(({ primary }) => primary) ?? loaders[0])?.id;

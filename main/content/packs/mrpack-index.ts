@@ -45,7 +45,7 @@ export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
   return index as unknown as MrpackIndex;
 }
 
-/** Undefined for a pack of the plain game; perhaps one that nobody here knows. */
+/** Undefined for the plain game; else perhaps a loader that this launcher doesn't know. */
 export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoader | undefined {
   const { minecraft: _, ...loaders } = dependencies;
   const named = Object.entries(loaders).flatMap(([key, version]) =>
@@ -61,8 +61,8 @@ export function mrpackClientFiles({ files }: Pick<MrpackIndex, 'files'>): Mrpack
 }
 
 /**
- * Modrinth's addresses of files hold the ids of their project and version. A pack may have any: who
- * trusts what is from Modrinth must ask for the file's hash.
+ * Modrinth's addresses of files hold the ids of their project and version. A pack may have any: a
+ * caller that trusts what is from Modrinth must ask for the file's hash.
  */
 export function idsInAddresses(
   addresses: readonly string[],

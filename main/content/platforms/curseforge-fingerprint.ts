@@ -76,7 +76,7 @@ for (const byte of [9, 10, 13, 32]) COUNTS[byte] = 0;
 /** Moves the bytes that count to the front and answers them. */
 function dropWhiteSpace(bytes: Buffer): Buffer {
   let kept = 0;
-  // Without a branch: in packed files nobody could guess which way it goes.
+  // Without a branch: in packed files the processor couldn't guess which way it goes.
   for (let i = 0; i < bytes.length; i++) {
     const byte = bytes[i]!;
     bytes[kept] = byte;

@@ -13,7 +13,7 @@ export class ServerConnection implements Disposable {
     this.#socket = socket;
     this.#chunks = socket[Symbol.asyncIterator]();
     this.#limit = setTimeout(() => socket.destroy(new Error('Ping timed out')), limitMs);
-    // Whoever reads next gets the failure; until then nobody listens.
+    // The next `take` fails with it; until then nothing listens.
     socket.on('error', () => {});
   }
 

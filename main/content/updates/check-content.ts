@@ -99,9 +99,9 @@ async function checkPlatform(
 }
 
 /**
- * Some projects hold several packs, whose files are called alike but for their digits. Whoever has two
- * of them would have one of them twice. And what one project has for shader mods and for the game
- * itself can't take each other's place.
+ * Some projects hold several packs, whose files are called alike but for their digits. After an
+ * update to another one, a player who has both would have that one twice. And what one project has
+ * for shader mods and for the game itself can't take each other's place.
  */
 function isOfOther(
   item: ContentItem,

@@ -190,7 +190,7 @@ describe('the start', () => {
     expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, isMarked: true });
     expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
-    // Who closes the window meanwhile doesn't break it off.
+    // A player who closes the window meanwhile doesn't break it off.
     expect([locked.includes(true), isAnyInstanceLocked()]).toEqual([true, false]);
   });
 

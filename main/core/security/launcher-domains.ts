@@ -25,7 +25,7 @@ const DOMAINS = [
 
 /**
  * Without these nobody misses anything: the system looks up names too, and the information pages lie
- * at a public host. Who blocks DNS over HTTPS means to.
+ * at a public host. A player who blocks DNS over HTTPS does so on purpose.
  */
 const DISPENSABLE: readonly string[] = [
   'CLOUDFLARE_DNS_URL',
@@ -34,7 +34,7 @@ const DISPENSABLE: readonly string[] = [
   'WEEDHACK_INFO_URL',
 ] satisfies EndpointName[];
 
-/** Whether the launcher or the game needs a host. Whoever blocks analytics means to. */
+/** Whether the launcher or the game needs a host. Players who block analytics do so on purpose. */
 export function isLauncherDomain(name: string): boolean {
   const host = normalizeHost(name);
   if (host === '' || isLoopbackHost(host) || analyticsHosts().includes(host)) return false;

@@ -50,7 +50,7 @@ export async function unpackVersion(
 }
 
 /**
- * Each as a whole, or not at all: what nobody has removed may be started again. What can't be removed
+ * Each as a whole, or not at all: a version that stays may be started again. What can't be removed
  * goes at another time: on Windows an old version may still be ending.
  */
 export async function removeVersions(

@@ -179,7 +179,10 @@ export class UpdateManager {
     };
   }
 
-  /** Nobody has asked. A download would disturb a match, and after the last game there is a look anyway. */
+  /**
+   * For checks that the player hasn't asked for. A download would disturb a match, and after the
+   * last game there is a look anyway.
+   */
   async checkBesides(): Promise<void> {
     if (this.#options.isPlaying()) this.#isFirstCheckLeftOut = true;
     else await this.checkNow();
@@ -218,7 +221,7 @@ export class UpdateManager {
     }
   }
 
-  /** Answers before it happens. Whoever asks for it is not held back by a game. */
+  /** Answers before it happens. A game doesn't hold back a player who asks for it. */
   installAndRestart({ unattended = false } = {}): void {
     if (!this.#updater) return;
     this.#autoRestart.cancel();

@@ -42,7 +42,7 @@ export async function findGameRuntime(
   if (chosen && canonicalRuntimeComponent(chosen) !== javaVersion.component) {
     const named = { ...version, javaVersion: { component: chosen } };
     const runtime = runtimeFor(named, host);
-    // The version may have gone on since. Some descriptions name no number, and overrule nobody.
+    // The version may have gone on since. Some descriptions name no number, and overrule no choice.
     const major = await java.findMajor(runtime);
     if (major === null || !(major < javaVersion.majorVersion)) {
       wanted = runtime;

@@ -155,7 +155,7 @@ async function checkFile(file: string): Promise<CheckedFile | undefined> {
     const { size, mtimeMs } = await stat(file);
     return { sha1: await sha1File(file), size, mtimeMs };
   } catch {
-    // Whoever can't read it can't run it either: it counts as damaged.
+    // A file that can't be read can't be run either: it counts as damaged.
     return undefined;
   }
 }

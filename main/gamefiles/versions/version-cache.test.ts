@@ -103,7 +103,7 @@ describe('lists of versions', () => {
     services.mojang.trouble('/mc/game/', 'hang');
     const cache = newCache();
     expect(await cache.getVanillaManifestWithin(10)).toEqual(await patient);
-    // Who has waited in vain isn't kept waiting again.
+    // A caller that has waited in vain isn't kept waiting again.
     expect(await cache.getVanillaManifestWithin(60_000)).toEqual(await patient);
   });
 

@@ -83,7 +83,7 @@ export class VersionCache {
     );
   }
 
-  /** The game's versions for somebody who would rather have an older list than wait for long. */
+  /** The game's versions for callers that would rather have an older list than wait for long. */
   async getVanillaManifestWithin(patienceMs: number): Promise<VersionManifest> {
     const newest = this.getVanillaManifest();
     const patience = this.#now() < this.#isLateUntil ? 0 : patienceMs;

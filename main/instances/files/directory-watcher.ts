@@ -75,7 +75,7 @@ export class InstanceDirectoryWatcher {
     }
   }
 
-  /** Somebody else has noticed a file. It is reported like the others, and only once. */
+  /** For a file that the caller has noticed: it is reported like the others, and only once. */
   async report(instance: InstanceRecord, file: string): Promise<void> {
     const watch = this.#watches.get(instance.id);
     if (watch) await this.#report(watch, file);

@@ -132,11 +132,11 @@ async function applyUpdate(
   const before = content.getManifest(instanceId).content;
   const isInstalled = (item: ContentItem): boolean =>
     isFromProject(item, mod) && !isKeptAside(instance, item);
-  // Who has deleted it while it waited doesn't want it back.
+  // A player who has deleted it while it waited doesn't want it back.
   if (!before.some(isInstalled)) return [];
   const result = await content.installContent(instanceId, latestVersion, project, options);
   if (!result.success) throw installErrorOf(result, project);
-  // Who had the mod off gets its new version off too. Another copy that was in use stays on.
+  // Of a mod that was off, the new version is off too. Another copy that was in use stays on.
   const isInUse = before.some((item) => item.enabled && item.filePath === result.item.filePath);
   if (!enabled && result.item.enabled && !isInUse)
     await content.toggleContent(instanceId, result.item);

@@ -45,7 +45,7 @@ interface Game {
   writes?: number;
   /** When the computer sleeps for an hour. */
   sleepsAt?: number;
-  /** Seconds for which somebody looks whether it still writes. */
+  /** Seconds that the launcher takes to see whether it still writes. */
   lookTakes?: number;
 }
 

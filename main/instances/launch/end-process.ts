@@ -15,7 +15,7 @@ const STOP_ESCALATION_MS = 10_000;
 const LONGEST_SAVE_MS = 2 * 60_000;
 const LOOK_AT_FILES_MS = 1000;
 const LOOK_AGAIN_MS = 100;
-/** Who looks again later than that has slept. */
+/** If the next look comes later than that, the computer has slept. */
 const SLEPT_MS = 5000;
 
 interface End {
@@ -89,7 +89,7 @@ function attempt(signal: () => void, complaint: string): void {
   }
 }
 
-/** Calls back if there is nobody who could follow the wish to end. */
+/** Calls back if none of the processes could be asked to end. */
 function signalAll(
   child: GameProcess,
   signal: 'SIGTERM' | 'SIGKILL',

@@ -391,7 +391,7 @@ describe('a launch is refused', () => {
     rmSync(gameDir, { recursive: true });
     expect(await refused('one')).toBe('INSTANCE_FOLDER_MISSING');
     expect(existsSync(gameDir)).toBe(false);
-    // Its drive may sleep, and only who plays must wait for that.
+    // Its drive may sleep, and only a player who starts the game must wait for that.
     expect(await api.game.isInstalled('one')).toEqual({ installed: true });
     update({ installComplete: false });
     expect(await api.game.isInstalled('one')).not.toHaveProperty('installed');

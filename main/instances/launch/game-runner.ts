@@ -76,7 +76,7 @@ const OUTPUT_IS_LOST =
 interface Launch {
   /** Aborting it ends the launch. */
   stopping: AbortController;
-  /** Absent until the account is found good: a launch that fails there is told to nobody else. */
+  /** Absent until the account is found good: of a launch that fails there only its caller hears. */
   state?: GameSessionState;
 }
 
@@ -445,7 +445,7 @@ export class GameRunner {
       if (!prepared.staysInSight) this.#windows.gameStarted(instance);
       noteLastPlayed(instance);
     });
-    // Who is told that the game runs may end the launcher at once.
+    // The player may end the launcher as soon as he is told that the game runs.
     await this.#notes.add(game);
   }
 

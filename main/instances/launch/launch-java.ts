@@ -13,7 +13,7 @@ import type { RuntimeChecks } from './runtime-checks.ts';
 
 const log = createLogger('Game/Java');
 
-/** Long enough for one who offers runtimes to be silent, and the next to be asked. */
+/** Long enough for one vendor of runtimes to be silent, and the next to be asked. */
 const PATIENCE_MS = 45_000;
 
 export interface JavaTools {

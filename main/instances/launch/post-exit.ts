@@ -14,7 +14,7 @@ import { runHook } from './shell.ts';
 
 const log = createLogger('Game/Exit');
 
-/** Whoever waits for a command goes on then. */
+/** The next launch, or work on the worlds, waits that long for a command. */
 const PATIENCE_MS = 2 * 60_000;
 /** A large world may take that long to be put away. What runs for longer is a program that stays. */
 const LONGEST_COMMAND_MINUTES = 10;
@@ -95,8 +95,8 @@ export class PostExitCommands {
 }
 
 /**
- * Who has just started the computer doesn't want it off again. Where the next game begins with a command
- * too, the one after the last game may first have worlds to put away.
+ * A player who has just started the computer doesn't want it off again. Where the next game begins
+ * with a command too, the one after the last game may first have worlds to put away.
  */
 function isStillWanted(instance: InstanceRecord): boolean {
   const { preLaunchCommand, postExitCommand } = effectiveLaunchOptions(instance, appSettings);

@@ -59,7 +59,7 @@ export function registerGameRequests(): void {
       stopWatching();
       if (!wish) return result;
       const isOvertaken = runner.wishes.isOvertaken(wish);
-      // Who went on to another game isn't taken into a world or onto a server.
+      // A player who went on to another game isn't taken into a world or onto a server.
       const isWanted = !isOvertaken && (!next.target || runner.wishes.isLast(wish));
       if (!result.success || !isWanted) runner.wishes.drop(id);
       else if (isForgotten) void launchForWindow(id, next.target);

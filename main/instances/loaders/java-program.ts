@@ -50,7 +50,7 @@ export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> 
   child.stderr.on('data', stderr.append);
   const kill = (): void => void child.kill('SIGKILL');
   signal.addEventListener('abort', kill);
-  // Nobody would take note of what it makes.
+  // Without the launcher, what it makes would be of no use.
   process.on('exit', kill);
   try {
     // Not "exit", after which more of its output may come.

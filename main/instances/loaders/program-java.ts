@@ -28,7 +28,7 @@ export async function prepareProgramJava(
   purpose: JavaPurpose,
 ): Promise<string> {
   const java = getJavaRuntimeManager();
-  // The game's own, whatever is chosen: of old versions nobody else may have one for newer Macs.
+  // The game's own, whatever is chosen: other vendors may lack old versions for newer Macs.
   const { wanted, present } = await unlessAborted(findGameRuntime(version, java), run.signal);
   const component = present ?? wanted;
   await assertRosettaFor(component);

@@ -202,7 +202,7 @@ async function listFiles(directory: string, selected: ReadonlySet<string>): Prom
   return files.filter((file) => !isJunk(path.posix.basename(file)));
 }
 
-/** Windows doesn't know some names, and whoever imports a pack refuses them on every system. */
+/** Windows doesn't know some names, and an import refuses them on every system. */
 function isImportable(name: string): boolean {
   try {
     assertSafeArchivePath(name);

@@ -75,7 +75,7 @@ export function exportBlockReason(instance: InstanceRecord | null): ExportBlockR
   if (!instance) return 'not_found';
   if (isDefaultInstance(instance)) return 'default_instance';
   const { gameType, loaderVersion } = instance;
-  // Whoever imports the pack has to find the loader.
+  // The launcher that imports the pack has to find the loader.
   const isKnown = hasVersionSource(gameType) && (gameType === 'vanilla' || Boolean(loaderVersion));
   if (!isKnown) return 'unsupported_loader';
   return isInstallComplete(instance) ? undefined : 'install_incomplete';

@@ -182,7 +182,7 @@ function taskFor({ urls, size, hashes }: PackFile, place: string): DownloadTask 
   const [url = '', ...others] = urls;
   const task = contentTask(url, place, size, hashes);
   task.fallbackUrls = others;
-  // Nobody could tell whether it is left of another version.
+  // What can't be verified may be left of another version.
   task.force = !task.verifiable;
   return task;
 }

@@ -20,7 +20,7 @@ export class InstanceList {
   readonly #onOthersChanges: () => void;
   #records: readonly InstanceRecord[] = [];
   #isLoaded = false;
-  /** Ids given to somebody whose instance isn't in the list yet. */
+  /** Ids handed out for instances that aren't in the list yet. */
   readonly #handedOut = new Set<string>();
   readonly #beingEmptied = new Set<string>();
 

@@ -77,7 +77,7 @@ export class InstanceStorage {
     return { instances };
   }
 
-  /** For whoever takes over others' changes and then saves: nobody else saves in between. */
+  /** For taking over others' changes and then saving: no other launcher saves in between. */
   whileLocked(task: () => void): void {
     withLockFile(this.#file, task);
   }
@@ -182,7 +182,7 @@ export class InstanceStorage {
     return formatThere < 2 ? records.map(withoutOldJava) : records;
   }
 
-  /** Whoever can't tell says yes: the folder, or that of all instances, may lie on a drive that is gone. */
+  /** In doubt yes: the folder, or that of all instances, may lie on a drive that is gone. */
   #hasFolder(id: string): boolean {
     try {
       lstatSync(this.getInstanceDirectory(id));

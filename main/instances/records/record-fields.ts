@@ -23,7 +23,7 @@ const TEXTS: Fields = [
   'postExitCommand',
 ];
 
-/** What everybody who uses the fields relies on. */
+/** What all code that uses the fields relies on. */
 const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
   [TEXTS, isText],
   [['memoryMax'], Number.isFinite],

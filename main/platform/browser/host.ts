@@ -27,7 +27,7 @@ const SILENT_SECONDS = 20;
 /** Where there is no other one, a slow machine gets more time. */
 const LAST_SILENT_SECONDS = 90;
 const ASK_PATIENCE_MS = 3_000;
-/** Whoever ends so soon after its start is likely to do so again. */
+/** A browser that ends so soon after its start is likely to do so again. */
 const EARLY_END_MS = 20_000;
 
 export interface BrowserHostOptions {
@@ -415,9 +415,9 @@ export class BrowserHost {
 }
 
 /**
- * With what the player's own browser starts in place of a window that nobody here has opened; with
- * nothing when nobody needs that window. macOS asks any copy that runs for a new window when the player
- * clicks on the browser's icon; elsewhere only the keys of these windows do.
+ * With what the player's own browser starts in place of a window that the program hasn't opened;
+ * with nothing when the player doesn't need that window. macOS asks any copy that runs for a new
+ * window when the player clicks on the browser's icon; elsewhere only the keys of these windows do.
  */
 export function argumentsForOwnBrowser(
   address: string,

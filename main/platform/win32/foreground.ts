@@ -15,8 +15,8 @@ const INPUT_SIZE = 40;
  */
 export function letOthersComeToFront(): void {
   if (allow(ANY_PROCESS)) return;
-  // A click in the program's windows was the browser's. But who sends input counts as clicked on:
-  // here a mouse that moves nowhere, which is all zeros.
+  // A click in the program's windows was the browser's. But a program that sends input counts as
+  // clicked on: here a mouse that moves nowhere, which is all zeros.
   sendInput(1, Buffer.alloc(INPUT_SIZE), INPUT_SIZE);
   allow(ANY_PROCESS);
 }

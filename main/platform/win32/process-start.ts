@@ -19,7 +19,7 @@ export function windowsProcessStart(pid: number): string {
   try {
     const [start, end] = [[0], [0]] as [[number | bigint], [number | bigint]];
     const isKnown = getTimes(handle, start, end, [0], [0]) as boolean;
-    // One that has ended can still be asked for as long as anybody holds it.
+    // One that has ended can still be asked for as long as any program has a handle to it.
     if (!isKnown || BigInt(end[0]) !== 0n) throw new Error(`The process ${pid} has ended`);
     return String(start[0]);
   } finally {

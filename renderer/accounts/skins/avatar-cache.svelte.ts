@@ -32,7 +32,7 @@ export class AvatarCache {
   ensure({ uuid, type }: Pick<AccountSummary, 'uuid' | 'type'>): string | null {
     if (!uuid) return null;
     const head = this.#heads.get(uuid);
-    // Whoever asks may be in the middle of drawing, when nothing may change.
+    // The component that asks may be in the middle of drawing, when nothing may change.
     if (head === undefined) queueMicrotask(() => this.#begin(uuid, type));
     return head ?? null;
   }

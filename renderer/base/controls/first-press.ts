@@ -46,7 +46,7 @@ export function ignoreStrayPress(event: MouseEvent): void {
   if (isFirst) first = { place, x, y };
   if (first.place === place) return;
   event.stopPropagation();
-  // A link would lead the window away: whoever keeps it from that doesn't hear of the press.
+  // A link would lead the window away: the code that keeps it from that doesn't hear of the press.
   event.preventDefault();
 }
 

@@ -131,7 +131,7 @@ test('the second press of the double click that opened a dialog does nothing in 
   expect(mayFollowLinks).toBe(false);
   expect([closed, pressed.mock.calls]).toEqual([[], []]);
 
-  // Whoever is there already may press as fast as they like.
+  // A double click that began in the dialog counts as a whole.
   click(button, 1);
   click(button, 2);
   expect(pressed).toHaveBeenCalledTimes(2);

@@ -48,7 +48,7 @@ export function trapFocus(dialog: HTMLElement): () => void {
     const openedByItself = before === document.body || before?.role === 'dialog';
     const first = openedByItself ? dialog : focusable()[0];
     const start = marked ?? first ?? dialog;
-    // Who writes wouldn't see in time that the next blank presses a button.
+    // A player who is typing wouldn't see in time that the next blank presses a button.
     const isSafe = !before?.matches(TEXT_FIELD) || start.matches(TEXT_FIELD);
     (isSafe ? start : dialog).focus({ preventScroll: true });
   });

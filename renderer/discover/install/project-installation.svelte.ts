@@ -147,7 +147,7 @@ async function prepare(
   if (!instance) return undefined;
   const version =
     pickBestVersion(candidates, project.type, instance) ?? findTaken(instance) ?? newest;
-  // Who picked the instance has read it there. Other content does no harm.
+  // A player who picked the instance has read it there. Other content does no harm.
   const isRisky = project.type === 'mod' || project.type === 'world';
   const fit = isTaken && isRisky && instanceCompatibility(instance, project.type, candidates);
   const mismatch = fit && !fit.compatible ? fit.reason : undefined;

@@ -1,6 +1,6 @@
 import type { ImportSourceId } from '../../../bridge/records/launcher-import.ts';
 
-/** Opens the dialog that brings instances over from other launchers, and tells who listens of them. */
+/** Opens the dialog that brings instances from other launchers, and tells its listeners of them. */
 class LauncherImportStore {
   #isOpen = $state(false);
   #presetSource = $state<ImportSourceId | null>(null);

@@ -29,7 +29,7 @@ export class QuickplayStore {
     this.#shouldAnimate = false;
   }
 
-  /** Null: nobody plays. Does nothing for the account of before. */
+  /** Null: no account is active. Does nothing for the account of before. */
   showAccount(accountId: string | null): Promise<void> {
     return untrack(() => this.#showAccount(accountId));
   }

@@ -41,7 +41,7 @@ afterEach(() => {
   gameStore.runningInstances.clear();
 });
 
-/** As the back end says it before it answers who asked for the installation. */
+/** As the back end says it before it answers the request for the installation. */
 function begun(instanceId: string) {
   fakeApi.fire('installation:progress', sampleProgress({ instanceId, phase: 'queued' }));
   return { instanceId, reason: null, message: null };

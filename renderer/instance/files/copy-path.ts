@@ -8,7 +8,7 @@ import { m } from '../../messages/messages.ts';
 export async function copyPath(instanceId: string, path: string): Promise<void> {
   const fullPath = await api.instances.resolvePath(instanceId, path);
   if (fullPath === null) throw new Error('invalid_path');
-  // Whoever reads it can still type it.
+  // The player reads the path in the message, and can still type it.
   if (!(await copyToClipboard(fullPath))) throw new Error(fullPath);
 }
 

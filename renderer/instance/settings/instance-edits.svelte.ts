@@ -101,7 +101,7 @@ export class InstanceEdits {
     const { minecraftVersion, loader, loaderVersionId, isLocal } = this.version;
     if (minecraftVersion !== stored.minecraftVersion) return true;
     if (isLocal) return false;
-    // Without a loader the id may be anybody's, such as that of an imported instance.
+    // Without a loader the id may be any version's, such as that of an imported instance.
     return (
       loader !== stored.loader ||
       (loader !== 'vanilla' && loaderVersionId !== stored.loaderVersionId)

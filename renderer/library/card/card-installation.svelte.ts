@@ -20,7 +20,7 @@ export class CardInstallation {
     this.#instanceId = instanceId;
   }
 
-  /** Undefined while nobody has asked yet, and when nobody could find out. */
+  /** Undefined before the first check, and when that couldn't find out. */
   get installed(): boolean | undefined {
     return gameStore.getInstallation(this.#instanceId())?.installed;
   }

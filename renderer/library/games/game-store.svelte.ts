@@ -70,7 +70,7 @@ interface Start {
   instanceId: string;
   name: string;
   request: () => Promise<LaunchResult>;
-  /** A world or a server. Who starts another game meanwhile isn't taken there later. */
+  /** A world or a server. A player who starts another game meanwhile isn't taken there later. */
   target?: QuickplayTarget;
   /** Called when files must be installed first, which takes a while. */
   onInstall?: (() => void) | undefined;
@@ -491,9 +491,9 @@ export class GameStore {
     }
   }
 
-  /** Whoever uses a shortcut gets what the play button does. */
+  /** Does what the play button does for games that a shortcut couldn't start. */
   async #retryFailedStarts(): Promise<void> {
-    // Nobody could play. The sign-in comes first, and then the game.
+    // Without an account no game starts. The sign-in comes first, and then the game.
     if (!authStore.activeAccount) return;
     try {
       for (const { instanceId, instanceName } of await api.game.takeFailedStarts()) {

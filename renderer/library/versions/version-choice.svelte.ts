@@ -177,7 +177,7 @@ export class VersionChoice {
     this.#isLoading = false;
   }
 
-  /** While its list is missing, nobody knows better. */
+  /** While its list is missing, a loader counts as fitting. */
   supports(loader: GameType, minecraftVersion = this.#minecraftVersion): boolean {
     const data = this.#modded.get(loader);
     if (loader === 'vanilla' || !minecraftVersion || !data || data.unavailable) return true;

@@ -243,7 +243,7 @@ test('nothing scrolls under the mouse, where a double click would start the neig
   leave();
   expect(scroller.scrollTop).toBeGreaterThan(0);
 
-  // Whoever looks further meanwhile stays there.
+  // A player who scrolls on meanwhile stays there.
   isPointed.mockReturnValue(true);
   button('World 11').click();
   flushSync();

@@ -7,7 +7,7 @@ const FORWARD_BUTTON = 4;
 /** The side buttons of the mouse, and Alt with an arrow, lead through the pages. */
 export class HistoryKeys {
   readonly #isInApp: () => boolean;
-  /** A press that somebody else took, to bind a key to it for example, doesn't count. */
+  /** A press that another part of the page took, to bind a key to it for example, doesn't count. */
   #pressed: number | undefined;
 
   constructor(isInApp: () => boolean) {

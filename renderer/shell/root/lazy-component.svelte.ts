@@ -15,7 +15,7 @@ export class LazyComponent {
     this.#props = props;
   }
 
-  /** Nothing until the code is there; whoever draws it is then drawn anew. */
+  /** Nothing until the code is there; what draws it is then drawn anew. */
   get component(): Component<AnyProps> | undefined {
     this.preload();
     return this.#component;

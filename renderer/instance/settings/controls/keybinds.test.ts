@@ -86,7 +86,7 @@ describe('the controls of an instance', () => {
     flushSync();
   });
 
-  /** Answers whether somebody else on the page could react to it. */
+  /** Answers whether other listeners on the page could react to it. */
   function send(event: Event): boolean {
     let isSeen = false;
     const see = () => (isSeen = true);

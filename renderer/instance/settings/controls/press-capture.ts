@@ -1,4 +1,4 @@
-/** What a press goes on to. Whoever takes the press takes these, too. */
+/** The events that follow a press. What takes the press takes these, too. */
 const AFTER_MOUSE_PRESS = ['mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'contextmenu'];
 
 interface PressTakers {
