@@ -15,7 +15,7 @@ const NEEDED_ON_MACOS =
  * still block the programs and add-ons that it starts, one after the other. And Finder opens it in a
  * terminal, with whose window the launcher would end.
  *
- * Where the runtime can't be run, or read, nobody else could say so. A version on trial gives way to
+ * Where the runtime can't be run, or read, only this starter can say so. A version on trial gives way to
  * the one before instead.
  */
 const ON_MACOS = `
