@@ -13,7 +13,39 @@ export const ORNITHE_INTERMEDIARY_GENERATION = 2;
 /** An identifier that Xbox Live compares; nothing is fetched from it. */
 export const XBOX_RELYING_PARTY = 'http://auth.xboxlive.com';
 
-const PUBLIC_ENDPOINTS = {
+const table = {
+  // The maker's own services and pages: fill them in, without a slash at the end. The feature that
+  // needs an empty one is off.
+  /** Updates: names the newest release, at "/stable/releases.json". */
+  UPDATER_MANIFEST_BASE_URL: '',
+  /** Updates: the page that lists the releases; their files lie at "/download/v<version>/". */
+  UPDATER_RELEASES_URL: '',
+  /** Where players get a release by hand, if not on the page that lists them. */
+  WEBSITE_DOWNLOADS_URL: '',
+  /** A second place for "/stable/releases.json"; nightly releases lie there too, at "/nightly/". */
+  UPDATER_FEED_BASE_URL: '',
+  /** News on the start page: a JSON file, as in `tests/services/maker.ts`. */
+  DEFAULT_NEWS_API_URL: '',
+  /** How the start page is arranged: a JSON file, `RemoteConfig` in `bridge/records/news.ts`. */
+  REMOTE_CONFIG_API_URL: '',
+  /** The public servers of the page "Servers": a JSON file, as in `tests/services/olvero.ts`. */
+  SERVERS_API_URL: '',
+  /** More about one of them, at "/<id>"; "/<id>/ip-copy" is told when its address is copied. */
+  SERVER_API_BASE: '',
+  /** Skins and capes of offline accounts: profiles like those of Mojang, at "/<uuid>.json". */
+  VEXMOOR_SESSION_PROFILE_BASE: '',
+  /** Skins within the game: a JSON file that leads `skin-agent.ts` to `tarnwick-fx.jar`. */
+  SKIN_AGENT_MIRROR_URL: '',
+  /** The same at a second place. */
+  SKIN_AGENT_SECOND_MIRROR_URL: '',
+  /** Old games on Apple silicon: a Maven repository with what `built-in-patches.ts` takes there. */
+  MAKER_MAVEN_URL: '',
+  /** A JSON file with patches that replace those of `built-in-patches.ts`. */
+  LIBRARY_PATCHES_URL: '',
+  /** A public page that tells how to get rid of the malware "weedhack". */
+  WEEDHACK_INFO_URL: '',
+
+  // Public services.
   ANALYTICS_ENDPOINT: 'https://www.google-analytics.com/mp/collect',
   BABRIC_META_BASE_URL: 'https://meta.babric.glass-launcher.net/v2',
   CLOUDFLARE_DNS_URL: 'https://cloudflare-dns.com/dns-query',
@@ -55,41 +87,11 @@ const PUBLIC_ENDPOINTS = {
   VANILLA_MANIFEST_URL: 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
   XBOX_AUTH_URL: 'https://user.auth.xboxlive.com/user/authenticate',
   XSTS_AUTH_URL: 'https://xsts.auth.xboxlive.com/xsts/authorize',
-} as const;
+};
 
-/**
- * Without an address: the maker's own services, its sister service, and a public page that has no
- * lasting place. The features that need one are off until an endpoint file names it.
- */
-const UNSET_ENDPOINTS = [
-  'DEFAULT_NEWS_API_URL',
-  'LIBRARY_PATCHES_URL',
-  'MAKER_MAVEN_URL',
-  'REMOTE_CONFIG_API_URL',
-  'SERVERS_API_URL',
-  'SERVER_API_BASE',
-  'SKIN_AGENT_MIRROR_URL',
-  'SKIN_AGENT_SECOND_MIRROR_URL',
-  'UPDATER_FEED_BASE_URL',
-  'UPDATER_MANIFEST_BASE_URL',
-  /** The page that lists the releases; files lie below it at "/download/v<version>/". */
-  'UPDATER_RELEASES_URL',
-  'VEXMOOR_SESSION_PROFILE_BASE',
-  'WEBSITE_DOWNLOADS_URL',
-  'WEEDHACK_INFO_URL',
-] as const;
-
-export type EndpointTable = Record<keyof typeof PUBLIC_ENDPOINTS, string> &
-  Partial<Record<(typeof UNSET_ENDPOINTS)[number], string>>;
+export type EndpointTable = typeof table;
 
 export type EndpointName = keyof EndpointTable;
-
-const NAMES = [
-  ...Object.keys(PUBLIC_ENDPOINTS),
-  ...UNSET_ENDPOINTS,
-] as readonly string[] as readonly EndpointName[];
-
-const table: EndpointTable = { ...PUBLIC_ENDPOINTS };
 
 /**
  * The address of every remote service. Read an entry when it is used, not while a module loads:
@@ -104,17 +106,17 @@ export function secureDnsResolvers(): string[] {
 
 /** Whether one of the services is there. */
 export function isServiceAddress({ origin }: URL): boolean {
-  return Object.values(table).some((address) => address && URL.parse(address)?.origin === origin);
+  return Object.values(table).some((address) => URL.parse(address)?.origin === origin);
 }
 
-/** Puts other addresses in place; `undefined` takes one away. */
+/** Puts other addresses in place; an empty text takes one away. */
 export function replaceEndpoints(addresses: Partial<EndpointTable>): void {
   Object.assign(table, addresses);
 }
 
 /** The entries of an endpoint file, a JSON object from endpoint name to address. */
 export function readEndpointFile(file: string): Partial<EndpointTable> {
-  const addresses = readTextRecord(file, NAMES);
+  const addresses = readTextRecord(file, Object.keys(table) as EndpointName[]);
   for (const [name, address] of Object.entries(addresses)) {
     const problem = problemOf(address);
     if (problem) throw new StartError(`${file}: the address of "${name}" ${problem}`);

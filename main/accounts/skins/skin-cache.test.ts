@@ -175,7 +175,7 @@ it('asks the maker for the skins and capes of offline accounts', async () => {
   expect(await skins.fetchCape(dashed, 'offline')).toEqual(blue);
   expect(await skins.getCachedSkin(dashed, 'offline')).toEqual(red);
 
-  replaceEndpoints({ VEXMOOR_SESSION_PROFILE_BASE: undefined });
+  replaceEndpoints({ VEXMOOR_SESSION_PROFILE_BASE: '' });
   expect(await skins.forceRefreshSkin(dashed, 'offline')).toEqual(red);
 });
 

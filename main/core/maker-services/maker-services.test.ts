@@ -69,7 +69,7 @@ test('pictures of the news get whole addresses', async () => {
 
 test('without an address everything is as without a network', async () => {
   const names = ['DEFAULT_NEWS_API_URL', 'REMOTE_CONFIG_API_URL', 'SERVERS_API_URL'];
-  replaceEndpoints(Object.fromEntries(names.map((name) => [name, undefined])));
+  replaceEndpoints(Object.fromEntries(names.map((name) => [name, ''])));
   for (const request of [fetchNews, fetchRemoteConfig, fetchServers]) {
     await expect(request()).rejects.toThrow(/^offline: /);
   }

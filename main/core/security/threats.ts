@@ -24,7 +24,7 @@ const DETECTORS = [
   },
   {
     id: 'weedhack',
-    infoUrl: () => endpointTable.WEEDHACK_INFO_URL ?? '',
+    infoUrl: () => endpointTable.WEEDHACK_INFO_URL,
     find: findWeedhack,
   },
 ] as const;

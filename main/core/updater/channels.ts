@@ -25,7 +25,7 @@ export function hasUpdateSources(): boolean {
 export function manifestSources(channel: UpdateChannel): string[] {
   const { UPDATER_MANIFEST_BASE_URL, UPDATER_FEED_BASE_URL } = endpointTable;
   return [UPDATER_MANIFEST_BASE_URL, UPDATER_FEED_BASE_URL]
-    .filter((base) => base !== undefined)
+    .filter((base) => base !== '')
     .map((base) => `${base}/${channel}/releases.json`);
 }
 
@@ -37,11 +37,11 @@ export function feedsFor(channel: UpdateChannel, version: string): string[] {
   return UPDATER_RELEASES_URL ? [`${UPDATER_RELEASES_URL}/download/v${version}/`] : [];
 }
 
-/** Where the player gets a release by hand. */
-export function downloadPageFor(channel: UpdateChannel): string | undefined {
+/** Where the player gets a release by hand; an empty text if there is no such place. */
+export function downloadPageFor(channel: UpdateChannel): string {
   const { UPDATER_FEED_BASE_URL, UPDATER_RELEASES_URL, WEBSITE_DOWNLOADS_URL } = endpointTable;
   if (channel === 'nightly') return UPDATER_FEED_BASE_URL && `${UPDATER_FEED_BASE_URL}/nightly/`;
-  return WEBSITE_DOWNLOADS_URL ?? UPDATER_RELEASES_URL;
+  return WEBSITE_DOWNLOADS_URL || UPDATER_RELEASES_URL;
 }
 
 /** The disk image of a release for this machine. */

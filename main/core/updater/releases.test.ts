@@ -2,7 +2,12 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
 import { FetchError, MismatchError } from '../../base/network/fetch-error.ts';
 import { replaceEndpoints } from '../endpoints.ts';
-import { evaluateCrossChannelOffer, isChannelSwitchAllowed, macDownloadUrl } from './channels.ts';
+import {
+  evaluateCrossChannelOffer,
+  hasUpdateSources,
+  isChannelSwitchAllowed,
+  macDownloadUrl,
+} from './channels.ts';
 import {
   fetchReleaseManifest,
   ManifestHttpError,
@@ -57,6 +62,15 @@ test.each([
   [{ latest: '4.1' }, 'Manifest "latest" is not valid semver: 4.1'],
 ])('the manifest %j is refused', (value, message) => {
   expect(() => parseReleaseManifest(value, 'stable')).toThrow(message);
+});
+
+test('without both addresses, a copy never looks for releases', () => {
+  expect(hasUpdateSources()).toBe(true);
+  replaceEndpoints({ UPDATER_RELEASES_URL: '' });
+  expect(hasUpdateSources()).toBe(false);
+  const noManifest = { UPDATER_MANIFEST_BASE_URL: '', UPDATER_FEED_BASE_URL: '' };
+  replaceEndpoints({ ...noManifest, UPDATER_RELEASES_URL: 'https://host.example/releases' });
+  expect(hasUpdateSources()).toBe(false);
 });
 
 test('a manifest keeps what can be read of it', () => {

@@ -26,7 +26,7 @@ export function registerAppWindowRequests(): void {
     getFeatures: () => ({
       analytics: hasAnalyticsCollector(),
       discord: buildSettings.discordApplicationId !== '',
-      servers: endpointTable.SERVERS_API_URL !== undefined,
+      servers: endpointTable.SERVERS_API_URL !== '',
     }),
     getGpuStatus,
     getMemoryInfo: () => ({

@@ -23,7 +23,7 @@ export function builtInPatches(): LibraryPatchSet {
   return { formatVersion: 1, updatedAt: UPDATED_AT, patches };
 }
 
-function lwjgl3(maker: string | undefined): LibraryPatch {
+function lwjgl3(maker: string): LibraryPatch {
   const central = endpointTable.MAVEN_CENTRAL_URL;
   const replace = (artifact: string, version: string, repository: string, size: number) => ({
     match: { name: `org.lwjgl:${artifact}`, versionMatches: '^3\\.[12]\\.' },
@@ -70,7 +70,7 @@ function lwjgl3(maker: string | undefined): LibraryPatch {
   };
 }
 
-function objcBridge(maker: string | undefined): LibraryPatch {
+function objcBridge(maker: string): LibraryPatch {
   const minecraft = endpointTable.MINECRAFT_LIBRARIES_URL;
   return {
     id: 'objc-bridge-macos-arm64',

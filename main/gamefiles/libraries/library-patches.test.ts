@@ -190,7 +190,7 @@ describe('the built-in patches', () => {
     [8, '1.0.0'],
     [17, '1.1'],
   ])('do with public libraries what these can for Java %d', (majorVersion, bridge) => {
-    replaceEndpoints({ MAKER_MAVEN_URL: undefined });
+    replaceEndpoints({ MAKER_MAVEN_URL: '' });
     const libraries = [
       ...OLD_LWJGL3,
       { name: 'org.lwjgl:lwjgl-glfw:3.2.2' },

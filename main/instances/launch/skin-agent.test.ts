@@ -31,7 +31,7 @@ beforeEach(() => {
   mirror.requests.length = 0;
 });
 afterEach(() => {
-  replaceEndpoints({ SKIN_AGENT_MIRROR_URL: undefined, SKIN_AGENT_SECOND_MIRROR_URL: undefined });
+  replaceEndpoints({ SKIN_AGENT_MIRROR_URL: '', SKIN_AGENT_SECOND_MIRROR_URL: '' });
   rmSync(folder, { recursive: true });
 });
 
@@ -67,7 +67,7 @@ test('another file than the one that was promised never stays', async () => {
   mirror.get('/second/launcher.jar', 'something else');
   await open().ensure();
   expect(readdirSync(path.dirname(jar()))).toEqual([]);
-  replaceEndpoints({ SKIN_AGENT_SECOND_MIRROR_URL: undefined });
+  replaceEndpoints({ SKIN_AGENT_SECOND_MIRROR_URL: '' });
   await open().ensure();
   expect(existsSync(jar())).toBe(false);
 });

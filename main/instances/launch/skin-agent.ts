@@ -104,7 +104,7 @@ async function findSkinAgentSource(
 
 function mirrorLists(): string[] {
   const { SKIN_AGENT_MIRROR_URL, SKIN_AGENT_SECOND_MIRROR_URL } = endpointTable;
-  return [SKIN_AGENT_MIRROR_URL, SKIN_AGENT_SECOND_MIRROR_URL].filter((url) => url !== undefined);
+  return [SKIN_AGENT_MIRROR_URL, SKIN_AGENT_SECOND_MIRROR_URL].filter((url) => url !== '');
 }
 
 async function listConfigs(mirror: string): Promise<string[]> {
