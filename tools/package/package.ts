@@ -1,5 +1,4 @@
 /** Writes all that a release offers on this system into `release/`. */
-import type { KeyObject } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -12,7 +11,12 @@ import { makeProgramFolder } from './program-folder.ts';
 import { writeRelease } from './release.ts';
 import { readSigningKey } from './signing-key.ts';
 
-const signingKey = findSigningKey();
+// Variables of this machine don't reach the players.
+const settings = orFail(() => readBuildSettings(path.join(root, 'build-settings.json'), {}));
+/** None while no copy looks for updates. */
+const signingKey = hasUpdateSources()
+  ? orFail(() => readSigningKey(process.env.TARNWICK_SIGNING_KEY, settings.releaseKey))
+  : undefined;
 const target = path.join(root, 'release');
 const folder = mkdtempSync(path.join(tmpdir(), 'tarnwick-package-'));
 try {
@@ -20,17 +24,23 @@ try {
   makeProgramFolder(folder, VERSION);
   const archive = await writeRelease(folder, VERSION, target, signingKey);
   console.log(`release/${archive} holds Tarnwick ${VERSION} for this system.`);
+  if (!hasUpdateSources()) {
+    console.log(
+      'It will never update itself: main/core/endpoints.ts names no addresses for that. RELEASING.md tells more.',
+    );
+  }
+  if (settings.microsoftClientId === '') {
+    console.log(
+      "Players can't sign in with Microsoft: build-settings.json names no application. RELEASING.md tells more.",
+    );
+  }
 } finally {
   rmSync(folder, { recursive: true, force: true });
 }
 
-/** None while no copy looks for updates. */
-function findSigningKey(): KeyObject | undefined {
-  if (!hasUpdateSources()) return undefined;
+function orFail<T>(read: () => T): T {
   try {
-    // Variables of this machine don't reach the players.
-    const { releaseKey } = readBuildSettings(path.join(root, 'build-settings.json'), {});
-    return readSigningKey(process.env.TARNWICK_SIGNING_KEY, releaseKey);
+    return read();
   } catch (error) {
     return fail(errorMessage(error));
   }
