@@ -10,6 +10,7 @@ import {
   instanceLoaders,
   newInstanceDefaultsFor,
   pickBestVersion,
+  unsupportedText,
 } from './compatibility.ts';
 
 const instance = (fields: Partial<InstanceRecord>) =>
@@ -43,6 +44,20 @@ test.each<[ContentType, Partial<InstanceRecord>, string | undefined]>([
 ])('a %s made for Fabric and 1.20.1, in %o', (type, fields, reason) => {
   const answer = instanceCompatibility(instance(fields), type, [version('a', ['Fabric'])]);
   expect(answer).toEqual(reason ? { compatible: false, reason } : { compatible: true });
+});
+
+test.each<[string, Partial<InstanceRecord>, string]>([
+  ['of the player’s own is given a loader', {}, 'under "Installation"'],
+  ['that is built in gives way to a new one', { type: 'latest-release' }, 'create a new instance'],
+  [
+    'of a modpack gives way to a new one',
+    { modpackInfo: { projectId: 'a', versionId: 'b', source: 'modrinth' } },
+    'create a new instance',
+  ],
+])('for mods and shaders, a plain instance %s', (_, fields, advice) => {
+  for (const type of ['mod', 'shader'] as const) {
+    expect(unsupportedText(instance(fields), type).body).toContain(advice);
+  }
 });
 
 test('the plain game takes a shader that is a resource pack', () => {

@@ -1,3 +1,4 @@
+import { isDefaultInstance } from '../../bridge/default-instances.ts';
 import {
   contentLoadersFor,
   contentTypeOf,
@@ -107,15 +108,17 @@ export function otherLoader({ gameType }: Pick<InstanceRecord, 'gameType'>): str
 
 /** What is said of content that an instance doesn't take. */
 export function unsupportedText(
-  instance: Pick<InstanceRecord, 'gameType'>,
+  instance: Pick<InstanceRecord, 'type' | 'gameType' | 'modpackInfo'>,
   type: 'mod' | 'shader',
 ): { title: string; body: string } {
-  if (type === 'shader') {
-    return { title: m.shaders_not_supported(), body: m.shaders_not_supported_desc() };
+  const title = type === 'shader' ? m.shaders_not_supported() : m.mods_not_supported();
+  if (instance.gameType !== 'vanilla') return { title, body: otherLoader(instance) };
+  // Built-in instances and those of a modpack can't be given a loader.
+  if (!isDefaultInstance(instance) && !instance.modpackInfo) {
+    return { title, body: m.mods_not_supported_own_desc() };
   }
-  const isPlain = instance.gameType === 'vanilla';
-  const body = isPlain ? m.mods_not_supported_desc() : otherLoader(instance);
-  return { title: m.mods_not_supported(), body };
+  const body = type === 'shader' ? m.shaders_not_supported_desc() : m.mods_not_supported_desc();
+  return { title, body };
 }
 
 /** What of an installed item doesn't fit its instance. Lists that are empty or missing are unknown. */
