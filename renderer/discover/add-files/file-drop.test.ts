@@ -119,6 +119,11 @@ describe('a drop of', () => {
     expect(toasts()).toEqual(['Not added: a.zip, b.zip', 'Not added: 1.zip, 2.zip, 3.zip, +2']);
   });
 
+  test('folders adds none, and names them', async () => {
+    await drop('.minecraft/saves/Gorge', 'World 1.21', '.minecraft');
+    expect(toasts()).toEqual(['Not added: Gorge, World 1.21, .minecraft']);
+  });
+
   test('nothing of use says so', async () => {
     await drop('notes.txt', 'a.png');
     expect(toasts()).toEqual(['That file type cannot be added here']);

@@ -9,7 +9,7 @@ export interface DroppedFiles {
   optifine?: string;
   /** What an instance can be given. */
   additions: ImportFileRef[];
-  /** The names of ZIP archives that the game would not load as they are. */
+  /** The names of folders, and of ZIP archives that the game would not load as they are. */
   refused: string[];
 }
 
@@ -18,7 +18,8 @@ export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedF
   const sorted: DroppedFiles = { additions: [], refused: [] };
   for (const file of files) {
     const path = await api.utils.getPathForFile(file);
-    switch (/\.([^.]+)$/.exec(path.toLowerCase())?.[1]) {
+    const name = fileNameOf(path);
+    switch (/.\.([a-z]\w*)$/.exec(name.toLowerCase())?.[1]) {
       case 'jar':
         // Many mods at once cost no request each.
         if (!sorted.optifine && (await isOptifineInstaller(path))) sorted.optifine = path;
@@ -33,8 +34,12 @@ export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedF
         else {
           const subdir = await folderForZip(path);
           if (subdir) sorted.additions.push({ path, subdir });
-          else sorted.refused.push(fileNameOf(path));
+          else sorted.refused.push(name);
         }
+        break;
+      case undefined:
+        // A folder, such as "World 1.21" or ".minecraft".
+        if (name) sorted.refused.push(name);
         break;
     }
   }
