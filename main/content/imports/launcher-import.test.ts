@@ -17,6 +17,7 @@ import { fileRecord } from '../../../tests/services/archives.ts';
 import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
+import { isCopyBrokenOff } from '../../core/broken-off-copy.ts';
 import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR } from '../../core/paths.ts';
 import { isWorkGoingOn } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -472,7 +473,7 @@ it.skipIf(process.platform !== 'linux')(
   },
 );
 
-it('brings moved files back when there will be no instance', async () => {
+it('moves no files when there will be no instance', async () => {
   await writeOfficialLauncher(root, installations.services);
   const before = await hashesOf(root);
   const { run: runImport } = installations.api.instances.launcherImport;
@@ -480,6 +481,22 @@ it('brings moved files back when there will be no instance', async () => {
   expect(result).toMatchObject({ success: false });
   expect(await hashesOf(root)).toEqual(before);
   expect(await filesOf('old-forge')).toEqual([]);
+});
+
+it('brings moved files back when a move is broken off, and marks the instance as incomplete', async () => {
+  await writeOfficialLauncher(root, installations.services);
+  const before = await hashesOf(root);
+  const { onProgress, run: runImport } = installations.api.instances.launcherImport;
+  // Once the first entry is on its way.
+  const unsubscribe = onProgress(({ phase, detail }) => {
+    if (phase === 'gamedata' && detail) void getRunningImports().cancelAndWait('lantern-home');
+  });
+  const [result] = await runImport('official', root, [{ id: 'home', name: '', move: true }]);
+  unsubscribe();
+  expect(result).toMatchObject({ success: false });
+  expect(await hashesOf(root)).toEqual(before);
+  expect(isCopyBrokenOff(record('lantern-home')!.directory)).toBe(true);
+  await installations.ended('lantern-home');
 });
 
 it('stops copying into an instance that is deleted', async () => {

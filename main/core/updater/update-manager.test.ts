@@ -184,11 +184,19 @@ test('a program that starts with the system restarts by itself, but never into a
   ]);
 });
 
-test('the player can put off a restart, also one that waits for a game', async () => {
+test.each([
+  ['counts down', false],
+  ['waits for a game', true],
+])('the player can put off a restart that %s', async (_, isPlayed) => {
   const { manager } = run();
   await manager.start({ autoLaunchEnabled: true });
+  isBusy = isPlayed;
   updater.finish();
   manager.cancelAutoRestart();
+  isBusy = false;
+  // The game has ended.
+  if (isPlayed) idle.shift()!();
+  clock.advance(60_000);
   isBusy = true;
   updater.finish();
   clock.advance(60_000);

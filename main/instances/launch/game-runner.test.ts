@@ -33,6 +33,7 @@ import { markedWhile } from '../../core/broken-off-copy.ts';
 import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import {
+  ACCOUNTS_FILE,
   ASSETS_DIR,
   DATA_DIR,
   INSTANCES_DIR,
@@ -400,8 +401,18 @@ describe('a launch is refused', () => {
     expect(await refused('one')).toBeUndefined();
   });
 
-  test('without an account', async () => {
-    getAccountManager().logout();
+  test.each([
+    ['without an account', () => getAccountManager().logout()],
+    [
+      'with an account whose session is over',
+      () => {
+        const account = { id: 'a', type: 'microsoft', username: 'Alex', uuid: 'a' };
+        write(ACCOUNTS_FILE, JSON.stringify({ accounts: [account], activeAccountId: 'a' }));
+        getAccountManager().initialize();
+      },
+    ],
+  ])('%s', async (_, lose) => {
+    lose();
     expect(await refused('one')).toBe('ACCOUNT_NOT_FOUND');
     expect(changes).toEqual([]);
   });

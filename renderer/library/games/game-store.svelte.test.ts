@@ -186,6 +186,14 @@ test('a failed installed check is a failed launch', async () => {
   expect(alertDialogStore.details).toBe('disk gone');
 });
 
+test('a game isn’t installed anew when nobody can tell whether it is there', async () => {
+  fakeApi.answer({
+    game: { isInstalled: () => ({ reason: 'Unknown' }), launch: () => ({ success: true }) },
+  });
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(true);
+  expect(fakeApi.calls('game.install')).toEqual([]);
+});
+
 test('a record follows its game: state, output, end', () => {
   state({ state: 'preparing', crashHint: 'Verifying runtime' });
   fakeApi.fire('game:output', { instanceId: 'meadow', lines: ['one', 'two'], timestamp: 0 });
