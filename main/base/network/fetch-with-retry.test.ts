@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { logged } from '../../../tests/logged.ts';
 import { StandIn, type Trouble } from '../../../tests/services/server.ts';
 import { parseRetryAfter, toFetchError, toRendererError } from './fetch-error.ts';
 import { fetchJson, fetchWithRetry } from './fetch-with-retry.ts';
@@ -59,6 +60,7 @@ test('without a connection the kind is offline, also for the pages', async () =>
   const error = await fetchJson(`${service.url}/document`, QUICK).catch((e: unknown) => e);
   expect(error).toMatchObject({ kind: 'offline', attempts: 3 });
   expect(toRendererError(error, 'Failed').message).toMatch(/^offline: /);
+  expect(logged()).toMatch(/Giving up on .*, reason: 'connect ECONNREFUSED [\d.:]+' }\n/);
 });
 
 test('cancelling ends the wait between two attempts', async () => {

@@ -36,9 +36,9 @@ export async function retryFetch<T>(
     if (!(result instanceof FetchError)) return result;
 
     const error = result.afterAttempts(attempt);
-    const { kind, status, retryAfterMs } = error;
+    const { kind, status, retryAfterMs, message: reason } = error;
     if (!error.isRetryable || attempt === maxAttempts) {
-      report.onGiveUp(kind, { kind, attempt, ...(status !== undefined && { status }) });
+      report.onGiveUp(kind, { kind, attempt, ...(status === undefined ? { reason } : { status }) });
       throw error;
     }
     const waitMs = backoffDelay(attempt, { baseDelayMs, maxDelayMs }, retryAfterMs);
