@@ -157,8 +157,9 @@ function read<T>(
  * The service itself has refused nobody, so the error has no status. The answer isn't quoted: it may
  * hold a token, and the text goes to the log.
  */
-function unusable(label: string, { status }: ServiceAnswer): AuthError {
-  const message = `${label}: the service gave an unexpected answer (HTTP ${status})`;
+function unusable(label: string, answer: ServiceAnswer): AuthError {
+  const from = isForeign(answer) ? ', perhaps from a filter on the way' : '';
+  const message = `${label}: unexpected answer (HTTP ${answer.status})${from}`;
   return new AuthError(message, 'service_unavailable');
 }
 
