@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { logged } from '../../../tests/logged.ts';
 import { until } from '../../../tests/until.ts';
 import { hashOf, jar } from '../../../tests/services/archives.ts';
 import { StandIn, type StandInAnswer, type Trouble } from '../../../tests/services/server.ts';
@@ -284,6 +285,16 @@ describe('a job', () => {
 
     expect(await run([file()])).toMatchObject({ success: true });
     expect(service.requests.at(-1)?.headers.range).toBe('bytes=5-');
+  });
+
+  test('logs of thousands of sounds and pictures only those that fail, without secrets', async () => {
+    const asset = (name: string) =>
+      new DownloadTask(`${service.url}/${name}?key=secret`, path.join(folder, name), 0, 'asset');
+    for (let time = 0; time < 2; time++) await run([asset('file')]);
+    await run([asset('lost')]);
+    expect(logged()).not.toMatch(/asset\w*: file |secret/);
+    expect(logged()).toContain(`${path.join(folder, 'lost')}: HTTP 404`);
+    expect(logged()).toContain(`(${service.url}/lost)`);
   });
 
   test('waits for another one that fetches the same file', async () => {

@@ -150,7 +150,7 @@ export class DownloadJob {
           }
         } else {
           this.#progress.countPresent(task);
-          log.debug(this.#describe(task));
+          this.#logSuccess('debug', task);
         }
         this.#progress.currentFile = nameOf(task);
         this.#progress.report({ verifying: true });
@@ -209,7 +209,7 @@ export class DownloadJob {
     const result = await task.download(countBytes, this.#cancelling.signal);
     if (result.success) {
       progress.filesCompleted++;
-      log.info(this.#describe(task));
+      this.#logSuccess('info', task);
       progress.reportNow();
       return 'ended';
     }
@@ -246,10 +246,12 @@ export class DownloadJob {
     return this.#fixedPhase ?? DOWNLOAD_ITEM_PHASES[task.type];
   }
 
-  #describe(task: DownloadTask): string {
+  /** Sounds and pictures are thousands, which would push everything else out of a shared log. */
+  #logSuccess(level: 'debug' | 'info', task: DownloadTask): void {
+    if (task.type === 'asset') return;
     const { filesCompleted, filesTotal } = this.#progress;
     const label = `${this.#phaseOf(task)}: ${nameOf(task)}`;
-    return `${label} ${task.outcome} [${filesCompleted}/${filesTotal}]`;
+    log[level](`${label} ${task.outcome} [${filesCompleted}/${filesTotal}]`);
   }
 }
 

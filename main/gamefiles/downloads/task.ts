@@ -143,15 +143,20 @@ export class DownloadTask implements ExpectedFile {
     onBytes: ByteCallback,
     signal: AbortSignal | undefined,
   ): Promise<DownloadResult> {
-    let result = await this.downloadFromUrl(this.url, onBytes, signal);
+    let source = this.url;
+    let result = await this.downloadFromUrl(source, onBytes, signal);
     for (const url of this.fallbackUrls) {
       if (result.success || signal?.aborted) break;
       const next = await this.downloadFromUrl(url, onBytes, signal);
       // The file is only gone if all of them say so.
-      if (next.success || !isGone(classifyDownloadError(next.error))) result = next;
+      if (next.success || !isGone(classifyDownloadError(next.error))) {
+        [source, result] = [url, next];
+      }
     }
     if (!result.success && !signal?.aborted) {
-      log.warn(`Download failed for ${this.path}: ${failureText(result.error)}`);
+      // What follows the path may be a key.
+      const address = source.replace(/[?#].*/s, '');
+      log.warn(`Download failed for ${this.path}: ${failureText(result.error)} (${address})`);
     }
     return result;
   }
