@@ -77,14 +77,9 @@ export class Installation {
     return path.join(this.#folder, VERSIONS);
   }
 
-  /** Else this copy is updated where it came from. */
-  get isWritable(): boolean {
-    try {
-      for (const folder of [this.#folder, this.versionsDir]) checkWritable(folder);
-      return true;
-    } catch {
-      return false;
-    }
+  /** Fails, with the reason, where this copy can't update itself. */
+  checkWritable(): void {
+    for (const folder of [this.#folder, this.versionsDir]) checkWritable(folder);
   }
 
   /** A version that has its folder starts from the next time on. */

@@ -104,7 +104,6 @@ export class UpdateManager {
       onChange: () => this.#sendStatus(),
     });
     if (this.isDisabled) {
-      log.info(`Disabled. Version: ${this.#version}`);
       this.#phase = 'disabled';
       this.#isFirstCheckOver = true;
     } else {

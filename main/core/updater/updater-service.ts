@@ -81,7 +81,16 @@ export function pauseTrialInTray(): void {
 function createAppUpdater(): AppUpdater | undefined {
   const installation = getInstallation();
   const publicKey = buildSettings.releaseKey;
-  if (!installation?.isWritable || !hasUpdateSources() || publicKey === '') return undefined;
+  if (!installation || !hasUpdateSources() || publicKey === '') {
+    log.info(`Disabled. Version: ${VERSION}`);
+    return undefined;
+  }
+  try {
+    installation.checkWritable();
+  } catch (error) {
+    log.info('This copy gets no updates:', errorMessage(error));
+    return undefined;
+  }
   return new AppUpdater({
     installation,
     version: VERSION,
