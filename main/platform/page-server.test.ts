@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { logged } from '../../tests/logged.ts';
 import { VIDEO_PLAYERS } from '../../bridge/public-hosts.ts';
 import { PageServer, type PageRequest } from './page-server.ts';
 
@@ -77,6 +78,13 @@ test.each<[string, number, Partial<PageRequest>?]>([
   ['/@scheme/quenfall-screenshot/2048/a.png', 404, { resourceType: 'Image' }],
 ])('%s is answered %i', async (address, status, request) => {
   expect((await ask(address, request)).status).toBe(status);
+});
+
+test('the log names a file without which a window stays empty, and no picture of a text', async () => {
+  await ask('/gone.js', { resourceType: 'Script' });
+  await ask('/gone.png', { resourceType: 'Image' });
+  expect(logged()).toContain('gone.js');
+  expect(logged()).not.toContain('gone.png');
 });
 
 test('a custom scheme gets its address as it was written', async () => {

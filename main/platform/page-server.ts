@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { VIDEO_PLAYERS } from '../../bridge/public-hosts.ts';
 import { customAddress, PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
-import { errorCode } from '../base/errors.ts';
+import { errorCode, errorMessage } from '../base/errors.ts';
 import { safeJoinInside } from '../base/files/safe-paths.ts';
 import { createLogger } from '../base/log.ts';
 import type { SchemeResponse } from './platform.ts';
@@ -129,7 +129,11 @@ export class PageServer {
       const type = CONTENT_TYPES[extension] ?? 'application/octet-stream';
       return { status: 200, headers: { 'content-type': type }, body: bytes };
     } catch (error) {
-      if (errorCode(error) !== 'ENOENT') log.warn(`${file} can't be read:`, error);
+      // Texts may name pictures that nobody has. Without one of these a window stays empty.
+      const isNeeded = ['Document', 'Script', 'Stylesheet'].includes(resourceType);
+      if (isNeeded || errorCode(error) !== 'ENOENT') {
+        log.warn(`${file} can't be read:`, errorMessage(error));
+      }
       return refusal(404, 'Not found');
     }
   }
