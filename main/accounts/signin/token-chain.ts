@@ -117,7 +117,7 @@ export class TokenChain {
     } catch (error) {
       throw new AuthError(`${label}: ${errorMessage(error)}`, 'network');
     }
-    // That there were too many tries is true whoever says so.
+    // "Too many tries" counts from a filter on the way too.
     if (answer.status !== 429 && isForeign(answer)) throw unusable(label, answer);
     return answer;
   }
@@ -154,8 +154,8 @@ function read<T>(
 }
 
 /**
- * The service itself has refused nobody, so the error has no status. The answer isn't quoted: it may
- * hold a token, and the text goes to the log.
+ * The service itself hasn't refused the player, so the error has no status. The answer isn't quoted:
+ * it may hold a token, and the text goes to the log.
  */
 function unusable(label: string, answer: ServiceAnswer): AuthError {
   const from = isForeign(answer) ? ', perhaps from a filter on the way' : '';

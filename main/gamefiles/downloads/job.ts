@@ -175,7 +175,7 @@ export class DownloadJob {
     await inParallel(this.#concurrency, async () => {
       while (next < queue.length && !this.#isCancelled) {
         const task = queue[next++]!;
-        // Behind the others, whoever reaches it first tries again.
+        // It goes behind the others, and is tried again when its turn comes.
         if ((await this.#download(task)) === 'again') queue.push(task);
       }
     });
