@@ -24,12 +24,15 @@ const DOMAINS = [
 ];
 
 /**
- * Without these nobody misses anything: the system looks up names too, and the information pages lie
- * at a public host. A player who blocks DNS over HTTPS does so on purpose.
+ * No cause for alarm. A player who blocks DNS over HTTPS does so on purpose, and the system looks up
+ * names too. Releases and information pages may lie at GitHub, of which some players name the fastest
+ * address themselves.
  */
-const DISPENSABLE: readonly string[] = [
+const HARMLESS: readonly string[] = [
   'CLOUDFLARE_DNS_URL',
   'GOOGLE_DNS_URL',
+  'UPDATER_MANIFEST_BASE_URL',
+  'UPDATER_RELEASES_URL',
   'FRACTUREISER_INFO_URL',
   'WEEDHACK_INFO_URL',
 ] satisfies EndpointName[];
@@ -54,7 +57,7 @@ function analyticsHosts(): string[] {
 }
 
 function endpointHosts(): Set<string> {
-  const needed = Object.entries(endpointTable).filter(([name]) => !DISPENSABLE.includes(name));
+  const needed = Object.entries(endpointTable).filter(([name]) => !HARMLESS.includes(name));
   return new Set(needed.map(([, address]) => hostOf(address)));
 }
 

@@ -35,8 +35,13 @@ test.each([
   ['0.0.0.0 telemetry.live.com login.live.com', ['login.live.com']],
   ['140.82.121.4 github.com', []],
 ])('the hosts line "%s"', (line, hostnames) => {
-  // A service on this machine, as in tests, blocks nobody.
-  replaceEndpoints({ SERVERS_API_URL: 'http://localhost:1234' });
+  const releases = 'https://github.com/owner/project/releases';
+  replaceEndpoints({
+    // A service on this machine, as in tests, blocks nobody.
+    SERVERS_API_URL: 'http://localhost:1234',
+    UPDATER_MANIFEST_BASE_URL: `${releases}/download`,
+    UPDATER_RELEASES_URL: releases,
+  });
   const entries = parseHosts(`# hosts\r\n${line}\r\n`);
   expect(entries.map(({ hostname }) => hostname)).toEqual(hostnames);
   for (const entry of entries) expect(entry).toMatchObject({ line: 2, raw: line.trim() });
