@@ -63,7 +63,9 @@ export async function startServices() {
 }
 
 function endpointsOf(elsewhere: StandIn, services: StandIn[]): Partial<EndpointTable> {
-  const nowhere = Object.keys(endpointTable).map((name) => [name, `${elsewhere.url}/${name}`]);
+  const nowhere = Object.entries(endpointTable)
+    .filter(([, address]) => address)
+    .map(([name]) => [name, `${elsewhere.url}/${name}`]);
   return Object.assign(
     Object.fromEntries(nowhere),
     ...services.map(({ endpoints }) => endpoints),
