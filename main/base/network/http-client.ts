@@ -4,7 +4,7 @@ import type { Dispatcher } from 'undici';
 
 // The package's own entry also loads a browser's way to fetch, web sockets, caches and stand-ins for
 // tests: twice the memory, and a tenth of a second at each start. These files may move with any
-// version, so `package.json` names one.
+// version: when a new one doesn't start, look at what its `index.js` loads, and does with it.
 const load = createRequire(import.meta.url);
 // As that entry does it: the package's dispatchers rely on it among themselves.
 Object.assign(
