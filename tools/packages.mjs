@@ -5,12 +5,16 @@ import { connect } from 'node:net';
 import path from 'node:path';
 import { USER_DATA_DIR } from '../main/core/user-data-dir.js';
 
+/** Packages for Linux may be made for one of its two C libraries. */
+const LIBC =
+  process.platform === 'linux' &&
+  (process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl');
+
 /** Installs what is missing or outdated in the folder of the sources. Throws when that can't be done. */
 export async function bringPackagesUpToDate(root) {
   // What npm notes at the end of an installation.
   const installedFile = path.join(root, 'node_modules/.package-lock.json');
-  if (areUpToDate(readPackages(path.join(root, 'package-lock.json')), readPackages(installedFile)))
-    return;
+  if (areUpToDate(wantedPackages(root), readPackages(installedFile))) return;
   // It would lose the files that it runs on.
   const homes = [USER_DATA_DIR, path.join(root, '.demo')];
   if (existsSync(installedFile) && (await Promise.all(homes.map(isRunningIn))).includes(true)) {
@@ -27,12 +31,31 @@ export async function bringPackagesUpToDate(root) {
   }
 }
 
+/** The Node.js among the packages, on which they run. There is none for some systems. */
+export function broughtNode(root) {
+  const found = Object.entries(wantedPackages(root)).find(
+    ([, description]) => description.bin?.node && isForThisSystem(description),
+  );
+  if (!found) return undefined;
+  const [place, { bin, version }] = found;
+  return { file: path.join(root, place, bin.node), version };
+}
+
 /** Packages that other systems need are optional, and npm leaves them out. */
 function areUpToDate(wanted, installed) {
   return Object.entries(wanted).every(([place, { version, optional, devOptional }]) => {
     const found = installed[place];
     return place === '' || (found ? found.version === version : optional || devOptional);
   });
+}
+
+function isForThisSystem({ os, cpu = process.arch, libc = LIBC }) {
+  const fits = (names, own) => [names].flat().includes(own);
+  return fits(os, process.platform) && fits(cpu, process.arch) && fits(libc, LIBC);
+}
+
+function wantedPackages(root) {
+  return readPackages(path.join(root, 'package-lock.json'));
 }
 
 function readPackages(file) {

@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { bringPackagesUpToDate, isRunningIn } from './packages.mjs';
+import { bringPackagesUpToDate, broughtNode, isRunningIn } from './packages.mjs';
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 
@@ -20,11 +20,10 @@ export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 export const demoHome = process.env.TARNWICK_HOME ?? path.join(root, '.demo');
 
 const isWindows = process.platform === 'win32';
-const broughtNode = path.join(root, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node');
 
 /** The Node.js that the packages brought along. Where they have none, the machine's own must do. */
 export function nodeFile() {
-  return existsSync(broughtNode) ? broughtNode : process.execPath;
+  return broughtNode(root)?.file ?? process.execPath;
 }
 
 /** The back end's sources ask for it. */
@@ -42,7 +41,7 @@ export function fail(line) {
 /** Installs what must be there before anything else runs, or says what is missing. */
 export async function prepare() {
   await bringPackagesUpToDate(root).catch((error) => fail(error.message));
-  if (nodeFile() !== broughtNode && !isNewEnough(process.versions.node)) {
+  if (!broughtNode(root) && !isNewEnough(process.versions.node)) {
     fail('The packages brought no Node.js for this machine. Install Node.js 24.5 or newer.');
   }
   // Elsewhere the program itself looks for a browser, and the start needn't wait for two searches.

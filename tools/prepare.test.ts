@@ -27,7 +27,7 @@ beforeEach(() => {
   symlinkSync(path.join(project, 'node_modules'), path.join(root, 'node_modules'), 'junction');
   for (const folder of ['renderer', 'bridge', 'resources']) mkdirSync(path.join(root, folder));
   write('package.json', '{ "type": "module" }');
-  write('package-lock.json', '{}');
+  write('package-lock.json', '{ "packages": {} }');
   write('renderer/main.html', 'first');
   write('main/entry.js', 'console.log("first");');
   write('vite.config.ts', configFor('renderer/main.html'));
