@@ -14,7 +14,8 @@ const LIBC =
 export async function bringPackagesUpToDate(root) {
   // What npm notes at the end of an installation.
   const installedFile = path.join(root, 'node_modules/.package-lock.json');
-  if (areUpToDate(wantedPackages(root), readPackages(installedFile))) return;
+  const findOutdated = () => outdatedPackages(wantedPackages(root), readPackages(installedFile));
+  if (findOutdated().length === 0) return;
   // It would lose the files that it runs on.
   const homes = [USER_DATA_DIR, path.join(root, '.demo')];
   if (existsSync(installedFile) && (await Promise.all(homes.map(isRunningIn))).includes(true)) {
@@ -26,8 +27,15 @@ export async function bringPackagesUpToDate(root) {
   // One that is broken off is completed the next time.
   rmSync(installedFile, { force: true });
   const options = ['--no-save', '--no-audit', '--no-fund', '--loglevel=error'];
-  if (npm(root, ['install', ...options]) !== 0) {
+  // npm's settings on this machine may leave these out.
+  const all = ['--include=dev', '--include=optional', '--package-lock'];
+  if (npm(root, ['install', ...options, ...all]) !== 0) {
     throw new Error('The packages could not be installed.');
+  }
+  // To npm, an optional package that can't be had is no failure.
+  const missing = findOutdated();
+  if (missing.length > 0) {
+    throw new Error(`npm could not install what this system needs: ${missing.join(', ')}`);
   }
 }
 
@@ -41,14 +49,16 @@ export function broughtNode(root) {
   return { file: path.join(root, place, bin.node), version };
 }
 
-/** Packages that other systems need are optional, and npm leaves them out. */
-function areUpToDate(wanted, installed) {
-  return Object.entries(wanted).every(([place, { version, optional, devOptional }]) => {
-    const found = installed[place];
-    return place === '' || (found ? found.version === version : optional || devOptional);
+function outdatedPackages(wanted, installed) {
+  return Object.keys(wanted).filter((place) => {
+    const { version, optional, devOptional } = wanted[place];
+    if (place === '') return false;
+    if (installed[place]) return installed[place].version !== version;
+    return !(optional || devOptional) || isForThisSystem(wanted[place]);
   });
 }
 
+/** Optional packages that name no system are parts of others, and left out along with those. */
 function isForThisSystem({ os, cpu = process.arch, libc = LIBC }) {
   const fits = (names, own) => [names].flat().includes(own);
   return fits(os, process.platform) && fits(cpu, process.arch) && fits(libc, LIBC);
@@ -75,10 +85,20 @@ export function isRunningIn(home) {
   });
 }
 
-/** Runs on the machine's own Node.js: on Windows, the one among the packages could not be replaced. */
+/**
+ * Runs on the machine's own Node.js: on Windows, the one among the packages could not be replaced.
+ * But the packages run on that one, and npm would leave out those that are too new for the machine's.
+ */
 function npm(root, args) {
   const { npm_execpath: script, npm_node_execpath: node = process.execPath } = process.env;
-  const options = { cwd: root, stdio: 'inherit' };
+  const version = `v${broughtNode(root)?.version ?? process.versions.node}`;
+  const tellVersion = `Object.defineProperty(process,'version',{value:'${version}'})`;
+  const { NODE_OPTIONS = '' } = process.env;
+  const env = {
+    ...process.env,
+    NODE_OPTIONS: `${NODE_OPTIONS} --import=data:text/javascript,${tellVersion}`,
+  };
+  const options = { cwd: root, stdio: 'inherit', env };
   const { status } = script
     ? spawnSync(node, [script, ...args], options)
     : spawnSync(['npm', ...args].join(' '), { ...options, shell: true });

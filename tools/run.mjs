@@ -1,0 +1,5 @@
+/** Runs a script on the Node.js among the packages: `node tools/run.mjs FILE [ARGUMENTS]` */
+import { become, nodeFile, prepare } from './prepare.mjs';
+
+await prepare();
+become(nodeFile(), process.argv.slice(2));
