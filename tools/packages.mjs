@@ -32,8 +32,9 @@ export async function bringPackagesUpToDate(root) {
   if (npm(root, ['install', ...options, ...all]) !== 0) {
     throw new Error('The packages could not be installed.');
   }
-  // To npm, an optional package that can't be had is no failure.
-  const missing = findOutdated();
+  // To npm, an optional package that can't be had is no failure. Yarn, which `yarn start` brings, notes
+  // nothing that could be looked at.
+  const missing = existsSync(installedFile) ? findOutdated() : [];
   if (missing.length > 0) {
     throw new Error(`npm could not install what this system needs: ${missing.join(', ')}`);
   }

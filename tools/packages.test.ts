@@ -55,3 +55,9 @@ test('what this system needs and npm has left out is named', async () => {
   want({ ...WANTED, 'node_modules/unknown': { optional: true, os: [os] } });
   await expect(bringPackagesUpToDate(root)).rejects.toThrow(/needs: node_modules\/unknown$/);
 });
+
+test('Yarn, which notes nothing for npm, may install them too', async () => {
+  want(WANTED);
+  writeFileSync(npm(), '');
+  await bringPackagesUpToDate(root);
+});
