@@ -21,6 +21,7 @@ const WIDTH = 1280;
 const HEIGHT = 720;
 
 let mainWindow: PlatformWindow | undefined;
+let mainPage = 0;
 
 export function createMainWindow(): PlatformWindow {
   log.info('Creating main window');
@@ -93,6 +94,7 @@ export function quitUnseen(): void {
 /** Remembers the main window until it closes; the end of a replaced one changes nothing. */
 export function setMainWindow(window: PlatformWindow): void {
   mainWindow = window;
+  window.on('pageLost', () => mainPage++);
   window.on('closed', () => {
     if (mainWindow === window) mainWindow = undefined;
   });
@@ -125,6 +127,11 @@ export function isMainWindowFocused(): boolean {
 /** Whether its page hears what the player is to see there; a console shows only its game. */
 export function isMainWindowAwake(window = mainWindow): boolean {
   return window !== undefined && window === mainWindow && window.isAwake;
+}
+
+/** Another number as soon as its page is gone: the next one knows nothing of what that was told. */
+export function getMainPage(): number {
+  return mainPage;
 }
 
 /** 0 to 1 on every window's taskbar button; -1 removes it. */
