@@ -1,8 +1,7 @@
 // Starts the version of Tarnwick that the file "current" names; updates leave it as it is. As long as
-// there is a file "previous", a new version has shown no window yet: when it fails, the one before
-// comes back.
+// there is a file "previous", that version is on trial: this waits for its end, and when it has failed,
+// the one before comes back.
 using System;
-using System.ComponentModel;
 using System.Diagnostics;
 using System.IO;
 using System.Runtime.InteropServices;
@@ -23,12 +22,15 @@ static class Starter
         {
             // Only this program may come to the front after the user's click; this passes it on.
             AllowSetForegroundWindow(AnyProcess);
+            string version = Read(Current);
             if (File.Exists(Previous))
             {
-                if (EndsWell() || !File.Exists(Previous)) return;
-                File.Replace(Previous, Current, null);
+                // On its way out the program may have installed another version.
+                if (EndsWell(version) || !File.Exists(Previous) || Read(Current) != version) return;
+                version = Read(Previous);
+                PutBack();
             }
-            Start();
+            Start(version);
         }
         catch (Exception error)
         {
@@ -38,23 +40,40 @@ static class Starter
         }
     }
 
-    static bool EndsWell()
+    static bool EndsWell(string version)
     {
         try
         {
-            Process program = Start();
+            Process program = Start(version);
             program.WaitForExit();
             return program.ExitCode == 0;
         }
-        catch (Win32Exception)
+        catch (Exception)
         {
             return false;
         }
     }
 
-    static Process Start()
+    static void PutBack()
     {
-        string version = File.ReadAllText(Current).Trim();
+        try
+        {
+            // The files may be another user's, whose rights can't be passed on.
+            File.Replace(Previous, Current, null, true);
+        }
+        catch (Exception)
+        {
+            // A player who may not write the folder gets the version before at each start.
+        }
+    }
+
+    static string Read(string file)
+    {
+        return File.Exists(file) ? File.ReadAllText(file).Trim() : "";
+    }
+
+    static Process Start(string version)
+    {
         string program = Path.Combine(Path.Combine(Folder, "versions"), version);
         string runtime = Path.Combine(Path.Combine(program, "runtime"), "node.exe");
         string entry = Path.Combine(program, @"dist\main\entry.js");

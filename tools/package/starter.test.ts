@@ -8,16 +8,17 @@ import { until } from '../../tests/until.ts';
 import { writeStarter } from './starter.ts';
 
 let folder: string;
-let installation: Installation;
 
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'starter-'));
   writeStarter(folder);
   writeFileSync(path.join(folder, 'current'), '1.0.0\n');
   addVersion('1.0.0', 'echo "old $3"');
-  installation = Installation.of(path.join(folder, 'versions/1.0.0'))!;
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
 
 function addVersion(version: string, script: string): void {
   const runtime = path.join(folder, 'versions', version, 'runtime');
@@ -25,21 +26,36 @@ function addVersion(version: string, script: string): void {
   writeFileSync(path.join(runtime, 'node'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 }
 
+/** To a version that is on trial from now on; answers the installation as that version sees it. */
+function update(script: string): Installation {
+  addVersion('2.0.0', script);
+  Installation.of(path.join(folder, 'versions/1.0.0'))!.activate('2.0.0');
+  return Installation.of(path.join(folder, 'versions/2.0.0'))!;
+}
+
+/** In place of programs of the system. */
+function addTools(names: string[], script: string): void {
+  const tools = path.join(folder, 'tools');
+  mkdirSync(tools);
+  for (const name of names) {
+    writeFileSync(path.join(tools, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  }
+  vi.stubEnv('PATH', `${tools}:${process.env.PATH}`);
+}
+
 function start(): { printed: string; current: string } {
   const printed = execFileSync(path.join(folder, 'tarnwick'), ['two words'], { encoding: 'utf8' });
   return { printed, current: readFileSync(path.join(folder, 'current'), 'utf8').trim() };
 }
 
-test('a new version that fails before its first window gives way to the one before', () => {
-  addVersion('2.0.0', 'echo "new $3"; exit 1');
-  installation.activate('2.0.0');
+test('a new version that fails gives way to the one before', () => {
+  update('echo "new $3"; exit 1');
   expect(start()).toEqual({ printed: 'new two words\nold two words\n', current: '1.0.0' });
   expect(start()).toEqual({ printed: 'old two words\n', current: '1.0.0' });
 });
 
 test('a new version stays once it has worked', () => {
-  addVersion('2.0.0', 'echo new');
-  installation.activate('2.0.0');
+  const installation = update('echo new');
   expect(start()).toEqual({ printed: 'new\n', current: '2.0.0' });
   installation.confirm();
   addVersion('2.0.0', 'echo new; exit 1');
@@ -48,8 +64,7 @@ test('a new version stays once it has worked', () => {
 });
 
 test('a new version that is killed in the tray stays, and gives way when its window then fails', () => {
-  addVersion('2.0.0', 'echo "new $3"; kill -9 $$');
-  installation.activate('2.0.0');
+  const installation = update('echo "new $3"; kill -9 $$');
   installation.pauseTrial();
   expect(start).toThrow('Command failed');
   expect(installation.isNeeded('1.0.0')).toBe(true);
@@ -57,21 +72,26 @@ test('a new version that is killed in the tray stays, and gives way when its win
   expect(start()).toEqual({ printed: 'new two words\nold two words\n', current: '1.0.0' });
 });
 
+test('a player who may not write the folder gets the version before at each start', () => {
+  update('echo new; exit 1');
+  addTools(['mv'], 'exit 1');
+  const both = { printed: 'new\nold two words\n', current: '2.0.0' };
+  expect([start(), start()]).toEqual([both, both]);
+});
+
+test('an update that is installed by a program on its way out stays, however that ends', () => {
+  update(`echo 3.0.0 > "${folder}/current"; exit 1`);
+  expect(start).toThrow('Command failed');
+  expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe('3.0.0\n');
+});
+
 describe.skipIf(process.platform !== 'linux')('on macOS', () => {
   let trace: string;
   beforeEach(() => {
     writeStarter(folder, 'darwin');
     trace = path.join(folder, 'trace');
-    const tools = path.join(folder, 'tools');
-    mkdirSync(tools);
-    for (const tool of ['xattr', 'osascript']) {
-      writeFileSync(path.join(tools, tool), `#!/bin/sh\necho "$@" >> "${trace}"\n`, {
-        mode: 0o755,
-      });
-    }
-    vi.stubEnv('PATH', `${tools}:${process.env.PATH}`);
+    addTools(['xattr', 'osascript'], `echo "$@" >> "${trace}"`);
   });
-  afterEach(() => vi.unstubAllEnvs());
 
   test('the starter takes away the marks of a download, and lets go of its terminal', async () => {
     const run = `sleep 0.5; [ -t 1 ] || echo "runs $3" >> "${trace}"`;
@@ -91,8 +111,7 @@ describe.skipIf(process.platform !== 'linux')('on macOS', () => {
   });
 
   test('a runtime that can’t run says what it needs, unless its version is on trial', () => {
-    addVersion('2.0.0', 'exit 1');
-    installation.activate('2.0.0');
+    update('exit 1');
     expect(start().printed).toBe('old two words\n');
     expect(readFileSync(trace, 'utf8')).not.toContain('needs macOS');
     addVersion('1.0.0', 'exit 1');

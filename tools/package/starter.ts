@@ -36,19 +36,26 @@ fi
 
 /**
  * Starts the version that the file "current" names; updates leave it as it is. As long as there is a
- * file "previous", a new version has shown no window yet: when it fails, the one before comes back.
+ * file "previous", that version is on trial: this waits for its end, and when it has failed, the one
+ * before comes back. A player who may not write the folder gets that one at each start.
+ *
+ * On its way out the program may have installed another version, which then stays.
  */
 const shellStarter = (platform: NodeJS.Platform): string => `#!/bin/sh
 file=$(readlink -f "$0" 2>/dev/null || echo "$0")
 folder=$(cd "$(dirname "$file")" && pwd)${platform === 'darwin' ? ON_MACOS : ''}
+version=$(cat "$folder/current")
 start() {
-  program=$folder/versions/$(cat "$folder/current")
+  program=$folder/versions/$version
   exec "$program/runtime/node" --disable-warning=ExperimentalWarning "$program/dist/main/entry.js" "$@"
 }
 if [ -f "$folder/previous" ]; then
   (start "$@")
   status=$?
-  if [ $status = 0 ] || [ ! -f "$folder/previous" ]; then exit $status; fi
+  if [ $status = 0 ] || [ ! -f "$folder/previous" ] || [ "$(cat "$folder/current")" != "$version" ]; then
+    exit $status
+  fi
+  version=$(cat "$folder/previous")
   mv -f "$folder/previous" "$folder/current"
 fi
 start "$@"
