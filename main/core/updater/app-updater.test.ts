@@ -14,6 +14,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
 import { fileDigest } from '../../base/files/hash.ts';
+import { hiddenName } from '../../base/files/whole-folders.ts';
 import { writeZip } from '../../base/files/zip-write.ts';
 import { Installation } from '../../platform/installation.ts';
 import { AppUpdater } from './app-updater.ts';
@@ -83,7 +84,8 @@ test('an archive for whose content there was no place is not downloaded again', 
 });
 
 test('two users who update at the same time get one whole version', async () => {
-  mkdirSync(versions);
+  // The power has gone while an earlier one was unpacked.
+  mkdirSync(hiddenName(versions, 'unfinished'), { recursive: true });
   const archive = await writeArchive();
   await Promise.all([1, 2, 3].map(() => unpackVersion(archive, '2.0.0', versions)));
   expect(readdirSync(versions)).toEqual(['2.0.0']);

@@ -29,6 +29,8 @@ export async function unpackVersion(
 ): Promise<void> {
   const inside = `tarnwick/versions/${version}/`;
   try {
+    // Of an update that a power cut has ended: there may not be room for both.
+    await clearHiddenLeftovers(versionsDir);
     await addWhenComplete(
       versionsDir,
       () => version,
@@ -57,7 +59,7 @@ export async function removeVersions(
   versionsDir: string,
   isUnwanted: (version: string) => boolean,
 ): Promise<void> {
-  // Of an update that a power cut has ended.
+  // What an earlier call could not remove.
   await clearHiddenLeftovers(versionsDir);
   const versions = (await readdir(versionsDir)).filter((name) => !isHidden(name));
   for (const version of versions.filter(isUnwanted)) {
