@@ -174,7 +174,8 @@ export const API = {
     getState: request<() => UpdaterStatus>('updater:get-state'),
     checkNow: request<() => UpdaterStatus>('updater:check-now'),
     downloadAndInstall: request<() => void>('updater:download-and-install'),
-    installAndRestart: request<() => void>('updater:install-and-restart'),
+    /** Answers whether it waits for what it would break off. */
+    installAndRestart: request<() => boolean>('updater:install-and-restart'),
     cancelAutoRestart: request<() => UpdaterStatus>('updater:cancel-auto-restart'),
     clearCacheAndRetry: request<() => UpdaterStatus>('updater:clear-cache-and-retry'),
     retryInstall: request<() => UpdaterStatus>('updater:retry-install'),

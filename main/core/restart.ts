@@ -1,6 +1,7 @@
 import { systemClock, type Clock } from '../base/clock.ts';
 import { getPlatform } from '../platform/current.ts';
 import { argumentsForRelaunch, HIDDEN_ARGUMENT, UNWATCHED_ARGUMENT } from './command-line.ts';
+import { isQuitting } from './quitting.ts';
 import { isWorkGoingOn, wouldRestartBreakOff } from './registry.ts';
 import { isAnyWindowFocused, isAnyWindowVisible } from './windows/any-window.ts';
 
@@ -29,7 +30,12 @@ export function restartNow(): never {
 
 /** For the player who asks for it: a game doesn't hold it up. */
 export function restartWhenDone(): void {
-  runUnless(wouldRestartBreakOff, restart, systemClock);
+  whenDone(restart);
+}
+
+/** Runs as soon as a restart would break nothing off. Answers whether it has to wait for that. */
+export function whenDone(run: () => void): boolean {
+  return runUnless(wouldRestartBreakOff, run, systemClock);
 }
 
 /** Runs as soon as no game is played, and nothing would be broken off. */
@@ -37,9 +43,12 @@ export function whenIdle(run: () => void, clock: Clock = systemClock): void {
   runUnless(isWorkGoingOn, run, clock);
 }
 
-function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): void {
-  if (isBusy()) clock.after(LOOK_AGAIN_MS, () => runUnless(isBusy, run, clock));
+/** What still waits when the program ends never runs. */
+function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): boolean {
+  const hasToWait = isBusy();
+  if (hasToWait) clock.after(LOOK_AGAIN_MS, () => isQuitting() || runUnless(isBusy, run, clock));
   else run();
+  return hasToWait;
 }
 
 /** The next run gets in the player's way no more than this one. */

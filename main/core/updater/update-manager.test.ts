@@ -100,6 +100,11 @@ function run(version = '4.0.0', hasUpdater = true) {
     isPlaying: () => isPlaying,
     hasUnseenCrash: () => hasUnseenCrash,
     whenIdle: (then) => void (isBusy ? idle.push(then) : then()),
+    whenDone: (then) => {
+      if (isBusy) idle.push(then);
+      else then();
+      return isBusy;
+    },
     restart: () => restarts++,
     openPage: () => {},
   });
@@ -213,6 +218,23 @@ test('a restart waits for the player who has not seen yet how his game ended', a
   idle.shift()!();
   clock.advance(60_000);
   expect([restarts, manager.getState().phase]).toEqual([0, 'downloaded']);
+});
+
+test('a restart that the player asks for waits for what it would break off', async () => {
+  isBusy = true;
+  // He quits while the first one waits.
+  for (let attempt = 0; attempt < 2; attempt++) {
+    idle = [];
+    const { manager, api } = run();
+    await manager.start({ autoLaunchEnabled: false });
+    updater.finish();
+    const answers = [await api.updater.installAndRestart(), await api.updater.installAndRestart()];
+    expect(answers).toEqual([true, true]);
+  }
+  isBusy = false;
+  for (const goOn of idle) goOn();
+  clock.advance(10_000);
+  expect([updater.installs, restarts, updater.cleared]).toEqual([1, 1, 0]);
 });
 
 test('a version that is too old is replaced at once', async () => {

@@ -46,6 +46,8 @@ export interface UpdateManagerOptions {
   /** A restart would break something off. */
   isWorkGoingOn: () => boolean;
   whenIdle: (run: () => void) => void;
+  /** A game doesn't hold it up. Answers whether something else does. */
+  whenDone: (run: () => void) => boolean;
   isPlaying: () => boolean;
   hasUnseenCrash: () => boolean;
   restart: () => void;
@@ -74,6 +76,7 @@ export class UpdateManager {
   #isFirstCheckLeftOut = false;
   #hasStarted = false;
   #isRelaunchedUnattended = false;
+  #isRestartWaiting = false;
   /** Once a release is there, the program restarts by itself. */
   #restartsByItself = false;
   #downloadedVersion: string | undefined;
@@ -220,15 +223,22 @@ export class UpdateManager {
     }
   }
 
-  /** Answers before it happens. A game doesn't hold back a player who asks for it. */
-  installAndRestart({ unattended = false } = {}): void {
-    if (!this.#updater) return;
+  /**
+   * Answers before it happens: whether it waits for what it would break off. A game doesn't hold back a
+   * player who asks for it.
+   */
+  installAndRestart({ unattended = false } = {}): boolean {
+    if (!this.#updater) return false;
     this.#autoRestart.cancel();
-    const version = this.#downloadedVersion ?? this.#latest.latest;
-    this.#attempts.begin(version);
-    this.#state.unattendedRestartVersion = unattended ? version : '';
-    this.#save();
-    this.#clock.after(0, () => this.#install());
+    this.#isRestartWaiting ||= this.#options.whenDone(() => {
+      this.#isRestartWaiting = false;
+      const version = this.#downloadedVersion ?? this.#latest.latest;
+      this.#attempts.begin(version);
+      this.#state.unattendedRestartVersion = unattended ? version : '';
+      this.#save();
+      this.#clock.after(0, () => this.#install());
+    });
+    return this.#isRestartWaiting;
   }
 
   /** The program is about to end. What didn't take several times waits for the player. */

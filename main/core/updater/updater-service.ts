@@ -7,7 +7,7 @@ import { Installation } from '../../platform/installation.ts';
 import { buildSettings } from '../build-settings.ts';
 import { LEGACY_UPDATER_STATE_FILE, PROGRAM_DIR, UPDATER_STATE_FILE } from '../paths.ts';
 import { getGames, isWorkGoingOn } from '../registry.ts';
-import { restart, whenIdle } from '../restart.ts';
+import { restart, whenDone, whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { VERSION } from '../version.ts';
 import { isAnyWindowVisible } from '../windows/any-window.ts';
@@ -39,6 +39,7 @@ export const getUpdateManager = service(
       fetchManifest: fetchReleaseManifest,
       isWorkGoingOn,
       whenIdle,
+      whenDone,
       isPlaying: () => getGames().isAnyLaunchingOrRunning(),
       hasUnseenCrash: () => getGames().hasUnseenCrash(),
       restart,

@@ -77,9 +77,12 @@ export class UpdaterStore {
     await api.updater.downloadAndInstall();
   }
 
-  async installAndRestart(): Promise<void> {
+  /** Answers whether it waits for an installation or the like, of which the user then reads. */
+  async installAndRestart(): Promise<boolean> {
     this.#restartToast.dismiss();
-    await api.updater.installAndRestart();
+    const isWaiting = await api.updater.installAndRestart();
+    if (isWaiting) announceWait();
+    return isWaiting;
   }
 
   async clearCacheAndRetry(): Promise<void> {
@@ -125,6 +128,14 @@ function announceDownload(version: string): void {
     icon: 'check',
     title: m.updater_auto_download_toast_title({ version }),
     body: m.updater_auto_download_toast_body(),
+  });
+}
+
+function announceWait(): void {
+  toastStore.push({
+    icon: 'check',
+    title: m.updater_ready_to_install(),
+    body: m.settings_general_restart_waits(),
   });
 }
 

@@ -83,7 +83,7 @@ export const sampleAnswers: EveryAnswer = {
     getState: () => sampleUpdaterStatus(),
     checkNow: () => sampleUpdaterStatus(),
     downloadAndInstall: done,
-    installAndRestart: done,
+    installAndRestart: no,
     cancelAutoRestart: () => sampleUpdaterStatus(),
     clearCacheAndRetry: () => sampleUpdaterStatus(),
     retryInstall: () => sampleUpdaterStatus(),

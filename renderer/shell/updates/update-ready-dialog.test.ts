@@ -5,6 +5,7 @@ import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleUpdaterStatus } from '../../base/testing/sample-records.ts';
 import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import UpdateReadyDialog from './UpdateReadyDialog.svelte';
 
 beforeEach(() => {
@@ -26,6 +27,17 @@ test.each([
   press('Later');
   await fakeApi.settled();
   expect(fakeApi.calls('updater.cancelAutoRestart')).toHaveLength(calls);
+});
+
+test('a restart that has to wait says so, and the dialog closes', async () => {
+  fakeApi.answer({ updater: { installAndRestart: () => true } });
+  show(UpdateReadyDialog, {});
+  fakeApi.fire('updater:status-changed', sampleUpdaterStatus({ phase: 'downloaded' }));
+  flushSync();
+  press('Restart to install');
+  await until(() => expect(findButton('Later')).toBeUndefined());
+  expect(toastStore.items.at(-1)?.body).toContain('once all installations');
+  expect(fakeApi.calls('updater.cancelAutoRestart')).toEqual([]);
 });
 
 test('who has put an update off is asked again for the next one only, by a new page too', async () => {
