@@ -15,9 +15,9 @@ beforeEach(() => {
 afterEach(() => updaterStore.teardown());
 
 test.each([
-  ['a planned restart is called off, too', Date.now() + 10_000, 1],
-  ['nothing else is to be called off', null, 0],
-])('later: %s', async (_name, autoRestartAt, calls) => {
+  ['counts down', Date.now() + 10_000],
+  ['may still wait for a game', null],
+])('"Later" also calls a restart off that %s', async (_name, autoRestartAt) => {
   show(UpdateReadyDialog, {});
   fakeApi.fire(
     'updater:status-changed',
@@ -26,7 +26,7 @@ test.each([
   flushSync();
   press('Later');
   await fakeApi.settled();
-  expect(fakeApi.calls('updater.cancelAutoRestart')).toHaveLength(calls);
+  expect(fakeApi.calls('updater.cancelAutoRestart')).toHaveLength(1);
 });
 
 test('a restart that has to wait says so, and the dialog closes', async () => {
