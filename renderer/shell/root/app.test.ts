@@ -62,6 +62,16 @@ test('a later start asks what is left', async () => {
   expect(shown()).toEqual([]);
 });
 
+test('a network that comes back brings no update into a match', async () => {
+  await start({});
+  for (const state of ['running', 'stopped'] as const) {
+    fakeApi.fire('game:state-changed', { instanceId: 'a', state });
+    window.dispatchEvent(new Event('online'));
+    await fakeApi.settled();
+    expect(fakeApi.calls('updater.checkNow')).toHaveLength(state === 'running' ? 0 : 1);
+  }
+});
+
 test('the keys of the history wait while a dialog covers the page', async () => {
   await start({});
   const back = () =>
