@@ -1,5 +1,6 @@
 import { LOG_PASTE_HOST } from '../../../bridge/public-hosts.ts';
 import { isLoopbackHost } from '../../base/network/hosts.ts';
+import { service } from '../../base/service.ts';
 import { buildSettings } from '../build-settings.ts';
 import { endpointTable, type EndpointName } from '../endpoints.ts';
 
@@ -37,6 +38,16 @@ const HARMLESS: readonly string[] = [
   'WEEDHACK_INFO_URL',
 ] satisfies EndpointName[];
 
+// Some hosts files hold a hundred thousand names, so the own addresses are read only once.
+const analyticsHosts = service(() => {
+  const host = hostOf(endpointTable.ANALYTICS_ENDPOINT).replace(/^www\./, '');
+  return [host, `www.${host}`];
+});
+const endpointHosts = service(() => {
+  const needed = Object.entries(endpointTable).filter(([name]) => !HARMLESS.includes(name));
+  return new Set(needed.map(([, address]) => hostOf(address)));
+});
+
 /** Whether the launcher or the game needs a host. Players who block analytics do so on purpose. */
 export function isLauncherDomain(name: string): boolean {
   const host = normalizeHost(name);
@@ -49,16 +60,6 @@ export function isLauncherDomain(name: string): boolean {
 
 export function normalizeHost(name: string): string {
   return name.trim().toLowerCase().replace(/\.$/, '');
-}
-
-function analyticsHosts(): string[] {
-  const host = hostOf(endpointTable.ANALYTICS_ENDPOINT).replace(/^www\./, '');
-  return [host, `www.${host}`];
-}
-
-function endpointHosts(): Set<string> {
-  const needed = Object.entries(endpointTable).filter(([name]) => !HARMLESS.includes(name));
-  return new Set(needed.map(([, address]) => hostOf(address)));
 }
 
 function hostOf(address: string): string {
