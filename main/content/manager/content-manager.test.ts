@@ -364,6 +364,17 @@ describe('installing', () => {
     expect(filesOf('vanilla').filter((file) => file.includes('download'))).toEqual([]);
   });
 
+  test('a world that was deleted in the game no longer counts as installed', async () => {
+    const mod = await given('fabric', 'flint-api', '0.96.4');
+    const world = await given('fabric', WORLD, '1.0', 'world');
+    for (const { filePath } of [mod, world]) {
+      rmSync(path.join(root, 'fabric', filePath), { recursive: true });
+    }
+    const { content: listed } = await content.manifest.get('fabric');
+    // The player may only have given the mod's file another name.
+    expect(listed).toEqual([mod]);
+  });
+
   test('the same file from the other platform is refused', async () => {
     await given('fabric', 'flint-api', '0.96.4');
     const refusal = {

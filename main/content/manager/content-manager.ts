@@ -22,6 +22,7 @@ import { service } from '../../base/service.ts';
 import { getInstances } from '../../core/registry.ts';
 import { getContentPlatforms } from '../platforms/content-platforms.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
+import { isGone } from './content-folders.ts';
 import { emptyContentManifest, loadContentManifest } from './content-manifest.ts';
 import type { ContentTools } from './content-tools.ts';
 import { copyContentToInstance } from './copy-content.ts';
@@ -48,10 +49,15 @@ export class ContentManager {
     this.#tools = { platforms, now: () => new Date(clock.now()) };
   }
 
-  /** Empty for an instance that doesn't exist. */
+  /** Without worlds that were deleted in the game. Empty for an instance that doesn't exist. */
   getManifest(instanceId: string): ContentManifest {
     const instance = getInstances().getInstance(instanceId);
-    return instance ? loadContentManifest(instanceId) : emptyContentManifest();
+    if (!instance) return emptyContentManifest();
+    const manifest = loadContentManifest(instanceId);
+    const content = manifest.content.filter(
+      (item) => item.contentType !== 'world' || !isGone(instance, item),
+    );
+    return { ...manifest, content };
   }
 
   getModpackLink(instanceId: string): ModpackLink | undefined {
