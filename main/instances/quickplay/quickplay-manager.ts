@@ -1,5 +1,6 @@
 import { lstat, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { lastPlayedOf } from '../../../bridge/last-played.ts';
 import type {
   QuickplayChanges,
   QuickplayEntry,
@@ -43,8 +44,8 @@ export interface QuickplayManagerOptions {
   runsDir: string;
   /** Whether the game of an instance runs or is about to. */
   isPlaying: (instanceId: string) => boolean;
-  /** Whether an instance has lost a world for good. */
-  isWorldGone: (instanceId: string, world: string) => Promise<boolean>;
+  /** Whether an instance was deleted, or has lost the given world for good. */
+  isGone: (instanceId: string, world?: string) => Promise<boolean>;
   clock?: Clock;
 }
 
@@ -158,13 +159,14 @@ export class QuickplayManager {
     );
   }
 
-  /** Worlds can be deleted and moved anywhere, also in the game. */
-  async forgetGoneWorlds(accountKey: string): Promise<void> {
+  /** Instances can be deleted, and worlds can be deleted and moved anywhere, also in the game. */
+  async forgetGone(accountKey: string): Promise<void> {
     const gone = new Set<QuickplayEntry>();
     const check = async (entry: QuickplayEntry): Promise<void> => {
       const instanceId = entry.javaInstance?.configId;
-      if (entry.type !== 'singleplayer' || !instanceId) return;
-      if (await this.#options.isWorldGone(instanceId, entry.id)) gone.add(entry);
+      if (!instanceId) return;
+      const world = entry.type === 'singleplayer' ? entry.id : undefined;
+      if (await this.#options.isGone(instanceId, world)) gone.add(entry);
     };
     await Promise.all((this.#lists.get(accountKey) ?? []).map(check));
     if (gone.size === 0) return;
@@ -247,16 +249,21 @@ export async function readQuickplayResults(): Promise<void> {
   const quickplay = getQuickplayManager();
   const accountKey = getAccountManager().getActiveAccount()?.uuid || 'default';
   await quickplay.processCompletedQuickplayRuns(accountKey);
-  await quickplay.forgetGoneWorlds(accountKey);
+  await quickplay.forgetGone(accountKey);
 }
 
-/** Not while its drive is away, nor where a command fetches the worlds before each game. */
-export async function isWorldGone(instanceId: string, world: string): Promise<boolean> {
-  const instance = getInstanceManager().getInstance(instanceId);
-  if (!instance || effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return false;
+/** No world is while its drive is away, nor where a command fetches the worlds before each game. */
+export async function isGone(instanceId: string, world?: string): Promise<boolean> {
+  const instances = getInstanceManager().getInstances();
+  const instance = instances.find(({ id }) => id === instanceId);
+  // An empty list isn't loaded yet.
+  if (!instance) return instances.length > 0;
+  if (world === undefined) return false;
+  if (effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return false;
   const saves = path.join(instance.directory, 'saves');
+  // An instance that was emptied counts as never played.
+  if (!(await statusOf(saves))) return lastPlayedOf(instance) === undefined;
   const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT';
-  if (!(await statusOf(saves))) return false;
   // A link is there also while the drive of its world is away.
   return lstat(path.join(saves, world)).then(() => false, isMissing);
 }
@@ -267,6 +274,6 @@ export const getQuickplayManager = service(
       file: QUICKPLAY_FILE,
       runsDir: QUICKPLAY_RUNS_DIR,
       isPlaying: (instanceId) => getGames().isLaunchingOrRunning(instanceId),
-      isWorldGone,
+      isGone,
     }),
 );

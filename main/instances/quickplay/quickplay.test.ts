@@ -8,7 +8,7 @@ import { ManualClock } from '../../../tests/manual-clock.ts';
 import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { readWorldIcon } from '../../content/worlds/world-icon.ts';
 import { registerInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
-import { isWorldGone, QuickplayManager } from './quickplay-manager.ts';
+import { isGone, QuickplayManager } from './quickplay-manager.ts';
 
 let folder: string;
 let clock: ManualClock;
@@ -31,7 +31,7 @@ function open(): QuickplayManager {
     file: file(),
     runsDir: runsDir(),
     isPlaying: (id) => playing.includes(id),
-    isWorldGone: async (_instanceId, world) => goneWorlds.includes(world),
+    isGone: async (_instanceId, world = '') => goneWorlds.includes(world),
     clock,
   });
   manager.initialize();
@@ -91,7 +91,7 @@ describe('the list', () => {
     for (const id of ['kept', 'gone']) play(manager, id);
     manager.addOrUpdateInstance('me', { id: 'gone', type: 'multiplayer', configId: 'two' });
     goneWorlds = ['gone'];
-    await manager.forgetGoneWorlds('me');
+    await manager.forgetGone('me');
     const left = manager.getInstances('me').map(({ id, type }) => `${id} ${type}`);
     expect(left.toSorted()).toEqual(['gone multiplayer', 'kept singleplayer']);
   });
@@ -190,10 +190,12 @@ describe('runs of games', () => {
   });
 });
 
-function registerInstance(fields: Partial<InstanceRecord>): void {
-  const instance = fields as InstanceRecord;
+function registerInstances(...records: Partial<InstanceRecord>[]): void {
+  const instances = records.map(
+    (fields) => ({ id: 'one', lastPlayed: '2026-01-01', ...fields }) as InstanceRecord,
+  );
   registerInstanceManager(
-    () => ({ getInstance: () => instance }) as Partial<InstanceManager> as InstanceManager,
+    () => ({ getInstances: () => instances }) as Partial<InstanceManager> as InstanceManager,
   );
 }
 
@@ -201,20 +203,28 @@ test.each([
   ['is there', 'saves/World', {}, false],
   ['was deleted', 'saves/Other', {}, true],
   ['lies on a drive that is away', 'mods', {}, false],
+  ['was emptied with its instance', '', { lastPlayed: undefined }, true],
   ['is fetched before each game', 'saves/Other', { preLaunchCommand: 'fetch' }, false],
 ])('a world that %s counts as gone: %s', async (_, present, settings, expected) => {
   const directory = path.join(folder, 'one');
   mkdirSync(path.join(directory, present), { recursive: true });
-  registerInstance({ directory, ...settings });
-  expect(await isWorldGone('one', 'World')).toBe(expected);
+  registerInstances({ directory, ...settings });
+  expect(await isGone('one', 'World')).toBe(expected);
 });
 
 test('a world that is a link is not gone while the drive that it leads to is away', async () => {
   const directory = path.join(folder, 'one');
   mkdirSync(path.join(directory, 'saves'), { recursive: true });
   symlinkSync(path.join(folder, 'away'), path.join(directory, 'saves/World'), 'junction');
-  registerInstance({ directory });
-  expect(await isWorldGone('one', 'World')).toBe(false);
+  registerInstances({ directory });
+  expect(await isGone('one', 'World')).toBe(false);
+});
+
+test('a deleted instance is gone with its servers, but not while no list is loaded', async () => {
+  registerInstances();
+  expect(await isGone('two')).toBe(false);
+  registerInstances({});
+  expect([await isGone('one'), await isGone('two')]).toEqual([false, true]);
 });
 
 test('the picture of a world comes from its instance only', async () => {

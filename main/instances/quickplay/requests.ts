@@ -50,7 +50,7 @@ export function registerQuickplayRequests(): void {
       const instance = getInstanceManager().getInstance(instanceId);
       return instance && folderName ? readWorldIcon(instance, folderName) : null;
     },
-    checkWorlds: () => quickplay.forgetGoneWorlds(activeAccountKey()),
+    checkWorlds: () => quickplay.forgetGone(activeAccountKey()),
     async clearAllData() {
       try {
         await quickplay.clearAllData();
