@@ -1,5 +1,6 @@
 import { flushSync } from 'svelte';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import type { WorldInfo } from '../../../bridge/records/worlds.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
@@ -50,6 +51,14 @@ const names = () =>
   [...document.querySelectorAll('section li p:first-child')].map((name) =>
     name.textContent!.trim(),
   );
+
+function openMenu(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  press('More actions');
+  vi.advanceTimersByTime(100);
+  vi.useRealTimers();
+  flushSync();
+}
 
 describe('the tab', () => {
   let worlds: WorldInfo[];
@@ -115,11 +124,7 @@ describe('the tab', () => {
   });
 
   test('a world moves to another instance, and the list follows', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    press('More actions');
-    vi.advanceTimersByTime(100);
-    vi.useRealTimers();
-    flushSync();
+    openMenu();
     press('Move to instance...');
     fakeApi.answer({
       content: { worlds: { move: () => ({ success: true, newFolderName: 'Old (2)' }) } },
@@ -134,6 +139,20 @@ describe('the tab', () => {
     expect(names()).toEqual(['Old']);
   });
 
+  test('a copied world is in the list of the instance to which the player has gone meanwhile', async () => {
+    const copied = Promise.withResolvers<SuccessResult>();
+    fakeApi.answer({ content: { worlds: { copy: () => copied.promise } } });
+    openMenu();
+    press('Copy to instance...');
+    document.querySelector<HTMLElement>('[role=dialog] li button')!.click();
+    show(InstanceWorldsTab, { instanceId: 'other' });
+    const lists = () => fakeApi.calls('content.worlds.listForInstance').flat();
+    expect(lists()).toEqual(['redstone', 'other']);
+    copied.resolve({ success: true });
+    await settle();
+    expect(lists()).toEqual(['redstone', 'other', 'other']);
+  });
+
   test('while its game runs, a world can be neither joined nor taken away', async () => {
     gameStore.runningInstances.set('redstone', {
       instanceId: 'redstone',
@@ -144,11 +163,7 @@ describe('the tab', () => {
     });
     flushSync();
     expect(findButton('Play world')!.title).toBe('This instance is already running.');
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    press('More actions');
-    vi.advanceTimersByTime(100);
-    vi.useRealTimers();
-    flushSync();
+    openMenu();
     expect(findButton('Delete world')!.disabled).toBe(true);
     expect(findButton('Copy to instance...')!.disabled).toBe(false);
 
