@@ -26,9 +26,8 @@ interface BrowserState {
   instanceId: string | null;
   contentType: ContentFolder;
   activeSource: ContentPlatform;
-  /** As the opener gave it. */
-  gameVersion: string | null;
-  loaders: readonly string[];
+  /** The user's choice; null follows the instance. */
+  loaders: readonly string[] | null;
   selectedCategories: readonly string[];
   /** The user's choice, "any" included. */
   gameVersionOverride: string | null;
@@ -39,8 +38,7 @@ const CLOSED: BrowserState = {
   instanceId: null,
   contentType: 'mods',
   activeSource: 'modrinth',
-  gameVersion: null,
-  loaders: [],
+  loaders: null,
   selectedCategories: [],
   gameVersionOverride: null,
   sortBy: 'downloads',
@@ -61,7 +59,11 @@ class ContentBrowserStore {
   });
 
   readonly instanceGameVersion: string | undefined = $derived(
-    this.#state.gameVersion ?? (this.instance && gameVersionOf(this.instance)),
+    this.instance && gameVersionOf(this.instance),
+  );
+
+  readonly loaders: readonly string[] = $derived(
+    this.#state.loaders ?? (this.instance ? searchLoaders(this.instance) : []),
   );
 
   /** Other content than mods mostly works in every version of the game. */
@@ -92,10 +94,6 @@ class ContentBrowserStore {
     return this.#state.activeSource;
   }
 
-  get loaders(): readonly string[] {
-    return this.#state.loaders;
-  }
-
   get selectedCategories(): readonly string[] {
     return this.#state.selectedCategories;
   }
@@ -108,17 +106,12 @@ class ContentBrowserStore {
    * The platform stays from the last time, unless it was closed meanwhile, and so do the categories
    * for the same type of content.
    */
-  openForInstance(
-    instanceId: string,
-    contentType: ContentFolder = 'mods',
-    { gameVersion, loaders = [] }: { gameVersion?: string; loaders?: readonly string[] } = {},
-  ): void {
+  openForInstance(instanceId: string, contentType: ContentFolder = 'mods'): void {
     const lastCategory = this.category;
     this.#change({
       instanceId,
       contentType,
-      gameVersion: gameVersion ?? null,
-      loaders: searchLoaders(loaders, gameVersion),
+      loaders: CLOSED.loaders,
       gameVersionOverride: CLOSED.gameVersionOverride,
       sortBy: CLOSED.sortBy,
     });
@@ -160,11 +153,12 @@ class ContentBrowserStore {
 }
 
 /** An instance also takes the mods of the loader that its own is made from. */
-function searchLoaders(loaders: readonly string[], gameVersion?: string): string[] {
-  const all = loaders
+function searchLoaders(instance: InstanceRecord): string[] {
+  const { gameType, modLoaders } = instance;
+  const all = (modLoaders?.length ? modLoaders : [gameType])
     .filter((loader) => loader !== 'vanilla' && loader !== 'optifine')
     .flatMap((loader) => [loader, ...contentLoadersFor(loader)]);
-  return withLoadersInCommon([...new Set(all)], gameVersion);
+  return withLoadersInCommon([...new Set(all)], gameVersionOf(instance));
 }
 
 export const contentBrowserStore = new ContentBrowserStore();

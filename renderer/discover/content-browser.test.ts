@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { GameType } from '../../bridge/game-types.ts';
+import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
 import { sampleInstance } from '../base/testing/sample-records.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
@@ -17,4 +18,19 @@ test.each<[GameType, ...offered: string[]]>([
   contentBrowserStore.openForInstance('meadow');
   expect(contentBrowserStore.category).toBe(offered[0]);
   expect(browserContentTypes(contentBrowserStore).map(({ id }) => id)).toEqual(offered);
+});
+
+test('what is looked for follows the instance, but not once the player has chosen otherwise', async () => {
+  const change = (fields: Partial<InstanceRecord>) =>
+    fakeApi.fire('instances:state-changed', { instances: [sampleInstance(fields)] });
+  const wanted = () => [contentBrowserStore.selectedGameVersion, contentBrowserStore.loaders];
+  change({ gameType: 'fabric', minecraftVersion: '1.20.4' });
+  contentBrowserStore.openForInstance('meadow');
+  expect(wanted()).toEqual(['1.20.4', ['fabric']]);
+  change({ gameType: 'quilt', minecraftVersion: '1.21.4' });
+  expect(wanted()).toEqual(['1.21.4', ['quilt', 'fabric']]);
+  contentBrowserStore.setLoaders(['quilt']);
+  contentBrowserStore.setGameVersionOverride('any');
+  change({ gameType: 'forge', minecraftVersion: '1.21.4' });
+  expect(wanted()).toEqual(['any', ['quilt']]);
 });
