@@ -66,6 +66,12 @@ test('default instances keep the last version that was known', async () => {
   fakeApi.fire('instances:state-changed', { instances: [latest] });
   await fakeApi.settled();
   expect(store.resolvedVersions.get('latest-release')).toBe('1.21.4');
+
+  // Released while the player did something else.
+  version = '1.21.5';
+  window.dispatchEvent(new Event('focus'));
+  await fakeApi.settled();
+  expect(store.resolvedVersions.get('latest-release')).toBe('1.21.5');
 });
 
 test('a failed installation may leave the version of before to be played', async () => {

@@ -90,6 +90,8 @@ export class InstancesStore {
       api.instances.onStateChange(({ instances }) => this.#takeOver(instances));
       // The version of before may be played meanwhile.
       downloadsStore.onFailure(() => void this.#refreshResolvedVersions());
+      // The launcher may have been open for days.
+      window.addEventListener('focus', () => void this.#refreshResolvedVersions());
     } catch (error) {
       this.#error = messageOf(error) || 'Failed to initialize instances';
     }
