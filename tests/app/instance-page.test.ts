@@ -110,6 +110,8 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await player.seeNoDialog();
   await player.page.locator('li ::-p-text(New World)').hover();
   await player.take('worlds');
+  // As a window does that was hidden.
+  await player.page.reload();
   await player.press('Play world');
   await waitFor('the game to begin in the world', async () => {
     const run = JSON.parse(readFileSync(inInstance('harbour', 'tiny-game-run.json'), 'utf8'));

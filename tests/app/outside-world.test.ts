@@ -103,8 +103,9 @@ test.each(['modrinth', 'curseforge'] as const)(
       const { hits } = await api.content[source].search({ query: 'free diamonds', type: 'mod' });
       return hits[0]!.id;
     }, source);
-    const place = new URLSearchParams({ page: 'detail', type: 'mod', slug, source });
-    await player.page.evaluate(`location.hash = ${JSON.stringify(`#${place}`)}`);
+    const place = { page: 'detail', params: { type: 'mod', slug, source } };
+    const kept = new URLSearchParams({ place: JSON.stringify(place) });
+    await player.page.evaluate(`location.hash = ${JSON.stringify(`#${kept}`)}`);
     await player.page.reload();
     await player.see('Log in again');
     await player.take(`description-${source}`);

@@ -1,4 +1,5 @@
 import type { ContentPlatform, ContentType, SearchSort } from '../../../bridge/records/content.ts';
+import { keepInAddress, keptInAddress } from '../routing/address-memory.ts';
 
 interface DiscoverFilters {
   activeContentType: ContentType;
@@ -22,7 +23,7 @@ const DEFAULTS: DiscoverFilters = {
 
 /** What the discover page looks for, shared by the page and the panel beside it. */
 export class DiscoverFilterStore {
-  #filters = $state.raw(DEFAULTS);
+  #filters = $state.raw(keptInAddress<DiscoverFilters>('hubFilters') ?? DEFAULTS);
 
   get activeContentType(): ContentType {
     return this.#filters.activeContentType;
@@ -74,11 +75,12 @@ export class DiscoverFilterStore {
   }
 
   reset(): void {
-    this.#filters = DEFAULTS;
+    this.#change(DEFAULTS);
   }
 
   #change(changes: Partial<DiscoverFilters>): void {
     this.#filters = { ...this.#filters, ...changes };
+    keepInAddress('hubFilters', this.#filters);
   }
 }
 

@@ -71,4 +71,6 @@ test('categories belong to a type and a source', () => {
     activeVersion: '1.21.4',
     activeCategories: [],
   });
+  // A window that is opened anew goes on with them.
+  expect(new DiscoverFilterStore()).toMatchObject({ activeSource: 'curseforge' });
 });

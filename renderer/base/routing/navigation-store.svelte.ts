@@ -1,5 +1,6 @@
 import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
 import { trackEvent } from '../track-event.ts';
+import { keepInAddress, keptInAddress } from './address-memory.ts';
 
 export type PageId =
   | 'dashboard'
@@ -129,25 +130,15 @@ export class NavigationStore {
 
   #show(place: Place): void {
     this.#current = place;
-    rememberPlace(place);
+    keepPlace(place);
   }
 }
 
-/**
- * The place as the fragment of the window's address. A window that was hidden is opened anew, at
- * its last address.
- */
-function rememberPlace({ page, params }: Place): void {
+function keepPlace(place: Place): void {
   // A new window wouldn't know the instance that the content browser was opened for: it shows the
   // page before.
-  if (page === 'newInstance' || page === 'contentbrowser') return;
-  history.replaceState(null, '', `#${new URLSearchParams({ page, ...params })}`);
-}
-
-export function rememberedPlace(): Place | undefined {
-  const { page, ...params } = Object.fromEntries(new URLSearchParams(location.hash.slice(1)));
-  if (!page) return undefined;
-  return { page, params: Object.keys(params).length > 0 ? params : undefined } as Place;
+  if (place.page === 'newInstance' || place.page === 'contentbrowser') return;
+  keepInAddress('place', place);
 }
 
 /** Where a step back leads without a history. */
@@ -157,7 +148,7 @@ function fallbackPageForDetailType(type: DetailType | undefined): PageId {
   return type ? 'discoverContent' : 'dashboard';
 }
 
-export const navigationStore = new NavigationStore(rememberedPlace());
+export const navigationStore = new NavigationStore(keptInAddress('place'));
 
 export const navigateTo: NavigationStore['navigateTo'] = (page) => navigationStore.navigateTo(page);
 

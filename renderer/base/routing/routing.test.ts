@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { fakeApi } from '../testing/fake-api.ts';
-import { NavigationStore, rememberedPlace } from './navigation-store.svelte.ts';
+import { keptInAddress } from './address-memory.ts';
+import { NavigationStore } from './navigation-store.svelte.ts';
 
 const where = ({ page, params }: NavigationStore) => (params ? [page, params] : page);
 
@@ -28,11 +29,11 @@ test('a window that is opened anew shows the page that it showed', () => {
   const instance = ['detail', { type: 'instance', slug: 'meadow & lake' }];
   const router = new NavigationStore();
   router.navigateToDetail('instance', 'meadow & lake');
-  expect(where(new NavigationStore(rememberedPlace()))).toEqual(instance);
+  expect(where(new NavigationStore(keptInAddress('place')))).toEqual(instance);
   router.navigateTo('contentbrowser');
-  expect(where(new NavigationStore(rememberedPlace()))).toEqual(instance);
+  expect(where(new NavigationStore(keptInAddress('place')))).toEqual(instance);
   new NavigationStore().navigateTo('library');
-  expect(where(new NavigationStore(rememberedPlace()))).toBe('library');
+  expect(where(new NavigationStore(keptInAddress('place')))).toBe('library');
 });
 
 test('a project leads back to the one that named it, with all its parameters', () => {
