@@ -4,6 +4,7 @@ import { writeJsonAtomic } from '../../base/files/atomic.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
+import { getGames } from '../../core/registry.ts';
 
 /** What a file in a version's folder says of a step that is done once. */
 interface InstallMark {
@@ -12,15 +13,15 @@ interface InstallMark {
   made?: string[];
 }
 
-/** Marks whose step is being done anew. */
+/** Files whose step is being done anew. */
 const underWay = new Set<string>();
 
 /** Whether the step was done, and all that it made is still there. */
 export async function isStepDone(markFile: string): Promise<boolean> {
   const made = await readMade(markFile);
-  if (!made) return false;
+  if (!made || made.some((file) => underWay.has(file))) return false;
   // The program may have ended while the step was done anew.
-  if (!underWay.has(markFile)) await bringBack(made);
+  await bringBack(made);
   return made.every((file) => existsSync(file));
 }
 
@@ -50,7 +51,7 @@ export async function redoStep(
 ): Promise<void> {
   const before = ((await readMade(markFile)) ?? []).filter((file) => !kept.has(file));
   await bringBack(before);
-  underWay.add(markFile);
+  for (const file of before) underWay.add(file);
   try {
     for (const file of before) if (existsSync(file)) await rename(file, asideOf(file));
     await work();
@@ -59,7 +60,9 @@ export async function redoStep(
     await bringBack(before);
     throw error;
   } finally {
-    underWay.delete(markFile);
+    for (const file of before) underWay.delete(file);
+    // Other versions with these files counted as incomplete meanwhile.
+    getGames().invalidateVerificationCache();
   }
 }
 

@@ -9,10 +9,13 @@ import { platformInfo } from '../../base/platform-info.ts';
 import { DATA_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
+import { isStepDone, markStepDone, redoStep } from './install-mark.ts';
 import { boundedOutput } from './java-program.ts';
 import { patchOptifine } from './optifine-patch.ts';
 import { substituteProcessorArg } from './processor-arguments.ts';
 import { readJarMainClass } from './processors.ts';
+
+beforeAll(() => registerGameRunner(() => gamesThatRun(() => [])));
 
 test.each([
   ['{MINECRAFT_JAR}', '/games/1.jar'],
@@ -56,6 +59,20 @@ test.each([
   expect(output.value()).toBe(kept);
 });
 
+test('what a build makes anew isn’t undone by a look at another that shares it', async () => {
+  const [mark, other] = ['one', 'other'].map((name) => path.join(DATA_DIR, name));
+  const file = path.join(LIBRARIES_DIR, 'shared');
+  mkdirSync(LIBRARIES_DIR, { recursive: true });
+  for (const each of [mark!, other!]) markStepDone(each, ['shared'], {});
+  writeFileSync(file, 'damaged');
+  await redoStep(mark!, new Set(), async () => {
+    writeFileSync(file, 'sound');
+    expect(await isStepDone(other!)).toBe(false);
+  });
+  expect(await isStepDone(other!)).toBe(true);
+  expect(readFileSync(file, 'utf8')).toBe('sound');
+});
+
 /** A shell script plays the part of Java. */
 describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
   const installerJarPath = path.join(DATA_DIR, 'optifine.jar');
@@ -63,7 +80,6 @@ describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
   const clientJar = path.join(VERSIONS_DIR, '1.20.1', '1.20.1.jar');
   const name = '1.20.1_HD_U_I6';
   const library = path.join(LIBRARIES_DIR, 'optifine/OptiFine', name, `OptiFine-${name}.jar`);
-  beforeAll(() => registerGameRunner(() => gamesThatRun(() => [])));
   beforeEach(async () => {
     rmSync(DATA_DIR, { recursive: true, force: true });
     mkdirSync(path.dirname(clientJar), { recursive: true });

@@ -180,12 +180,21 @@ describe('Forge and NeoForge', () => {
     expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: false });
   });
 
-  it('completes another build without changing what a running game plays with', async () => {
-    installations.playing = [await install('neoforge', '1.20.4', '20.4.80-beta')];
+  it('completes another build without changing what other instances play with', async () => {
+    const id = await install('neoforge', '1.20.4', '20.4.80-beta');
     const shared = Object.keys(await librariesNow()).find((file) => file.startsWith('standin/map'));
     writeFileSync(inLibraries(shared!), 'played with');
     const before = await librariesNow();
-    const other = await install('neoforge', '1.20.4', '20.4.237');
+    const other = await create('neoforge', '1.20.4', '20.4.237');
+    planProcessors(other, { sleep: 500, exit: 3 });
+    const job = { phase: 'running_processors' };
+    await until(() => expect(installations.installer.getJob(other)).toMatchObject(job));
+    installations.playing = [id];
+    await installations.ended(other);
+    expect(installations.isComplete(other)).toBe(false);
+    expect(await librariesNow()).toMatchObject(before);
+    planProcessors(other, {});
+    expect(await installOrRepairInstance(other, 'install')).toMatchObject({ success: true });
     expect(await librariesNow()).toMatchObject(before);
 
     const patched = 'net/neoforged/neoforge/20.4.237/neoforge-20.4.237-client.jar';
@@ -194,6 +203,10 @@ describe('Forge and NeoForge', () => {
     expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: true });
     expect(readFileSync(inLibraries(patched))).toEqual(sound);
     expect(await librariesNow()).toMatchObject(before);
+
+    installations.playing = [];
+    expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: true });
+    expect(readFileSync(inLibraries(shared!), 'utf8')).toContain('made by a processor');
   });
 
   it('runs processors also for an instance with a Java of its own', async () => {

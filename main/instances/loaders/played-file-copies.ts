@@ -4,8 +4,8 @@ import { removeAll } from '../../base/files/held-files.ts';
 import { realPath } from './java-program.ts';
 
 /**
- * Processors write over what is there, and a running game would lose its classes; Windows lets nobody
- * put such a file aside. So they get copies, which nobody needs afterwards.
+ * Processors write over what is there, and other instances would lose what they play with, for good if
+ * a processor fails. So processors get copies, which nobody needs afterwards.
  */
 export class PlayedFileCopies {
   readonly #played: ReadonlySet<string>;

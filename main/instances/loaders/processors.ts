@@ -1,16 +1,17 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { InstallerProcessor, ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { isVersionName } from '../../base/files/names.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
-import { getGames } from '../../core/registry.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
 import { resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { isStepDone, markStepDone, readMade, redoStep } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
 import { PlayedFileCopies } from './played-file-copies.ts';
@@ -42,8 +43,7 @@ export async function runProcessorsFor(
     run.onProgress(phaseProgress('running_processors', text, figures));
   if (!version.processors?.length) return;
   const markFile = markFileOf(version.jar);
-  const playedVersions = findPlayedVersions();
-  const isRedone = run.force && !playedVersions.includes(version.id);
+  const isRedone = run.force && !findPlayedVersions().includes(version.id);
   if (!isRedone && (await isStepDone(markFile))) {
     log.info(`Skipping - sentinel exists: ${markFile}`);
     report('Already processed', { percentage: 100 });
@@ -56,9 +56,11 @@ export async function runProcessorsFor(
   const processors = version.processors.filter(isForClient);
   const filesTotal = processors.length;
   report('Running processors...', { filesTotal });
-  const played = await findMade(playedVersions);
-  await using copies = new PlayedFileCopies(played, `${markFile}-copies`);
-  await redoStep(markFile, played, async () => {
+  await redoStep(markFile, await findMade(findPlayedVersions()), async () => {
+    // What this step itself had made is out of the way by now, and so made anew.
+    const instances = getInstanceManager().getInstances();
+    const played = await findMade(instances.map(({ versionId }) => versionId));
+    await using copies = new PlayedFileCopies(played, `${markFile}-copies`);
     const usedArgs: string[] = [];
     for (const [i, processor] of processors.entries()) {
       const percentage = Math.round((i / filesTotal) * 100);
@@ -69,13 +71,13 @@ export async function runProcessorsFor(
     }
     markStepDone(markFile, findResults(usedArgs, version), { processorCount: filesTotal });
   });
-  getGames().invalidateVerificationCache(version.id);
   report('Processors complete', { percentage: 100, filesCompleted: filesTotal, filesTotal });
 }
 
 /** What processors have made for these. Builds for one version of the game share a part of it. */
 async function findMade(versions: readonly string[]): Promise<ReadonlySet<string>> {
-  const files = await Promise.all(versions.map((version) => readMade(markFileOf(version))));
+  const marks = versions.filter(isVersionName).map(markFileOf);
+  const files = await Promise.all(marks.map(readMade));
   return new Set(files.flatMap((made) => made ?? []).filter((file) => existsSync(file)));
 }
 
