@@ -445,7 +445,7 @@ describe('an update', () => {
     expect(readdirSync(inInstance(id, 'mods'))).toContain('chainwork-3.1.1.jar.disabled');
   });
 
-  it('leaves alone what the player has installed while it was downloaded', async () => {
+  it('leaves alone what the player has changed while it was downloaded', async () => {
     const id = await install('lantern-road', '1.1.0');
     const request = await requestFor('lantern-road', '1.2.0');
     rmSync(path.join(DATA_DIR, 'versions', '1.20.4', '1.20.4.jar'));
@@ -462,8 +462,12 @@ describe('an update', () => {
     saveContentManifest(id, manifest);
     const switched = inInstance(id, 'mods/chainwork-3.0.0.jar');
     renameSync(switched, `${switched}.disabled`);
+    expect(await getContentManager().unlinkModpack(id)).toBe(true);
     pause.resolve();
     expect(await updating).toMatchObject({ success: true });
+    expect(installations.instances.getInstance(id)).not.toHaveProperty('modpackInfo');
+    const { modpackLink } = loadContentManifest(id);
+    expect(modpackLink).toMatchObject({ status: 'unlinked', versionNumber: '1.2.0' });
     expect(readFileSync(inInstance(id, filePath), 'utf8')).toBe('mine');
     expect(readdirSync(inInstance(id, 'mods'))).toContain('chainwork-3.1.1.jar.disabled');
   });

@@ -73,7 +73,7 @@ export function placePack(
     await assertLinksLead(prepared.folder, instanceDir);
     run.beginChange();
     // First: if the power fails now, a repair goes on with this version of the pack.
-    updateRecord(request, prepared);
+    updateRecord(request, prepared, manifest.modpackLink);
     const now = new Date().toISOString();
     const files = instance.choose(prepared.files);
     const chosen = new Set(files.map((file) => file.path));
@@ -221,12 +221,13 @@ function linkTo(
     before,
   }: { now: string; overrideFiles: string[]; before: ModpackLink | undefined },
 ): ModpackLink {
-  const { instanceId, source, projectId, versionId, localFilePath, versionDatePublished } = request;
+  const { instanceId, source, projectId, versionId, versionDatePublished } = request;
   const { name, versionNumber, author, summary } = pack;
   const icon = getInstanceManager().getInstance(instanceId)?.icon;
   return {
-    // A pack from a file can't be looked up anywhere.
-    ...(localFilePath ? { status: 'unlinked', unlinkedAt: now } : { status: 'linked' }),
+    ...(staysLinked(request, before)
+      ? { status: 'linked' }
+      : { status: 'unlinked', unlinkedAt: before?.unlinkedAt ?? now }),
     source,
     projectId,
     versionId,
@@ -244,15 +245,25 @@ function linkTo(
 }
 
 function updateRecord(
-  { instanceId, localFilePath, projectId, versionId, source }: ModpackInstallRequest,
+  request: ModpackInstallRequest,
   { pack, version }: PreparedPack,
+  before: ModpackLink | undefined,
 ): void {
+  const { instanceId, projectId, versionId, source } = request;
   const { gameType, minecraftVersion, loaderVersion } = pack;
   getInstanceManager().updateInstance(instanceId, {
     versionId: version.id,
     gameType,
     minecraftVersion,
     loaderVersion,
-    modpackInfo: localFilePath ? undefined : { projectId, versionId, source },
+    modpackInfo: staysLinked(request, before) ? { projectId, versionId, source } : undefined,
   });
+}
+
+/** A pack from a file can't be looked up anywhere; another one may have been unlinked meanwhile. */
+function staysLinked(
+  { localFilePath }: ModpackInstallRequest,
+  before: ModpackLink | undefined,
+): boolean {
+  return !localFilePath && before?.status !== 'unlinked';
 }
