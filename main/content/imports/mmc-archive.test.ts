@@ -84,6 +84,19 @@ it('an exported instance is shown, and becomes one', async () => {
   await installations.ended('mine');
 });
 
+it('of two exported instances, the one that is shown becomes one', async () => {
+  const components = [{ uid: 'net.minecraft', version: '1.20.4' }];
+  const files = (name: string) => ({
+    'instance.cfg': `name=${name}`,
+    'mmc-pack.json': { formatVersion: 1, components },
+  });
+  await write({ ...inFolder('b', files('One')), ...inFolder('a', files('Other')) });
+  const { name } = (await preview())!;
+  const { instanceId } = await importIt();
+  expect(installations.instances.getInstance(instanceId)).toMatchObject({ name });
+  await installations.ended(instanceId);
+});
+
 it.each([
   [
     'a folder too deep',

@@ -18,7 +18,6 @@ import { findInstanceIcon, imageMimeType, MAX_ICON_BYTES } from './import-icon.t
 import { importMmcInstance } from './import-mmc.ts';
 import { keepTuningArgs } from './jvm-arguments.ts';
 import {
-  findMmcInstanceDir,
   isModFile,
   MMC_GAME_FOLDERS,
   MMC_PACK_FILE,
@@ -40,7 +39,7 @@ import { getRunningImports } from './running-imports.ts';
 export async function previewMmcZip(
   file: string,
 ): Promise<Omit<PackFilePreview, 'format' | 'filename'> | undefined> {
-  const entries = (await listZipEntries(file)).filter(({ isDirectory }) => !isDirectory);
+  const entries = await listFiles(file);
   const prefix = findInstanceFolder(entries);
   if (prefix === undefined) return undefined;
   const names = [prefix + MMC_PACK_FILE, prefix + MMC_SETTINGS_FILE];
@@ -74,9 +73,10 @@ export function importMmcArchive(
   return getRunningImports().during(async () => {
     const folder = await mkdtemp(path.join(tmpdir(), 'quenfall-mmc-import-'));
     try {
+      const prefix = findInstanceFolder(await listFiles(file));
+      if (prefix === undefined) throw new Error('Not a valid MMC pack: missing instance.cfg');
       await extractZip(file, folder);
-      const instanceDir = await findMmcInstanceDir(folder);
-      if (!instanceDir) throw new Error('Not a valid MMC pack: missing instance.cfg');
+      const instanceDir = path.join(folder, prefix);
       const { pack, settings } = await readMmcInstance(instanceDir);
       const { jvmArgs, memoryMax } = settings;
       return await importMmcInstance({
@@ -95,6 +95,10 @@ export function importMmcArchive(
       await removeAll(folder).catch(() => {});
     }
   });
+}
+
+async function listFiles(archive: string): Promise<ZipEntryInfo[]> {
+  return (await listZipEntries(archive)).filter(({ isDirectory }) => !isDirectory);
 }
 
 /** The path before the names of the instance's files: it lies at the top, or in a folder there. */

@@ -62,12 +62,6 @@ export function parseInstanceCfg(text: string): MmcInstanceSettings {
   };
 }
 
-/** The folder itself, or one directly in it, as exports have it. */
-export async function findMmcInstanceDir(folder: string): Promise<string | undefined> {
-  const inside = (await readdir(folder)).map((name) => path.join(folder, name));
-  return [folder, ...inside].find((each) => existsSync(path.join(each, MMC_SETTINGS_FILE)));
-}
-
 export function findMmcGameDir(instanceDir: string): string | undefined {
   const folders = MMC_GAME_FOLDERS.map((name) => path.join(instanceDir, name));
   return folders.find((folder) => existsSync(folder));
