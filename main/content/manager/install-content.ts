@@ -27,11 +27,18 @@ import {
 import { isFromProject } from './content-selectors.ts';
 import { INSTANCE_NOT_FOUND, lockForContent, log, type ContentTools } from './content-tools.ts';
 import { findSwitchedOff, lookThroughContent, resolveDependencies } from './dependencies.ts';
-import { failed, FROM_ELSEWHERE, installErrorOf, installFile } from './install-file.ts';
+import {
+  failed,
+  FROM_ELSEWHERE,
+  installErrorOf,
+  installFile,
+  type FileInstall,
+} from './install-file.ts';
 import { findProjectsOn } from './other-platform.ts';
 import { listNewFiles } from './reconcile-content.ts';
 
-export interface ContentInstallOptions extends InstallContentOptions {
+export interface ContentInstallOptions
+  extends InstallContentOptions, Pick<FileInstall, 'staysDisabled'> {
   /** Ends the download of the item itself, and the wait for platforms before it. */
   abortSignal?: AbortSignal;
 }
@@ -46,7 +53,7 @@ export function installContent(
   return withArrivalsLock(instanceId, async () => {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return failed(INSTANCE_NOT_FOUND);
-    const { origin = 'user', filePath, abortSignal } = options;
+    const { origin = 'user', filePath, staysDisabled, abortSignal } = options;
     const contentType = contentTypeOf({ type: options.contentType ?? 'mod' }, wanted.version);
     if (!takesContent(instance, contentType)) {
       return failed(
@@ -56,13 +63,12 @@ export function installContent(
     const hasNewFiles =
       contentType !== 'world' &&
       (await unlessAborted(listNewFiles(instanceId, tools), abortSignal));
-    const { project, version } = wanted;
     if (contentType === 'mod' && !filePath) {
-      const mod = { ...project, projectId: project.id };
+      const mod = { ...wanted.project, projectId: wanted.project.id };
       const inUse = findInUseFromElsewhere(instance, [mod], tools);
       if ((await unlessAborted(inUse, abortSignal)).length > 0) return FROM_ELSEWHERE;
     }
-    const install = { project, version, contentType, origin, filePath, abortSignal };
+    const install = { ...wanted, contentType, origin, filePath, staysDisabled, abortSignal };
     const result = await installFile(instance, install, tools, lockForContent([install]));
     if (!result.success) return result;
 

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { ContentPlatform, ContentType } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import { Installations } from '../../../tests/installations.ts';
+import { modrinthId } from '../../../tests/services/catalogue/catalogue.ts';
 import { until } from '../../../tests/until.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import {
@@ -173,6 +174,25 @@ it('updates mods, and leaves those off that were', async () => {
   ]);
 });
 
+it('leaves a mod off while its update fetches what it needs, and as the player switches it then', async () => {
+  await installations.ended(id);
+  await api.installation.start({ ...(await requestFor('lanterns')), dependencies: [] });
+  const content = getContentManager();
+  const lanterns = () => content.getManifest(id).content[0]!;
+  await content.toggleContent(id, lanterns());
+  const { updates } = await getUpdateChecker().checkModUpdates(id, { forceRefresh: true });
+  const arrival = Promise.withResolvers<void>();
+  const needed = `/data/${modrinthId('chainwork')}`;
+  services.modrinth.trouble(needed, { until: arrival.promise });
+  const updating = api.content.updates.apply(id, updates);
+  await until(() => expect(services.modrinth.requestsTo(needed)).toHaveLength(1));
+  expect(lanterns()).toMatchObject({ versionNumber: '2.1.0', enabled: false });
+  await content.toggleContent(id, lanterns());
+  arrival.resolve();
+  expect(await updating).toEqual({ applied: 1, failed: 0 });
+  expect(lanterns()).toMatchObject({ versionNumber: '2.1.0', enabled: true });
+});
+
 it('does not bring back what was deleted before its update began', async () => {
   await installations.ended(id);
   expect(await start('lanterns')).toMatchObject({ success: true });
@@ -211,7 +231,10 @@ it('keeps the mod in use when an older copy beside it is brought to the same ver
   const update = { mod: spare, latestVersion, source: 'modrinth', contentType: 'mod' } as const;
   expect(await api.content.updates.apply(id, [update])).toEqual({ applied: 1, failed: 0 });
   const lanterns = loadContentManifest(id).content.filter(({ name }) => name === inUse.name);
-  expect(lanterns).toMatchObject([{ filePath: inUse.filePath, enabled: true }]);
+  expect(lanterns).toMatchObject([
+    { filePath: `${inUse.filePath}.disabled`, versionId: inUse.versionId, enabled: false },
+    { filePath: inUse.filePath, enabled: true },
+  ]);
 });
 
 it('stops updates when it is told to', async () => {

@@ -116,29 +116,24 @@ export async function applyContentUpdates(
   return { applied, failed: failures.length };
 }
 
-/** Answers what the updated item lacks now, if it is in use. */
+/** The new version is on if the old one is. Answers what it lacks now, if it is in use. */
 async function applyUpdate(
   instanceId: string,
   { mod, source, latestVersion, contentType }: ModUpdate,
   abortSignal: AbortSignal,
   { platforms, content }: ContentTools,
 ): Promise<UnmetNeed[]> {
-  const { projectId, origin, filePath, enabled } = mod;
+  const { projectId, origin, filePath } = mod;
   const project = await platforms[source].findProject(projectId);
   if (!project) throw new Error(`Project not found: ${projectId}`);
-  const options = { contentType, origin, filePath, abortSignal };
+  const options = { contentType, origin, filePath, abortSignal, staysDisabled: true };
   const instance = getInstanceManager().getInstance(instanceId);
   if (!instance) return [];
-  const before = content.getManifest(instanceId).content;
   const isInstalled = (item: ContentItem): boolean =>
     isFromProject(item, mod) && !isKeptAside(instance, item);
   // A player who has deleted it while it waited doesn't want it back.
-  if (!before.some(isInstalled)) return [];
+  if (!content.getManifest(instanceId).content.some(isInstalled)) return [];
   const result = await content.installContent(instanceId, latestVersion, project, options);
   if (!result.success) throw installErrorOf(result, project);
-  // Of a mod that was off, the new version is off too. Another copy that was in use stays on.
-  const isInUse = before.some((item) => item.enabled && item.filePath === result.item.filePath);
-  if (!enabled && result.item.enabled && !isInUse)
-    await content.toggleContent(instanceId, result.item);
-  return enabled ? (result.unmetNeeds ?? []) : [];
+  return result.item.enabled ? (result.unmetNeeds ?? []) : [];
 }
