@@ -4,6 +4,7 @@ import type { InstallResult, ModpackInstallRequest } from '../../../bridge/recor
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { findModpackUpdate } from './check-modpack.ts';
+import { saveUpdateCheckCache } from './update-cache.ts';
 import { log, type UpdateTools } from './update-tools.ts';
 
 /** Installs the newest version of an instance's modpack over the one that is there. */
@@ -39,6 +40,7 @@ export async function applyModpackUpdate(
     const { error, surfaced } = result;
     return { success: false, error, ...(surfaced && { surfaced }) };
   }
+  saveUpdateCheckCache(instanceId, { mods: null, modpack: null });
   try {
     await tools.content.setModpackLocked(instanceId, { locked: false });
   } catch (error) {

@@ -341,7 +341,9 @@ describe('updates of a modpack', () => {
       error: 'No room',
     });
     expect(loadContentManifest(instance.id).modpackLink?.locked).toBe(true);
+    await updates.check(instance.id);
     expect(await apply({ success: true })).toEqual({ success: true });
+    expect(await updates.getCached(instance.id)).toEqual({ mods: null, modpack: null });
     expect(loadContentManifest(instance.id).modpackLink?.locked).toBe(false);
     expect(requests[1]).toMatchObject({
       mode: 'update',

@@ -13,6 +13,7 @@ import {
 } from '../../content/manager/content-manifest.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
+import { loadUpdateCheckCache } from '../../content/updates/update-cache.ts';
 import { getUpdateChecker } from '../../content/updates/update-checker.ts';
 import { INSTANCES_DIR } from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
@@ -235,6 +236,17 @@ it('keeps the mod in use when an older copy beside it is brought to the same ver
     { filePath: `${inUse.filePath}.disabled`, versionId: inUse.versionId, enabled: false },
     { filePath: inUse.filePath, enabled: true },
   ]);
+});
+
+it('forgets the updates for a game version that the player has left', async () => {
+  await installations.ended(id);
+  expect(await start('lanterns')).toMatchObject({ success: true });
+  await getUpdateChecker().checkModUpdates(id);
+  expect(loadUpdateCheckCache(id).mods?.updates).toHaveLength(1);
+  const { versions } = await getVersionCache().getModdedManifest('fabric');
+  const versionEntry = versions.find(({ minecraft }) => minecraft === '1.20.1')!;
+  await installations.instances.changeInstanceVersion(id, { versionEntry });
+  expect(loadUpdateCheckCache(id).mods).toBeNull();
 });
 
 it('stops updates when it is told to', async () => {

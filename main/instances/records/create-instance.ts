@@ -6,6 +6,7 @@ import type {
   InstanceRecord,
 } from '../../../bridge/records/instances.ts';
 import { createLogger } from '../../base/log.ts';
+import { saveUpdateCheckCache } from '../../content/updates/update-cache.ts';
 import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { unmarkVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import { followInstall } from './background-install.ts';
@@ -66,6 +67,8 @@ export async function changeInstanceVersion(
     // Until the new version is there, also when its installation fails.
     installComplete: false,
   });
+  // What was found are updates for the old game or loader.
+  saveUpdateCheckCache(id, { mods: null });
   if (!isListed(old)) unmarkVersionManaged(old.versionId);
   const kind = version.isInstallerBased
     ? 'installer-based version change'
