@@ -1,6 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlatformItem } from '../../bridge/content-platforms.ts';
-import type { ContentItem, ModpackLink, ModUpdate } from '../../bridge/records/content.ts';
+import type {
+  ContentItem,
+  ModpackLink,
+  ModUpdate,
+  ModUpdateCheckResult,
+} from '../../bridge/records/content.ts';
 import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
 import {
@@ -276,6 +281,26 @@ test('a check without any answer keeps the updates known before, and is told apa
   expect(await store.reloadInstanceContent('a')).toBe(false);
   expect(updatesStore.modUpdates.get('a')).toEqual(updates);
   expect(updatesStore.updateCheckErrors.has('a')).toBe(true);
+});
+
+test('a look for updates that is running knows no new choice, and holds nothing else up', async () => {
+  const checks = held<ModUpdateCheckResult>();
+  const answer = () => checks.answer('a', { instanceId: 'a', updates: [], checked: 0, errors: 0 });
+  fakeApi.answer({
+    content: {
+      manifest: { unlinkModpack: () => true },
+      updates: { check: checks.ask, applyModpack: () => ({ success: true }) },
+    },
+  });
+  await store.loadManifest('a');
+  void updatesStore.checkForUpdates('a');
+  expect(await store.unlinkModpack('a')).toBe(true);
+  expect(await store.applyModpackUpdate('a')).toBe(true);
+  const refreshed = store.refreshAfterUpdateChannelChange();
+  await answer();
+  expect(fakeApi.calls('content.updates.check')).toHaveLength(2);
+  await answer();
+  await refreshed;
 });
 
 test('updates of the last run are shown until they are five minutes old', async () => {

@@ -161,9 +161,7 @@ export class ContentStore {
   /** Reads the instance's content from disk again. Answers whether all of it worked. */
   async reloadInstanceContent(instanceId: string, { force = true } = {}): Promise<boolean> {
     await this.refreshInstance(instanceId, { force });
-    // One that began before knows nothing of what was found now.
-    await this.#updates.runningCheck(instanceId);
-    await this.#updates.checkForUpdates(instanceId, { force });
+    await this.#updates.checkAgain(instanceId, { force });
     const hasRefreshFailed = this.currentInstanceId === instanceId && this.refreshError !== null;
     return !hasRefreshFailed && !this.#updates.updateCheckErrors.has(instanceId);
   }
@@ -171,7 +169,7 @@ export class ContentStore {
   /** The user wants other versions than before: stable ones only, or all. */
   async refreshAfterUpdateChannelChange(): Promise<void> {
     this.#updates.forgetCheckTimes();
-    if (this.currentInstanceId) await this.#updates.checkForUpdates(this.currentInstanceId);
+    if (this.currentInstanceId) await this.#updates.checkAgain(this.currentInstanceId);
   }
 
   /** Asks first when the version needs other content, or doesn't get on with some. */
@@ -306,7 +304,7 @@ export class ContentStore {
     }
     this.#updates.modpackUpdates.delete(instanceId);
     await this.#reloadManifest(instanceId);
-    await this.#updates.invalidateAndRefresh(instanceId);
+    void this.#updates.invalidateAndRefresh(instanceId);
     return true;
   }
 
@@ -314,7 +312,7 @@ export class ContentStore {
     const isUnlinked = await this.#change(instanceId, () =>
       api.content.manifest.unlinkModpack(instanceId),
     );
-    if (isUnlinked) await this.#updates.invalidateAndRefresh(instanceId);
+    if (isUnlinked) void this.#updates.invalidateAndRefresh(instanceId);
     return isUnlinked;
   }
 

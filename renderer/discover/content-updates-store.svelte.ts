@@ -54,6 +54,12 @@ export class ContentUpdatesStore {
     if (this.isCheckingUpdates(instanceId) || !isChecked) await this.checkForUpdates(instanceId);
   }
 
+  /** For what a check that is running doesn't know yet: waits for that one, and checks again. */
+  async checkAgain(instanceId: string, options?: CheckOptions): Promise<void> {
+    await this.#checks.get(instanceId);
+    await this.checkForUpdates(instanceId, options);
+  }
+
   /** Looks for updates of the instance's content, however recently that was done. */
   async invalidateAndRefresh(instanceId: string): Promise<void> {
     this.#checkedAt.delete(instanceId);
@@ -140,11 +146,6 @@ export class ContentUpdatesStore {
         return { ...update, mod };
       }),
     );
-  }
-
-  /** Resolves once no check of the instance is running. */
-  async runningCheck(instanceId: string): Promise<void> {
-    await this.#checks.get(instanceId);
   }
 
   forgetCheckTimes(): void {

@@ -8,6 +8,7 @@ import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/v
 import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { removeInstance } from '../../library/instances/remove-instance.ts';
@@ -157,6 +158,10 @@ export class InstanceSettings {
       return false;
     }
     edits.noteStored(patch);
+    // The mods of a modpack are looked up only while the user wants to update them.
+    if ('allowModpackModUpdates' in patch) {
+      void contentUpdatesStore.checkAgain(instance.id, { force: true });
+    }
     if (Object.keys(edits.keybindChanges).length === 0) return true;
     const answer = await this.#saveKeybinds();
     if (answer.success) {

@@ -78,6 +78,13 @@ test('what was edited in any section is stored, and the dialog closes', async ()
   expect(instanceSettingsDialogStore.isOpen).toBe(false);
 });
 
+test('once the mods of a modpack may be updated, their updates are looked for', async () => {
+  await open({ modpackInfo: { projectId: 'skyforge', versionId: '1', source: 'modrinth' } });
+  document.querySelector<HTMLElement>('[role=switch]')!.click();
+  await save();
+  expect(fakeApi.calls('content.updates.check')).toEqual([['meadow', true]]);
+});
+
 test.each([
   ['fabric', '1.20.1', 'fabric', true],
   ['fabric', '1.21.4', 'vanilla', true],
