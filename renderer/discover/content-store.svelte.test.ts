@@ -164,7 +164,6 @@ test('an instance that gets the id of a deleted one doesn’t get its content', 
   await store.loadManifest('meadow');
   expect(store.installedContent).toHaveLength(1);
   fakeApi.fire('instances:state-changed', { instances: [] });
-  store.showEmptyForInstance('meadow');
   expect(store.installedContent).toEqual([]);
 });
 

@@ -52,8 +52,8 @@ interface Refresh {
  * Holds what lies in one instance, the one on screen, and changes the content of any. Nothing here
  * throws: operations answer results, and failures in the background are kept in fields.
  *
- * Only `loadManifest` and `showEmptyForInstance` choose the instance on screen: an operation that
- * ends late must not bring back the one that the user has left.
+ * Only `loadManifest` chooses the instance on screen: an operation that ends late must not bring back
+ * the one that the user has left.
  */
 export class ContentStore {
   /** The paths of the items that are being updated, by instance. */
@@ -134,13 +134,9 @@ export class ContentStore {
 
   /** Makes the instance the one on screen. */
   async loadManifest(instanceId: string): Promise<void> {
-    this.#makeCurrent(instanceId);
+    if (this.#currentInstanceId !== instanceId) this.#empty();
+    this.#currentInstanceId = instanceId;
     await this.#reloadManifest(instanceId);
-  }
-
-  /** For an instance that is only being installed. */
-  showEmptyForInstance(instanceId: string): void {
-    this.#makeCurrent(instanceId);
   }
 
   /** Compares the list with the files on disk, unless that was done a moment ago. */
@@ -347,12 +343,6 @@ export class ContentStore {
     } catch (error) {
       if (isCurrent()) this.#manifestError = errorMessage(error) || 'Failed to load manifest';
     }
-  }
-
-  #makeCurrent(instanceId: string): void {
-    if (this.#currentInstanceId === instanceId) return;
-    this.#currentInstanceId = instanceId;
-    this.#empty();
   }
 
   #empty(): void {

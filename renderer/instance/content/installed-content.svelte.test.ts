@@ -186,6 +186,24 @@ test('nothing is called missing while the files are still looked through', async
   await until(() => expect(text()).toContain(m.content_empty_title_all()));
 });
 
+test('mods stay in sight while their instance is installed again, and are looked through then', async () => {
+  const get = () => ({ schemaVersion: 1, content: [item('Chainwork')] });
+  fakeApi.answer({ content: { manifest: { get } } });
+  await instancesStore.initialize();
+  downloadsStore.setInstanceDownloadName('with-friends', 'With friends');
+  show(InstanceContentTab, { instanceId: 'with-friends' });
+  await settled();
+  expect(names(contentStore.installedContent)).toEqual(['Chainwork']);
+  const looks = () => [
+    fakeApi.calls('content.manifest.refresh').length,
+    fakeApi.calls('content.updates.check').length,
+  ];
+  expect(looks()).toEqual([0, 0]);
+  downloadsStore.removeInstanceDownload('with-friends');
+  await settled();
+  expect(looks()).toEqual([1, 1]);
+});
+
 test('who comes back from the folder finds his new mod, but not while something installs', async () => {
   const looks = () => fakeApi.calls('content.manifest.refresh').length;
   await instancesStore.initialize();
