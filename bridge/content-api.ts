@@ -36,7 +36,12 @@ import type {
   ServerModpackResult,
   ServerPingStatus,
 } from './records/game-servers.ts';
-import type { InstallJob, InstallResult, ModpackInstallRequest } from './records/installation.ts';
+import type {
+  InstallationFailed,
+  InstallJob,
+  InstallResult,
+  ModpackInstallRequest,
+} from './records/installation.ts';
 import type {
   ImportList,
   ImportRunResult,
@@ -268,6 +273,8 @@ export const INSTALLATION_API = {
   cancel: request<(instanceId: string) => boolean>('installation:cancel'),
   getStatus: request<(instanceId: string) => InstallJob | null>('installation:get-status'),
   getAll: request<() => InstallJob[]>('installation:get-all'),
+  /** Failures while the main window had no page to tell of them, once. */
+  takeUnseenFailures: request<() => InstallationFailed[]>('installation:take-unseen-failures'),
   onProgress: event('installation:progress'),
   onComplete: event('installation:complete'),
   onError: event('installation:error'),

@@ -16,6 +16,7 @@ import { until } from '../../../tests/until.ts';
 import { readAllZipEntries } from '../../base/files/zip-read.ts';
 import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
+import { setMainWindow } from '../../core/windows/main-window.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
@@ -189,6 +190,23 @@ describe('an installation', () => {
     ]);
     expect(ends[0]).not.toHaveProperty('installFailure');
     expect(isComplete(id)).toBe(false);
+  });
+
+  it('tells the next page of the main window why it failed while there was none', async () => {
+    const { window } = installations;
+    const take = () => api.installation.takeUnseenFailures();
+    setMainWindow(window);
+    window.show();
+    await take();
+    services.mojang.trouble('/v1/objects', { status: 404 });
+    await ended(await create('Seen'));
+    window.hide();
+    await ended(await create('Unseen'));
+    expect(await take()).toEqual([]);
+    window.show();
+    expect(await take()).toEqual([ends[1]]);
+    expect(await take()).toEqual([]);
+    window.hide();
   });
 
   it('asks for the Java that the player chose before it fetches anything', async () => {

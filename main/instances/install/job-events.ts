@@ -1,7 +1,11 @@
 import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
-import type { InstallJob, InstallJobName } from '../../../bridge/records/installation.ts';
+import type {
+  InstallationFailed,
+  InstallJob,
+  InstallJobName,
+} from '../../../bridge/records/installation.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { setTaskbarProgress } from '../../core/windows/main-window.ts';
+import { isMainWindowAwake, setTaskbarProgress } from '../../core/windows/main-window.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
 
@@ -10,7 +14,10 @@ interface CompletionNews {
   isFirstDataPack?: boolean;
 }
 
-/** What the windows hear of installations. The last two end what they hear of a job. */
+/** Until the main window has a page again, which tells the player. */
+const unseenFailures: InstallationFailed[] = [];
+
+/** What the windows hear of installations: of each job, its end is the last. */
 
 export function sendProgress(job: InstallJob): void {
   const { progress } = job;
@@ -35,13 +42,20 @@ export function sendComplete(
 export function sendError(job: InstallJob, reason: unknown, error: string): void {
   Object.assign(job, { phase: 'failed', error });
   setTaskbarProgress(-1);
-  broadcastToWindows('installation:error', {
+  const failed: InstallationFailed = {
     ...nameOf(job),
     error,
     ...(reason instanceof DownloadIncompleteError
       ? { failure: reason.failure }
       : { installFailure: classifyInstallError(reason) }),
-  });
+  };
+  if (!isMainWindowAwake()) unseenFailures.push(failed);
+  broadcastToWindows('installation:error', failed);
+}
+
+/** For the page that tells of them. */
+export function takeUnseenFailures(): InstallationFailed[] {
+  return unseenFailures.splice(0);
 }
 
 function nameOf({ instanceId, instanceName, kind }: InstallJob): InstallJobName {

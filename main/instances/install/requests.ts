@@ -1,6 +1,8 @@
 import { API } from '../../../bridge/api.ts';
-import { serve } from '../../core/bridge.ts';
+import { serve, serveWindow } from '../../core/bridge.ts';
+import { isMainWindowAwake } from '../../core/windows/main-window.ts';
 import { getInstallationManager } from './installation-manager.ts';
+import { takeUnseenFailures } from './job-events.ts';
 
 /** What the windows ask of installations that are under way. */
 export function registerInstallationRequests(): void {
@@ -9,5 +11,9 @@ export function registerInstallationRequests(): void {
     cancel: (instanceId) => installer.cancel(instanceId),
     getStatus: (instanceId) => installer.getJob(instanceId),
     getAll: () => installer.getAllJobs(),
+  });
+  serveWindow(API.installation, {
+    // Other pages can't show them.
+    takeUnseenFailures: (window) => (isMainWindowAwake(window) ? takeUnseenFailures() : []),
   });
 }

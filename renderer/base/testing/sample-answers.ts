@@ -405,6 +405,7 @@ export const sampleAnswers: EveryAnswer = {
     cancel: no,
     getStatus: nothing,
     getAll: () => [],
+    takeUnseenFailures: () => [],
   },
 };
 

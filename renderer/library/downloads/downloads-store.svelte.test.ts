@@ -235,6 +235,19 @@ test('a window that opens anew shows what waits and runs', async () => {
   expect(row()).toMatchObject({ instanceIcon: 'Grass', phase: 'queued', queuePosition: 1 });
 });
 
+test('a window that opens anew tells what has failed meanwhile', async () => {
+  const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
+  const job = { instanceId: 'meadow', instanceName: 'Meadow', kind: 'install' } as const;
+  const failed = { ...job, error: 'broken', installFailure };
+  fakeApi.answer({ installation: { takeUnseenFailures: () => [failed] } });
+  stop();
+  stop = store.initializeListeners();
+  await fakeApi.settled();
+  expect(row()?.status).toBe('error');
+  expect(alertDialogStore.message).toContain('Meadow: The download timed out');
+  expect(alertDialogStore.action?.label).toBe('Retry');
+});
+
 test('work that has begun gets a row only while the back end knows of it', async () => {
   await store.nameStartedDownload('meadow', 'Meadow');
   expect(row()).toBeUndefined();

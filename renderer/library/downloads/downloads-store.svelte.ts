@@ -3,7 +3,6 @@ import type {
   InstallationCompleted,
   InstallationFailed,
   InstallationProgress,
-  InstallJob,
   InstallJobName,
   InstallKind,
   InstallPhase,
@@ -214,16 +213,14 @@ export class DownloadsStore {
 
   /** A window that was hidden starts anew, and a job that waits would tell it nothing for long. */
   async #takeOver(): Promise<void> {
-    let jobs: InstallJob[];
     try {
-      jobs = await api.installation.getAll();
+      for (const failed of await api.installation.takeUnseenFailures()) this.#followFailure(failed);
+      for (const { progress, ...job } of await api.installation.getAll()) {
+        this.#followProgress({ ...job, ...progress });
+        if (job.instanceIcon) this.#change(job.instanceId, { instanceIcon: job.instanceIcon });
+      }
     } catch (error) {
-      console.warn('The installations under way are unknown:', error);
-      return;
-    }
-    for (const { progress, ...job } of jobs) {
-      this.#followProgress({ ...job, ...progress });
-      if (job.instanceIcon) this.#change(job.instanceId, { instanceIcon: job.instanceIcon });
+      console.warn('The installations of before are unknown:', error);
     }
   }
 
