@@ -78,7 +78,6 @@ test('a new version of the game is announced once, the first one ever seen never
 
 test('the data folder holds the start up while it moves and when it failed', () => {
   const store = new MigrationStatusStore();
-  const stop = store.initialize();
   const states = (['running', 'error', 'complete'] as const).map((phase) => {
     fakeApi.fire('migration:status', { phase, percent: 0 });
     return [store.isComplete, store.hasError];
@@ -88,9 +87,6 @@ test('the data folder holds the start up while it moves and when it failed', () 
     [false, true],
     [true, false],
   ]);
-  stop();
-  fakeApi.fire('migration:status', { phase: 'running', percent: 0 });
-  expect(store.isComplete).toBe(true);
 });
 
 let updater: UpdaterStore;

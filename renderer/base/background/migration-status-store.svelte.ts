@@ -5,7 +5,11 @@ import { api } from '../api.ts';
 export class MigrationStatusStore {
   /** Each state is a record of its own: a changed identity means that the back end has answered. */
   #status = $state.raw(initialStatus());
-  #unsubscribe: (() => void) | undefined;
+
+  /** Listens from the start: the move may end while the page is still loading. */
+  constructor() {
+    api.migration.onStatus((status) => (this.#status = status));
+  }
 
   get status(): DataDirMigrationStatus {
     return this.#status;
@@ -17,17 +21,6 @@ export class MigrationStatusStore {
 
   get hasError(): boolean {
     return this.#status.phase === 'error';
-  }
-
-  /** Answers the function that ends it. */
-  initialize(): () => void {
-    this.#unsubscribe ??= api.migration.onStatus((status) => (this.#status = status));
-    return () => this.teardown();
-  }
-
-  teardown(): void {
-    this.#unsubscribe?.();
-    this.#unsubscribe = undefined;
   }
 }
 

@@ -3,7 +3,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { UpdaterStatus } from '../../../bridge/records/updater.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
-import { migrationStatusStore } from '../../base/background/migration-status-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAccount, sampleUpdaterStatus } from '../../base/testing/sample-records.ts';
@@ -32,7 +31,7 @@ const shown = () => {
 beforeEach(async () => {
   await Promise.all([authStore.initialize(), welcomeImportStore.initialize()]);
   setAccount(sampleAccount());
-  const endings = [migrationStatusStore.initialize(), updaterStore.initialize()];
+  const endings = [updaterStore.initialize()];
   await fakeApi.settled();
   vi.useFakeTimers();
   endings.push($effect.root(() => void (gates = new StartGates())));

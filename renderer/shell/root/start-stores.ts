@@ -1,5 +1,4 @@
 import { hostsTamperStore } from '../../base/background/hosts-tamper-store.svelte.ts';
-import { migrationStatusStore } from '../../base/background/migration-status-store.svelte.ts';
 import { threatStore } from '../../base/background/threat-store.svelte.ts';
 import { watchUnsavedSettings } from '../../base/background/unsaved-settings.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
@@ -19,7 +18,7 @@ import { showStartNotices } from './start-notices.ts';
  */
 export function startStores(): () => void {
   takeNewsTurn();
-  const ends = [migrationStatusStore.initialize(), followNews(), watchUnsavedSettings()];
+  const ends = [followNews(), watchUnsavedSettings()];
 
   void programInfo.load();
   void featureFlagStore.load();
