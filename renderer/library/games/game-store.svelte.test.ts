@@ -174,6 +174,14 @@ test('a game that runs is not repaired, and the player learns why', async () => 
   expect(alertDialogStore.message).toContain('The game is running');
 });
 
+test('who wants to play while content is being installed learns what is in the way', async () => {
+  fakeApi.answer({ game: { isInstalled: () => ({ installed: false }) } });
+  downloadsStore.setInstanceDownloadName('meadow', 'Lanterns', undefined, { kind: 'content' });
+  expect(await store.launchGame('meadow', 'Meadow')).toBe(false);
+  expect(fakeApi.calls('game.install')).toEqual([]);
+  expect(alertDialogStore.message).toContain('Something else is still being installed');
+});
+
 test('a failed installed check is a failed launch', async () => {
   fakeApi.answer({
     game: {

@@ -357,11 +357,12 @@ export class GameStore {
     name: string,
     { request, failureTitle, unknownFailure, retry }: Installation,
   ): Promise<boolean> {
-    if (this.isRunning(instanceId)) {
-      showAlert({ type: 'error', title: failureTitle(), message: m.install_fail_running() });
+    const isRunning = this.isRunning(instanceId);
+    if (isRunning || downloadsStore.isUnderWay(instanceId)) {
+      const message = isRunning ? m.install_fail_running() : m.install_fail_busy();
+      showAlert({ type: 'error', title: failureTitle(), message });
       return false;
     }
-    if (downloadsStore.isUnderWay(instanceId)) return false;
     // The player may have asked for a world, which has a name of its own.
     const instance = instancesStore.getById(instanceId) ?? { name, icon: undefined };
     downloadsStore.setInstanceDownloadName(instanceId, instance.name, instance.icon, { retry });

@@ -6,6 +6,14 @@ import { downloadsStore } from '../downloads/downloads-store.svelte.ts';
 import { InstancesStore } from './instances-store.svelte.ts';
 import { JumpList } from './jump-list.ts';
 
+const versionEntry = {
+  id: '1.21.4',
+  type: 'release',
+  url: '',
+  time: '',
+  releaseTime: '',
+} as const;
+
 const day = (number: number) => `2026-05-0${number}T10:00:00.000Z`;
 
 let store: InstancesStore;
@@ -89,13 +97,6 @@ test('a failed installation may leave the version of before to be played', async
 });
 
 test('a new instance stands out for five minutes, or until another one does', async () => {
-  const versionEntry = {
-    id: '1.21.4',
-    type: 'release',
-    url: '',
-    time: '',
-    releaseTime: '',
-  } as const;
   fakeApi.answer({
     instances: {
       create: ({ name }) => ({ success: true, instance: sampleInstance({ id: name, name }) }),
@@ -117,13 +118,6 @@ test('a refused creation leaves its text and code, and no trace in the downloads
       create: () => ({ success: false, code: 'MANIFEST_FETCH_FAILED', error: 'No versions' }),
     },
   });
-  const versionEntry = {
-    id: '1.21.4',
-    type: 'release',
-    url: '',
-    time: '',
-    releaseTime: '',
-  } as const;
   expect(await store.create({ name: 'a', versionEntry })).toBeUndefined();
   expect(store).toMatchObject({
     error: 'No versions',
@@ -131,6 +125,19 @@ test('a refused creation leaves its text and code, and no trace in the downloads
     recentlyCreatedId: null,
   });
   expect(downloadsStore.instanceDownloads.size).toBe(0);
+});
+
+test.each([
+  ['GAME_RUNNING', /^The game is running/],
+  ['INSTALL_IN_PROGRESS', /^Something else is still being installed/],
+] as const)('%s is worded for another version', async (code, text) => {
+  fakeApi.answer({
+    instances: { changeVersion: () => ({ success: false, code, error: 'refused' }) },
+  });
+  expect(await store.changeVersion('a', versionEntry)).toMatchObject({
+    success: false,
+    error: expect.stringMatching(text),
+  });
 });
 
 test.each([

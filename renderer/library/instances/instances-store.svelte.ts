@@ -226,9 +226,12 @@ export class InstancesStore {
 
 export const instancesStore = new InstancesStore();
 
-/** A full disk is told in the player's language; the rest is the back end's own text. */
+/** What players can mend is told in their language; the rest is the back end's own text. */
 function failureText({ error, code }: { error: string; code?: VersionManagerErrorCode }): string {
-  return code === 'IO_ERROR' ? m.install_fail_io() : error;
+  if (code === 'IO_ERROR') return m.install_fail_io();
+  if (code === 'GAME_RUNNING') return m.install_fail_running();
+  if (code === 'INSTALL_IN_PROGRESS') return m.install_fail_busy();
+  return error;
 }
 
 /**
