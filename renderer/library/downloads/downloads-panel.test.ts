@@ -60,6 +60,14 @@ test('a failure of work that nobody saw stays until it is sent away', () => {
   expect(rows.size).toBe(0);
 });
 
+test('the list closes with its last row, and doesn’t open by itself for the next one', () => {
+  put('a', { status: 'error' });
+  press('Downloads');
+  press('Remove failed download');
+  put('b');
+  expect(findButton('Downloads')?.getAttribute('aria-expanded')).toBe('false');
+});
+
 test('running ones come before those that wait, have failed and are done', () => {
   put('done', { status: 'completed' });
   put('failed', { status: 'error', error: 'http-5xx: the service is down' });
