@@ -13,7 +13,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Api } from '../../../bridge/api.ts';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
 import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
 import { openPage } from '../../../tests/page.ts';
@@ -33,6 +34,7 @@ const HOUR = 3_600_000;
 
 let services: Services;
 let runtimeDir: string;
+let page: Api;
 let now: number;
 let java: JavaRuntimeManager;
 
@@ -46,7 +48,7 @@ beforeEach(() => {
   runtimeDir = mkdtempSync(path.join(tmpdir(), 'java-'));
   now = Date.now();
   Object.assign(appSettings, defaultSettings('linux'));
-  openPage(new RecordingPlatform());
+  page = openPage(new RecordingPlatform());
   java = newManager();
 });
 afterEach(() => {
@@ -344,7 +346,10 @@ test.each([
   await java.downloadComponent(GAMMA);
   rmSync(inRuntime(), { recursive: true });
   appSettings.javaSourceOverrides = { 17: 'mojang' };
+  const announced = vi.fn();
+  page.java.onInstallComplete(announced);
   await install();
+  expect(announced).toHaveBeenCalledExactlyOnceWith({ component: GAMMA });
   expect(java.getInstalledProviderMetadata(GAMMA)).toBeNull();
   expect(java.getInstalledVersion(GAMMA)).toBe('17.0.8');
   expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: true });

@@ -214,6 +214,7 @@ export class JavaRuntimeManager {
         // The next check makes up for it.
         log.warn('Java manifest backfill failed:', errorMessage(error));
       }
+      broadcastToWindows('java:install-complete', { component });
     });
   }
 
