@@ -85,6 +85,13 @@ test('once the mods of a modpack may be updated, their updates are looked for', 
   expect(fakeApi.calls('content.updates.check')).toEqual([['meadow', true]]);
 });
 
+test('the memory slider shows all that a large machine gives the game', async () => {
+  const memory = { totalMB: 65_536, autoMB: 4096, minMB: 1024 };
+  fakeApi.answer({ app: { getMemoryInfo: () => memory } });
+  await open({ memoryMax: 24_576 }, 'Java & Memory');
+  expect(document.querySelector<HTMLInputElement>('input[type=range]')?.value).toBe('24576');
+});
+
 test.each([
   ['fabric', '1.20.1', 'fabric', true],
   ['fabric', '1.21.4', 'vanilla', true],
