@@ -35,19 +35,15 @@ export const getCrashWatcher = service(
 
 /**
  * Shows a crash report in the windows, without what identifies the player; answers whether it did.
- * The path may come from the output of the game.
+ * The path may come from the output of the game, which may call its folder by another name.
  */
 export async function emitCrashReport(instance: InstanceRecord, file: string): Promise<boolean> {
-  const fullPath = path.resolve(instance.directory, file);
-  if (!isInsidePath(fullPath, crashReportsDir(instance))) {
-    log.warn(`Ignoring crash path outside crash-reports dir: ${fullPath}`);
-    return false;
-  }
-  const filename = path.basename(fullPath);
+  const filename = path.basename(file);
   if (!CRASH_REPORT_NAME.test(filename)) {
     log.debug(`Ignoring non-crash filename: ${filename}`);
     return false;
   }
+  const fullPath = path.join(crashReportsDir(instance), filename);
   let text: string;
   try {
     text = await readFile(fullPath, 'utf8');

@@ -129,7 +129,9 @@ describe('a crash report', () => {
 
   it('is shown without secrets, and not endlessly', async () => {
     const file = write('crash-reports/crash-1-client.txt', '(Session ID is a:b)'.padEnd(600_000));
-    expect(await emitCrashReport(instance, 'crash-reports/crash-1-client.txt')).toBe(true);
+    // Windows gives folders a second, short name, by which some games know theirs.
+    const named = '/Users/UKASZ~1/crash-reports/crash-1-client.txt';
+    expect(await emitCrashReport(instance, named)).toBe(true);
     const [report] = heard;
     expect(report).toMatchObject({ instanceName: 'One', filename: path.basename(file) });
     expect(report?.fullPath).toBe(file);
