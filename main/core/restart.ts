@@ -14,9 +14,12 @@ export function isRestarting(): boolean {
   return restarting;
 }
 
-/** Ends the program as a player does, but for its games, and starts it again. */
+/**
+ * Ends the program as a player does, but for its games, and starts it again. One that he has ended
+ * meanwhile stays so.
+ */
 export function restart(): void {
-  if (restarting) return;
+  if (restarting || isQuitting()) return;
   restarting = true;
   relaunch();
   getPlatform().app.quit();

@@ -43,6 +43,8 @@ import {
 } from '../../core/paths.ts';
 import { THREAT_DATA } from '../../content/malware/threat-data.ts';
 import { isAnyInstanceLocked, withWorldsLock } from '../../core/instance-lock.ts';
+import { setQuitting } from '../../core/quitting.ts';
+import { restart } from '../../core/restart.ts';
 import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
@@ -829,4 +831,13 @@ describe('the launcher’s windows', () => {
     await until(() => expect(binFolders()).toEqual([]));
     await until(() => expect([platform.app.quits, visible()]).toEqual([quits, [quits === 0]]));
   });
+});
+
+// The last one: nothing takes it back.
+test('no game starts while the launcher quits, and no launcher after it', async () => {
+  setQuitting();
+  expect(await api.game.launch('one')).toEqual({ success: true });
+  expect(states()).toEqual(['stopped']);
+  restart();
+  expect(platform.app.relaunches).toBe(0);
 });

@@ -17,6 +17,7 @@ import { broadcastToWindows } from '../../core/bridge.ts';
 import { takeBrokenOffCopy } from '../../core/broken-off-copy.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { RUNNING_GAMES_FILE } from '../../core/paths.ts';
+import { isQuitting } from '../../core/quitting.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
@@ -144,6 +145,8 @@ export class GameRunner {
     this.wishes.launch(instanceId);
     const instance = this.#validateInstance(instanceId);
     const stopping = new AbortController();
+    // The others have been told to end. This one would go on alone.
+    if (isQuitting()) stopping.abort();
     this.#launches.set(instanceId, { stopping });
     try {
       const account = await unlessAborted(prepareAccount(), stopping.signal);
