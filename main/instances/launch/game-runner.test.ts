@@ -719,6 +719,19 @@ test('a crash that no window was there to see is told to the next one, once', as
   expect(await api.game.takeUnseenCrashes()).toEqual([]);
 });
 
+test('a crash is told to the new page with which a minimised window may come back', async () => {
+  plan({ stayMs: 100, exitCode: 1 });
+  const [window] = platform.windows.list();
+  setMainWindow(window!);
+  vi.spyOn(window!, 'restore').mockImplementation(() => {
+    window!.hide();
+    window!.show();
+  });
+  await api.game.launch('one');
+  await untilState('crashed');
+  expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
+});
+
 test('a game that a shortcut cannot start is left to the main window, once', async () => {
   await runDataDirStartup();
   await autoLaunchInstance('one', 'cold-start');

@@ -22,7 +22,7 @@ import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
 import { isAnyWindowFocused } from '../../core/windows/any-window.ts';
-import { isMainWindowAwake, quitOnceWritten } from '../../core/windows/main-window.ts';
+import { getMainPage, isMainWindowAwake, quitOnceWritten } from '../../core/windows/main-window.ts';
 import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import {
   getJavaRuntimeManager,
@@ -479,7 +479,7 @@ export class GameRunner {
       ...(findings && { findings }),
     } as const;
     this.#sessions.finish(id, end);
-    if (hasCrashed && !isMainWindowAwake()) this.#unseenCrashes.set(id, this.#clock.now());
+    const toldPage = isMainWindowAwake() ? getMainPage() : undefined;
     this.#tell({ instanceId: id, ...end });
     this.#games.delete(id);
     getDiscordPresence().clearGamePresence(id);
@@ -488,6 +488,8 @@ export class GameRunner {
     // A crash is told, also where the launcher would have ended with the game.
     const comesBack = hasCrashed || !this.#windows.quitsWithLastGame;
     if (this.#games.size === 0 && comesBack) this.#windows.bringBack();
+    // A minimised window may come back with a new page.
+    if (hasCrashed && toldPage !== getMainPage()) this.#unseenCrashes.set(id, this.#clock.now());
 
     await this.#postExit.run(instance, () => this.#notes.remove(process.pid));
     await tidyUpAfterGame(game);
