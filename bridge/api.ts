@@ -457,7 +457,7 @@ export const API = {
      * reports are sent again.
      */
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
-    /** Games that a shortcut could not start, once. They are to be started as by the play button. */
+    /** Once. Those without a reason are to be started as by the play button. */
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
     /** Mods that were deleted before a launch, once. */
     takeRemovedMods: request<() => RemovedMod[]>('game:take-removed-mods'),

@@ -61,10 +61,12 @@ export interface GameOutput {
   timestamp: number;
 }
 
-/** A game that a shortcut could not start. */
+/** A game that could not be started, and no page was there to deal with it. */
 export interface FailedStart {
   instanceId: string;
   instanceName: string;
+  /** For a player who has pressed "Play". What a shortcut could not start is tried again instead. */
+  failure?: LaunchResult & { success: false };
 }
 
 export interface InstalledAnswer {

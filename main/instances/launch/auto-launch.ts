@@ -52,12 +52,18 @@ export function takeFailedStarts(): FailedStart[] {
   return taken;
 }
 
-function leaveToWindow({ id, name }: InstanceRecord): void {
-  failedStarts.set(id, { instanceId: id, instanceName: name });
+/** With a failure, the player is only told of that. */
+export function leaveToWindow(
+  { id, name }: InstanceRecord,
+  failure?: FailedStart['failure'],
+): void {
+  failedStarts.set(id, { instanceId: id, instanceName: name, ...(failure && { failure }) });
   broadcastToWindows('game:failed-start', {});
 }
 
 async function start(id: string, target?: QuickplayTarget): Promise<boolean> {
+  // An earlier failure is no news any more.
+  failedStarts.delete(id);
   const runner = getGameRunner();
   const { installed, reason } = await runner.isInstalled(id);
   if (installed === false) {

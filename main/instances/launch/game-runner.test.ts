@@ -732,6 +732,20 @@ test('a crash is told to the new page with which a minimised window may come bac
   expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
 });
 
+test('a launch that fails while the window is closed brings it back, and is told there', async () => {
+  const [window] = platform.windows.list();
+  setMainWindow(window!);
+  vi.spyOn(getAccountManager(), 'getActiveAccount').mockReturnValueOnce(null);
+  const launch = api.game.launch('one');
+  expect(runner.closeAfterLastGame(window!)).toBe(true);
+  const answer = await launch;
+  expect(answer).toMatchObject({ success: false, code: 'ACCOUNT_NOT_FOUND' });
+  expect(window!.isVisible).toBe(true);
+  expect(await api.game.takeFailedStarts()).toEqual([
+    { instanceId: 'one', instanceName: 'One', failure: answer },
+  ]);
+});
+
 test('a game that a shortcut cannot start is left to the main window, once', async () => {
   await runDataDirStartup();
   await autoLaunchInstance('one', 'cold-start');

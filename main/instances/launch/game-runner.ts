@@ -152,6 +152,8 @@ export class GameRunner {
       const account = await unlessAborted(prepareAccount(), stopping.signal);
       await this.#start(instance, account, quickplay, stopping.signal);
     } catch (error) {
+      // A launcher that is out of sight could not tell how it ended.
+      if (this.#games.size === 0) this.#windows.bringBack();
       if (!stopping.signal.aborted) throw error;
       this.#launchStopped(instance);
     } finally {
@@ -385,8 +387,6 @@ export class GameRunner {
       log.info('Spawning game process...');
       await this.#spawn(instance, account, { ...prepared, staysInSight: hasLostMods });
     } catch (error) {
-      // A launcher that is out of sight could not tell how it ended.
-      if (this.#games.size === 0) this.#windows.bringBack();
       if (!signal.aborted) this.#launchFailed(instance, error);
       throw error;
     }

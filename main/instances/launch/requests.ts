@@ -4,13 +4,13 @@ import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve, serveWindow } from '../../core/bridge.ts';
-import { isMainWindowAwake } from '../../core/windows/main-window.ts';
+import { getMainPage, isMainWindowAwake } from '../../core/windows/main-window.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { applyCrashFix } from '../crash/crash-fixes.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
 import { toQuickplayType } from '../quickplay/quickplay-file.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { launchForWindow, takeFailedStarts } from './auto-launch.ts';
+import { launchForWindow, leaveToWindow, takeFailedStarts } from './auto-launch.ts';
 import { enableDedicatedGpu } from './dedicated-gpu.ts';
 import { getDefaultJvmArgs } from './default-jvm-args.ts';
 import { getGameRunner } from './game-runner.ts';
@@ -46,25 +46,23 @@ export function registerGameRequests(): void {
         getInstance: (instanceId) => instances.getInstance(instanceId),
         enableDedicatedGpu,
       }),
-  });
-  serveWindow(API.game, {
-    async install(window, id, next) {
+    async install(id, next) {
       const wish = next && runner.wishes.wait(id);
-      let isForgotten = false;
-      const stopWatching = window.on('pageLost', () => (isForgotten = true));
+      const page = getMainPage();
       const installing = next?.isUnderWay
         ? getInstallationManager().getResult(id)
         : installOrRepairInstance(id, 'install');
       const result = (await installing) ?? { success: false };
-      stopWatching();
       if (!wish) return result;
       const isOvertaken = runner.wishes.isOvertaken(wish);
       // A player who went on to another game isn't taken into a world or onto a server.
       const isWanted = !isOvertaken && (!next.target || runner.wishes.isLast(wish));
       if (!result.success || !isWanted) runner.wishes.drop(id);
-      else if (isForgotten) void launchForWindow(id, next.target);
+      else if (getMainPage() !== page) void launchForWindow(id, next.target);
       return { ...result, ...(isOvertaken && { isOvertaken }) };
     },
+  });
+  serveWindow(API.game, {
     // Other pages can tell of them, but not show them.
     takeUnseenCrashes: (window) =>
       isMainWindowAwake(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
@@ -75,6 +73,7 @@ export function registerGameRequests(): void {
 
 async function launch(id: string, target?: QuickplayTarget): Promise<LaunchResult> {
   log.info(`Launching instance: ${id}`);
+  const page = getMainPage();
   try {
     await getGameRunner().launch(id, target);
     log.info(`Game launched successfully for instance: ${id}`);
@@ -82,7 +81,10 @@ async function launch(id: string, target?: QuickplayTarget): Promise<LaunchResul
   } catch (error) {
     const { message, ...failure } = describeLaunchError(error);
     log.error(`Launch of ${id} failed:`, message);
-    return { success: false, error: message, ...failure };
+    const answer = { success: false, error: message, ...failure } as const;
+    const instance = getInstanceManager().getInstance(id);
+    if (instance && getMainPage() !== page) leaveToWindow(instance, answer);
+    return answer;
   }
 }
 

@@ -347,6 +347,16 @@ test('what a shortcut could not start is installed and started here, without a c
   expect(crashDialogStore.isOpen).toBe(false);
 });
 
+test('a launch that failed when its page was gone is told here, and not tried again', async () => {
+  const failure = { success: false, code: 'LAUNCH_NO_SPACE', error: 'ENOSPC' } as const;
+  const start = { instanceId: 'meadow', instanceName: 'Meadow', failure };
+  fakeApi.answer({ game: { takeFailedStarts: () => [start] } });
+  await authStore.initialize();
+  fakeApi.fire('game:failed-start', {});
+  await until(() => expect(alertDialogStore.message).toContain('There is not enough'));
+  expect(fakeApi.calls('game.launch')).toEqual([]);
+});
+
 test.each([
   [
     'has failed',

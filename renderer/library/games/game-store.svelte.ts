@@ -492,14 +492,15 @@ export class GameStore {
     }
   }
 
-  /** Does what the play button does for games that a shortcut couldn't start. */
+  /** Does what the play button does for games that a shortcut couldn't start, and tells of others. */
   async #retryFailedStarts(): Promise<void> {
     // Without an account no game starts. The sign-in comes first, and then the game.
     if (!authStore.activeAccount) return;
     try {
-      for (const { instanceId, instanceName } of await api.game.takeFailedStarts()) {
+      for (const { instanceId, instanceName, failure } of await api.game.takeFailedStarts()) {
         this.#crashes.withdraw(instanceId);
-        void this.launchGame(instanceId, instanceName);
+        if (failure) await this.#launchFailed(instanceId, instanceName, failure);
+        else void this.launchGame(instanceId, instanceName);
       }
     } catch (error) {
       console.warn('[game-store] A game asked for by a shortcut is unknown:', error);
