@@ -34,6 +34,8 @@ export type LaunchResult = SuccessResult<
 /** An instance's current or last run. */
 export interface GameSession {
   state: GameSessionState;
+  /** Milliseconds since 1970. Only while the game runs. */
+  startTime?: number;
   /** The output; of a long one the beginning and the end. */
   lines: string[];
   exitCode?: number;

@@ -171,6 +171,7 @@ test('a game runs from the launch to its end', async () => {
   update({ postExitCommand: `echo '${noted}' > ended.json` });
   expect(await api.game.launch('one')).toEqual({ success: true });
   expect(await api.game.isRunning('one')).toBe(true);
+  expect(await api.game.getSession('one')).toHaveProperty('startTime');
   expect(javaUpdates).not.toHaveBeenCalled();
   await untilState('stopped');
 

@@ -204,10 +204,15 @@ export class GameRunner {
 
   getSession(instanceId: string): GameSession {
     const state = this.getState(instanceId);
-    const isLaunch = !this.isRunning(instanceId) && this.#launches.get(instanceId)?.state;
+    const game = this.#games.get(instanceId);
     // What is known is about the run before.
-    if (isLaunch) return { state, lines: [] };
-    return { lines: [], ...this.#sessions.getSession(instanceId), state };
+    if (!game && this.#launches.get(instanceId)?.state) return { state, lines: [] };
+    return {
+      lines: [],
+      ...this.#sessions.getSession(instanceId),
+      state,
+      ...(game && { startTime: game.startTime }),
+    };
   }
 
   getLogBuffer(instanceId: string): string[] {

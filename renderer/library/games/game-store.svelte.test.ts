@@ -285,16 +285,32 @@ test('five ended runs are kept, and those on screen besides', async () => {
   ]);
 });
 
-test('games that ran before the window opened are taken over while they run', async () => {
+test('a game that ran before the window opened is taken over, with its time', async () => {
   fakeApi.answer({
     game: {
-      getRunning: () => ['meadow', 'over'],
-      getSession: (id) => ({ state: id === 'over' ? 'stopped' : 'running', lines: ['kept'] }),
+      getRunning: () => ['meadow'],
+      getSession: () => ({ state: 'running', lines: ['kept'], startTime: 7 }),
     },
   });
   stop = store.initializeListeners();
-  await until(() => expect(record()).toMatchObject({ state: 'running', logBuffer: ['kept'] }));
-  expect(store.runningInstances.has('over')).toBe(false);
+  const run = { state: 'running', logBuffer: ['kept'], startTime: 7 };
+  await until(() => expect(record()).toMatchObject(run));
+});
+
+test('a run that ended before the window opened keeps its console, if it has printed', async () => {
+  const ends = { meadow: ['last words'], silent: [] };
+  fakeApi.answer({
+    game: {
+      getSession: (id) => ({ state: 'crashed', lines: ends[id as keyof typeof ends] }),
+    },
+  });
+  state({ state: 'crashed', exitCode: 1 });
+  for (const id of Object.keys(ends)) await store.recallRun(id);
+  expect([...store.runningInstances.keys()]).toEqual(['meadow']);
+  expect(record()).toMatchObject({ state: 'crashed', logBuffer: ['last words'] });
+  // Nor does it keep the crash from being told.
+  vi.advanceTimersByTime(2000);
+  expect(crashDialogStore.data?.instanceId).toBe('meadow');
 });
 
 test('a crash that no window has seen is shown when one opens', async () => {

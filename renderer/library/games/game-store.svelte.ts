@@ -6,6 +6,7 @@ import type { CrashFinding } from '../../../bridge/records/crash.ts';
 import type {
   GameInstallResult,
   GameOutput,
+  GameSession,
   GameSessionState,
   GameStateChanged,
   InstalledAnswer,
@@ -227,6 +228,29 @@ export class GameStore {
     this.installationStatusCache.delete(instanceId);
   }
 
+  /** Takes over a run of which this window has heard nothing, whether it goes on or has ended. */
+  async recallRun(instanceId: string): Promise<GameSession | undefined> {
+    try {
+      const session = await api.game.getSession(instanceId);
+      const { lines, ...run } = session;
+      const hasEnded = !isActiveState(run.state);
+      const hasNothingToShow = hasEnded && lines.length === 0 && !run.findings;
+      // An event may have made a record meanwhile.
+      if (!hasNothingToShow && !this.runningInstances.has(instanceId)) {
+        this.runningInstances.set(instanceId, {
+          ...newRecord(instanceId, run.state),
+          ...run,
+          logBuffer: lines,
+          ...(hasEnded && { endedAt: Date.now() }),
+        });
+      }
+      return session;
+    } catch (error) {
+      console.warn('[game-store] A run could not be taken over:', error);
+      return undefined;
+    }
+  }
+
   /** In this window or in one of its own, as the user has set it. */
   async openConsole(instanceId: string): Promise<void> {
     if (await api.settings.get('alwaysOpenConsoleAsPopout')) this.openConsoleWindow(instanceId);
@@ -335,7 +359,7 @@ export class GameStore {
     this.#crashes.withdraw(instanceId);
     downloadsStore.removeInstanceDownload(instanceId);
     this.runningInstances.delete(instanceId);
-    if (code === 'INSTANCE_ALREADY_RUNNING') await this.#adopt(instanceId);
+    if (code === 'INSTANCE_ALREADY_RUNNING') await this.recallRun(instanceId);
   }
 
   #installGame(
@@ -453,13 +477,7 @@ export class GameStore {
     state: GameSessionState,
   ): RunningInstanceRecord {
     this.#crashes.gameStarts(instanceId);
-    const record = {
-      instanceId,
-      instanceName: name ?? instancesStore.getById(instanceId)?.name ?? instanceId,
-      state,
-      startTime: Date.now(),
-      logBuffer: [],
-    };
+    const record = newRecord(instanceId, state, name);
     this.runningInstances.set(instanceId, record);
     return record;
   }
@@ -467,9 +485,10 @@ export class GameStore {
   /** What happened while this window was closed. */
   async #catchUp(): Promise<void> {
     try {
-      for (const instanceId of await api.game.getRunning()) await this.#adopt(instanceId);
+      for (const instanceId of await api.game.getRunning()) await this.recallRun(instanceId);
       for (const instanceId of await api.game.takeUnseenCrashes()) {
-        await this.#adoptCrash(instanceId);
+        const run = await this.recallRun(instanceId);
+        if (run?.state === 'crashed') this.#crashes.gameCrashed(instanceId, run.exitCode);
       }
       await this.#tellOfRemovedMods();
       await this.#retryFailedStarts();
@@ -507,27 +526,6 @@ export class GameStore {
     }
   }
 
-  async #adopt(instanceId: string): Promise<void> {
-    try {
-      const { state, lines, crashHint } = await api.game.getSession(instanceId);
-      // An event may have made a record meanwhile, or the game may have ended.
-      if (!isActiveState(state) || this.isRunning(instanceId)) return;
-      const record = this.#begin(instanceId, undefined, state);
-      this.runningInstances.set(instanceId, { ...record, logBuffer: lines, crashHint });
-    } catch (error) {
-      console.warn('[game-store] A running game could not be taken over:', error);
-    }
-  }
-
-  async #adoptCrash(instanceId: string): Promise<void> {
-    const { state, lines, ...end } = await api.game.getSession(instanceId);
-    if (state !== 'crashed' || this.isRunning(instanceId)) return;
-    const record = this.#begin(instanceId, undefined, state);
-    const ended = { ...record, ...end, logBuffer: lines, endedAt: Date.now() };
-    this.runningInstances.set(instanceId, ended);
-    this.#crashes.gameCrashed(instanceId, end.exitCode);
-  }
-
   /** A new instance may get the id of a deleted one, but not its run and its log. */
   #forgetDeleted(instances: readonly InstanceRecord[]): void {
     const ids = new Set(instances.map(({ id }) => id));
@@ -550,6 +548,14 @@ export class GameStore {
       this.runningInstances.delete(instanceId);
     }
   }
+}
+
+function newRecord(
+  instanceId: string,
+  state: GameSessionState,
+  name = instancesStore.getById(instanceId)?.name ?? instanceId,
+): RunningInstanceRecord {
+  return { instanceId, instanceName: name, state, startTime: Date.now(), logBuffer: [] };
 }
 
 function warnOfPartialRepair({ runtimeRepairFailed, error }: GameInstallResult): void {
