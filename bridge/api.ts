@@ -457,7 +457,10 @@ export const API = {
      * reports are sent again.
      */
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
-    /** Once. Those without a reason are to be started as by the play button. */
+    /**
+     * Games that could not be started while their page was gone, once. Those without a failure are to
+     * be started as by the play button.
+     */
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
     /** Mods that were deleted before a launch, once. */
     takeRemovedMods: request<() => RemovedMod[]>('game:take-removed-mods'),

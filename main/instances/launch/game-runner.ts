@@ -145,7 +145,7 @@ export class GameRunner {
     this.wishes.launch(instanceId);
     const instance = this.#validateInstance(instanceId);
     const stopping = new AbortController();
-    // The others have been told to end. This one would go on alone.
+    // Games that run have been told to end. This one would go on alone.
     if (isQuitting()) stopping.abort();
     this.#launches.set(instanceId, { stopping });
     try {

@@ -511,7 +511,7 @@ export class GameStore {
     }
   }
 
-  /** Does what the play button does for games that a shortcut couldn't start, and tells of others. */
+  /** What a shortcut couldn't start is started as by the play button; other failures are told. */
   async #retryFailedStarts(): Promise<void> {
     // Without an account no game starts. The sign-in comes first, and then the game.
     if (!authStore.activeAccount) return;
