@@ -57,6 +57,8 @@ export class WindowStateKeeper {
     window.on('resized', saveSoon);
     window.on('moved', saveSoon);
     window.on('closeRequested', () => this.#save(window));
+    // While the window is hidden it keeps its place: a screen that is only switched off returns.
+    window.on('shown', () => this.#bringBack(window));
     const stopWatching = this.#screens.onChange(() => this.#bringBack(window));
     window.on('closed', () => {
       clearTimeout(timer);

@@ -168,10 +168,24 @@ describe('the main window', () => {
 
   test('keeps its normal place while it is maximised, and is found again after a screen has gone', () => {
     const second = { x: 1920, y: 0, width: 1920, height: 1080 };
-    platform.screen.change([display(screen), display(second, false)]);
+    const both = [display(screen), display(second, false)];
+    platform.screen.change(both);
     const window = openMain();
-    window.setBounds({ x: 2000, y: 50, width: 1300, height: 900 });
+    const place = { x: 2000, y: 50, width: 1300, height: 900 };
+    window.setBounds(place);
+    window.hide();
     platform.screen.change([display(small)]);
+    platform.screen.change(both);
+    window.show();
+    expect(window.getBounds()).toEqual(place);
+    platform.screen.change([display(small)]);
+    expect(window.getBounds()).toEqual(small);
+
+    platform.screen.change(both);
+    window.setBounds(place);
+    window.hide();
+    platform.screen.change([display(small)]);
+    window.show();
     expect(window.getBounds()).toEqual(small);
 
     platform.screen.change([display(screen)]);
