@@ -212,7 +212,8 @@ it('does not go on with requests that the service refuses', async () => {
 });
 
 describe('the privacy attributes', () => {
-  it('keep the one that is not changed', async () => {
+  it('keep the one that is not changed, also when it was changed in the game', async () => {
+    await friends.getPlayerAttributes();
     services.friends.of(alex).preferences = { friends: 'DISABLED', acceptInvites: 'ENABLED' };
     const hidden = { friends: 'DISABLED', acceptInvites: 'DISABLED' };
     const changes = { friends: undefined, acceptInvites: 'DISABLED' } as const;

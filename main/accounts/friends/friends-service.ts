@@ -220,9 +220,9 @@ export class FriendsService {
     known: KnownFriends,
     { friends, acceptInvites }: Partial<FriendsAttributes>,
   ): Promise<ServiceResult<FriendsAttributes>> {
-    // The service takes both at once, and a guess at the one that stays could show a player who
-    // wants to be hidden.
-    if (!known.attributes && !(friends && acceptInvites)) {
+    // The service takes both at once, and the one that stays may have been changed in the game: a
+    // player who wants to be hidden must not be shown.
+    if (!(friends && acceptInvites)) {
       const read = await this.#fetchAttributes(known);
       if (read.code !== 'SUCCESS') return read;
     }
