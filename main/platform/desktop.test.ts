@@ -429,3 +429,10 @@ test('a file is saved where it was proposed when no dialog can ask, and replaces
   expect(await save()).toBe(path.join(folder, 'log (2).txt'));
   expect(await dialogs.open({ title: 'Open', select: 'files' })).toEqual([]);
 });
+
+test('a double click opens one dialog for files', async () => {
+  const showFileDialog = async () => async () => ['/a.zip'];
+  const dialogs = new DesktopDialogs({ isHeadless: false, showFileDialog, host, server });
+  const open = () => dialogs.open({ title: 'Open', select: 'files' });
+  expect(await Promise.all([open(), open()])).toEqual([['/a.zip'], []]);
+});

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { isFresh } from '../../bridge/is-fresh.ts';
 import { PAGE_ORIGIN } from '../../bridge/scheme-address.ts';
 import { errorMessage } from '../base/errors.ts';
 import { findFreeName } from '../base/files/free-name.ts';
@@ -16,12 +17,15 @@ import type { Dialogs, PlatformWindow } from './platform.ts';
 const log = createLogger('Dialogs');
 
 const MESSAGE_SIZE = { width: 460, height: 220 };
+/** So soon after the first, the second press of a double click asks again. */
+const DOUBLE_CLICK_MS = 500;
 
 export class DesktopDialogs implements Dialogs {
   readonly #isHeadless: boolean;
   readonly #showFileDialog: () => Promise<ShowFileDialog>;
   readonly #host: BrowserHost;
   readonly #server: PageServer;
+  #openedAt = 0;
 
   constructor(options: {
     isHeadless: boolean;
@@ -35,7 +39,9 @@ export class DesktopDialogs implements Dialogs {
     this.#server = options.server;
   }
 
-  open(options: Parameters<Dialogs['open']>[0]): Promise<string[]> {
+  async open(options: Parameters<Dialogs['open']>[0]): Promise<string[]> {
+    if (isFresh(this.#openedAt, DOUBLE_CLICK_MS)) return [];
+    this.#openedAt = Date.now();
     const { title, defaultPath } = options;
     const request: FileDialogRequest = {
       kind: options.select,
