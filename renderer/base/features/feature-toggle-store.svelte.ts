@@ -7,6 +7,7 @@ type Toggles = Pick<
   | 'disableOfflineAccounts'
   | 'disableQuickplay'
   | 'disableDeleteNameConfirmation'
+  | 'disableModSuggestions'
 >;
 
 /** Settings that switch whole features off, so that screens can hide them at once. */
@@ -16,6 +17,7 @@ export class FeatureToggleStore {
     disableOfflineAccounts: false,
     disableQuickplay: false,
     disableDeleteNameConfirmation: false,
+    disableModSuggestions: false,
   });
   #loaded = $state(false);
   #listeners = new Set<() => void>();
@@ -37,6 +39,10 @@ export class FeatureToggleStore {
     return this.#toggles.disableDeleteNameConfirmation;
   }
 
+  get disableModSuggestions(): boolean {
+    return this.#toggles.disableModSuggestions;
+  }
+
   get loaded(): boolean {
     return this.#loaded;
   }
@@ -51,6 +57,7 @@ export class FeatureToggleStore {
         disableOfflineAccounts: settings.disableOfflineAccounts,
         disableQuickplay: settings.disableQuickplay,
         disableDeleteNameConfirmation: settings.disableDeleteNameConfirmation,
+        disableModSuggestions: settings.disableModSuggestions,
       };
     } catch (error) {
       console.warn('The switched off features are unknown until they are loaded again:', error);
@@ -76,6 +83,10 @@ export class FeatureToggleStore {
 
   async setDeleteNameConfirmationDisabled(disabled: boolean): Promise<void> {
     await this.#set('disableDeleteNameConfirmation', disabled);
+  }
+
+  async setModSuggestionsDisabled(disabled: boolean): Promise<void> {
+    await this.#set('disableModSuggestions', disabled);
   }
 
   /** Screens follow at once; a change that can't be stored is taken back, and fails for the caller. */

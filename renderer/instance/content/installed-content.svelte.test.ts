@@ -222,10 +222,11 @@ test('who comes back from the folder finds his new mod, but not while something 
 });
 
 test.each([
-  ['fabric', true],
-  ['vanilla', false],
-] as const)('in an instance of %s another version of a mod is offered: %s', (gameType, offered) => {
-  const row = { item: item('mod'), list, selection, actions, isLocked: false };
+  ['fabric', 'mods/mod.jar', true],
+  ['fabric', 'mods/old/mod.jar', false],
+  ['vanilla', 'mods/mod.jar', false],
+] as const)('with %s another version of %s is offered: %s', (gameType, filePath, offered) => {
+  const row = { item: item('mod', { filePath }), list, selection, actions, isLocked: false };
   show(ContentRow, { ...row, instance: sampleInstance({ gameType }) });
   expect(findButton(m.mods_change_version()) !== undefined).toBe(offered);
 });
