@@ -6,10 +6,10 @@ import { press, show } from '../../base/testing/shown-components.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import InstanceGalleryTab from './InstanceGalleryTab.svelte';
 
-const screenshot = (name: string): ScreenshotEntry => ({
+const screenshot = (name: string, modifiedAt = '2026-01-01T00:00:00.000Z'): ScreenshotEntry => ({
   name,
   size: 1,
-  modifiedAt: '2026-01-01T00:00:00.000Z',
+  modifiedAt,
   url: `quenfall-screenshot://redstone/${name}`,
 });
 
@@ -18,10 +18,9 @@ const settle = async () => {
   flushSync();
 };
 const caption = () => document.querySelector('h2')!.textContent!.trim();
-const shownNames = () =>
-  [...document.querySelectorAll('section img')].map((image) =>
-    image.getAttribute('src')!.split('/').at(-1),
-  );
+const addresses = () =>
+  [...document.querySelectorAll('section img')].map((image) => image.getAttribute('src')!);
+const shownNames = () => addresses().map((address) => /[^/]+\.png/.exec(address)![0]);
 const toasts = () => toastStore.items.map(({ title }) => title);
 const take = (name: string, instanceId = 'redstone') =>
   fakeApi.fire('instances:screenshot-added', { instanceId, ...screenshot(name) });
@@ -42,6 +41,15 @@ test('a new screenshot of the game comes first, and once', async () => {
   await settle();
   expect(shownNames()).toEqual(['a.png', 'c.png', 'b.png']);
   expect(caption()).toBe('3 screenshot(s)');
+});
+
+test('an edited screenshot is loaded again, and no other', async () => {
+  const before = addresses();
+  const edited = screenshot('a.png', '2026-01-02T00:00:00.000Z');
+  fakeApi.answer({ instances: { listScreenshots: () => [screenshot('b.png'), edited] } });
+  press('Refresh');
+  await settle();
+  expect(addresses().map((address) => before.includes(address))).toEqual([true, false]);
 });
 
 test('the menu keeps its screenshot while others arrive', async () => {
