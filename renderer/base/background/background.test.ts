@@ -54,11 +54,9 @@ test('threats are shown one after the other', async () => {
 
 test('a new version of the game is announced once, the first one ever seen never', async () => {
   let settings = sampleSettings();
-  let release = '1.21.4';
+  let latest = { release: '1.21.4', snapshot: '25w01a' };
   fakeApi.answer({
-    versions: {
-      getVanilla: () => ({ latest: { release, snapshot: '25w01a' }, versions: [] }),
-    },
+    versions: { getVanilla: () => ({ latest, versions: [] }) },
     settings: {
       getAll: () => settings,
       set: (change) => void (settings = { ...settings, ...change } as typeof settings),
@@ -67,13 +65,16 @@ test('a new version of the game is announced once, the first one ever seen never
   const notifier = new GameReleaseNotifier();
   await notifier.check();
   expect(fakeApi.calls('notifications.show')).toEqual([]);
-  release = '1.22';
+  latest = { release: '1.22', snapshot: '25w02a' };
   await notifier.check();
   await notifier.check();
   expect(fakeApi.calls('notifications.show')).toMatchObject([
     [{ event: 'game-release', title: 'Minecraft 1.22 is out' }],
+    [{ event: 'game-snapshot', title: 'Snapshot 25w02a is out' }],
   ]);
-  expect(settings).toMatchObject({ lastNotifiedRelease: '1.22', lastNotifiedSnapshot: '25w01a' });
+  // Notices of snapshots are off; those of the desktop pass the same settings later.
+  expect(toastStore.items).toMatchObject([{ title: 'Minecraft 1.22 is out' }]);
+  expect(settings).toMatchObject({ lastNotifiedRelease: '1.22', lastNotifiedSnapshot: '25w02a' });
 });
 
 test('the data folder holds the start up while it moves and when it failed', () => {
@@ -98,6 +99,7 @@ beforeEach(() => {
 afterEach(() => {
   stop?.();
   vi.useRealTimers();
+  for (const { id } of toastStore.items) toastStore.dismiss(id);
 });
 
 const toastBodies = () => toastStore.items.map(({ body }) => body);

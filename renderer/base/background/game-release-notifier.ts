@@ -1,9 +1,25 @@
 import type { AppSettings } from '../../../bridge/records/settings.ts';
 import { m } from '../../messages/messages.ts';
 import { api } from '../api.ts';
+import { toastStore } from '../toasts/toast-store.svelte.ts';
 
 const FIRST_CHECK_MS = 30_000;
 const CHECK_INTERVAL_MS = 3 * 60 * 60 * 1000;
+
+const NEWS = {
+  'game-release': {
+    memory: 'lastNotifiedRelease',
+    setting: 'notifyGameRelease',
+    title: m.notification_game_release_title,
+    body: m.notification_game_release_body,
+  },
+  'game-snapshot': {
+    memory: 'lastNotifiedSnapshot',
+    setting: 'notifyGameSnapshot',
+    title: m.notification_game_snapshot_title,
+    body: m.notification_game_snapshot_body,
+  },
+} as const;
 
 /** Tells the user when a new version of the game comes out. */
 export class GameReleaseNotifier {
@@ -23,35 +39,25 @@ export class GameReleaseNotifier {
       const { latest } = await api.versions.getVanilla();
       if (!latest) return;
       const settings = await api.settings.getAll();
-      if (await this.#isNews('lastNotifiedRelease', latest.release, settings)) {
-        api.notifications.show({
-          event: 'game-release',
-          title: m.notification_game_release_title({ version: latest.release }),
-          body: m.notification_game_release_body(),
-        });
-      }
-      if (await this.#isNews('lastNotifiedSnapshot', latest.snapshot, settings)) {
-        api.notifications.show({
-          event: 'game-snapshot',
-          title: m.notification_game_snapshot_title({ version: latest.snapshot }),
-          body: m.notification_game_snapshot_body(),
-        });
-      }
+      await this.#tell('game-release', latest.release, settings);
+      await this.#tell('game-snapshot', latest.snapshot, settings);
     } catch (error) {
       console.debug('New versions of the game are unknown until the next check:', error);
     }
   }
 
-  /** Remembers the version. The first one ever seen is no news. */
-  async #isNews(
-    memory: 'lastNotifiedRelease' | 'lastNotifiedSnapshot',
-    version: string,
-    settings: AppSettings,
-  ): Promise<boolean> {
+  /** Once, and remembers the version. The first one ever seen is no news. */
+  async #tell(event: keyof typeof NEWS, version: string, settings: AppSettings): Promise<void> {
+    const { memory, setting, title, body } = NEWS[event];
     const last = settings[memory];
-    if (!version || version === last) return false;
+    if (!version || version === last) return;
     await api.settings.set({ [memory]: version });
-    return last !== '';
+    if (last === '') return;
+    const notice = { title: title({ version }), body: body() };
+    api.notifications.show({ event, ...notice });
+    // The desktop is silent while the launcher is in front.
+    const isWanted = settings.notificationsEnabled && settings[setting];
+    if (isWanted) toastStore.push({ icon: 'gamepad-2', ...notice });
   }
 }
 
