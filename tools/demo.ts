@@ -33,6 +33,7 @@ async function startWithServices(): Promise<void> {
   const services = await startServices();
   writeFileSync(portsFile, JSON.stringify(ports, null, 2));
   console.log(`The demo keeps its files in ${home}. Any offline name signs in.`);
+  console.log('Its game has no window, and ends by itself after two minutes.');
 
   const program = spawn(process.execPath, command, {
     stdio: 'inherit',

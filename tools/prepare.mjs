@@ -40,10 +40,11 @@ export function fail(line) {
 
 /** Installs what must be there before anything else runs, or says what is missing. */
 export async function prepare() {
-  await bringPackagesUpToDate(root).catch((error) => fail(error.message));
+  // The lock file tells this before anything is installed in vain.
   if (!broughtNode(root) && !isNewEnough(process.versions.node)) {
-    fail('The packages brought no Node.js for this machine. Install Node.js 24.5 or newer.');
+    fail('The packages bring no Node.js for this machine. Install Node.js 24.5 or newer.');
   }
+  await bringPackagesUpToDate(root).catch((error) => fail(error.message));
   // Elsewhere the program itself looks for a browser, and the start needn't wait for two searches.
   const canInstall = process.getuid?.() === 0 && isDebian();
   if (canInstall && missingBrowser()) installBrowser();
