@@ -255,7 +255,7 @@ export class BrowserHost {
         this.#keepEmpty(outcome);
         return outcome;
       }
-      const isTaken = !outcome.hasCrashed || outcome.output.includes('ProcessSingleton');
+      const isTaken = !outcome.hasCrashed || /process_?singleton/i.test(outcome.output);
       if (isTaken && attempt < START_ATTEMPTS) {
         await sleep(START_RETRY_MS);
       } else {
