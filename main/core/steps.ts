@@ -30,11 +30,14 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
 /** Ends a program that could not start. */
 export function failStart(error: unknown): never {
   log.error('Start failed:', error);
-  // The player needs one line that says what to do, not where in the program it happened.
-  if (error instanceof StartError) {
-    tellFailure(error.message);
-  } else if (!Installation.of(PROGRAM_DIR)?.isOnTrial) {
-    tellFailure(`Tarnwick could not start: ${errorMessage(error)}. The log says more: ${LOG_FILE}`);
+  // Else the version before starts next, and tells it if it can't start either.
+  if (!Installation.of(PROGRAM_DIR)?.isOnTrial) {
+    // The player needs one line that says what to do, not where in the program it happened.
+    tellFailure(
+      error instanceof StartError
+        ? error.message
+        : `Tarnwick could not start: ${errorMessage(error)}. The log says more: ${LOG_FILE}`,
+    );
   }
   process.exit(1);
 }
