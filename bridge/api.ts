@@ -172,6 +172,8 @@ export const API = {
   updater: {
     getInitialStateSync: syncRequest<() => UpdaterStatus>('updater:get-initial-state'),
     getState: request<() => UpdaterStatus>('updater:get-state'),
+    /** The page shows more than the loading screen, so this version may work. */
+    reportScreen: request<() => void>('updater:report-screen'),
     checkNow: request<() => UpdaterStatus>('updater:check-now'),
     downloadAndInstall: request<() => void>('updater:download-and-install'),
     /** Answers whether it waits for what it would break off. */

@@ -18,7 +18,7 @@ import { requestHeadersFor } from './core/request-headers.ts';
 import { isRestarting, whenIdle } from './core/restart.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
-import { pauseTrialInTray, startUpdater } from './core/updater/updater-service.ts';
+import { pauseTrialInTray, startTrial, startUpdater } from './core/updater/updater-service.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import {
   createMainWindow,
@@ -57,6 +57,11 @@ const readySteps: Step[] = [
   // A later step that needs it would hold up the whole program while the user is asked to open it.
   { name: 'keyring', run: () => getPlatform().secrets.unlock() },
   {
+    name: 'trial of a new version',
+    run: startTrial,
+    onFailure: 'Failed to judge this version:',
+  },
+  {
     name: 'migrations',
     run: () => runMigrations({ versionJsonPath, isVersionManaged, markVersionManaged }),
   },
@@ -89,7 +94,7 @@ const readySteps: Step[] = [
   { name: 'game named on the command line', run: (args) => launchNamed(args, 'cold-start') },
   { name: 'quick play', run: initializeQuickplay },
   {
-    name: 'trial of a new version',
+    name: 'pause of the trial in the tray',
     run: pauseTrialInTray,
     onFailure: 'Failed to pause the trial of this version:',
   },

@@ -16,9 +16,10 @@ const RUN = /^run-(\d+)$/;
 /**
  * A packaged program. Each version has a folder of its own, and a small file names the one that
  * starts. So an update changes nothing that runs, and takes effect with one rename: a power cut
- * leaves the old version or the new one. Until the new one has shown a window, a second file names the
- * old one: the starter goes back to it when the new one fails. While the new one waits in the tray, that
- * file has another name: it may be ended there, for days, without having failed.
+ * leaves the old version or the new one. Until the new one has worked for a while, a second file names
+ * the last one that did: the starter goes back to it when the new one fails. While the new one waits in
+ * the tray, and once it has quit, that file has another name: the system may then end it by force,
+ * without its having failed.
  *
  * Several users of a computer may share the folder. So each run notes its version in a file that is
  * called after its process, and nobody's update removes that version meanwhile.
@@ -84,7 +85,11 @@ export class Installation {
 
   /** A version that has its folder starts from the next time on. */
   activate(version: string): void {
-    writeTextAtomic(this.#previousFile, `${this.#runningVersion}\n`);
+    this.resumeTrial();
+    // One that is there names the last version that has worked.
+    if (!existsSync(this.#previousFile)) {
+      writeTextAtomic(this.#previousFile, `${this.#runningVersion}\n`);
+    }
     writeTextAtomic(this.#currentFile, `${version}\n`);
   }
 
@@ -96,19 +101,27 @@ export class Installation {
     );
   }
 
-  /** The running version has started well, and nobody wants to see a window of it yet. */
+  /** From now on the end of the running version says nothing about it. */
   pauseTrial(): void {
-    if (existsSync(this.#previousFile)) renameFileSync(this.#previousFile, this.#waitingFile);
+    if (this.isOnTrial) renameFileSync(this.#previousFile, this.#waitingFile);
   }
 
-  /** A window is about to open. */
+  /** The running version has to show again that it works. */
   resumeTrial(): void {
     if (existsSync(this.#waitingFile)) renameFileSync(this.#waitingFile, this.#previousFile);
   }
 
+  /** The running version doesn't work: from the next start on it is the last one that did. */
+  goBack(): void {
+    if (!this.isOnTrial) return;
+    renameFileSync(this.#previousFile, this.#currentFile);
+    log.warn(`Version ${this.#runningVersion} gives way to the one before`);
+  }
+
   /** The running version works, so nobody has to go back from it. */
   confirm(): void {
-    removeFileSync(this.#previousFile);
+    this.resumeTrial();
+    if (this.isOnTrial) removeFileSync(this.#previousFile);
   }
 
   get #runs(): { file: string; pid: number }[] {

@@ -2,6 +2,7 @@ import { generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { UpdaterPhase } from '../../bridge/records/updater.ts';
 import { hiddenName } from '../../main/base/files/whole-folders.ts';
@@ -55,6 +56,22 @@ async function start(home?: string): Promise<void> {
   program = await Program.start(services, { command, env, ...(home && { home }) });
 }
 
+/** Without the starter, which would go on waiting for it. */
+async function startOnTrial(args: string[] = []): Promise<void> {
+  const own = path.join(installed, 'versions', NEW);
+  const shortTrial = pathToFileURL(path.join(import.meta.dirname, 'short-trial.ts'));
+  program = await Program.start(services, {
+    command: [`${own}/runtime/node`, `${own}/dist/main/entry.js`],
+    home: program.home,
+    env: { ...env, TARNWICK_JUDGED: judged(), NODE_OPTIONS: `--import=${shortTrial}` },
+    args,
+  });
+}
+
+const judged = () => path.join(folder, 'judged');
+/** The loading screen has no such part. */
+const seeScreen = async () => void (await (await program.window()).waitForSelector('main'));
+const trial = () => readdirSync(installed).filter((name) => name.startsWith('previous'));
 const versions = () => readdirSync(path.join(installed, 'versions')).sort();
 const current = () => readFileSync(path.join(installed, 'current'), 'utf8').trim();
 const version = () => program.api((api) => api.app.getVersion());
@@ -94,7 +111,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   });
   program.process.kill('SIGKILL');
   await program.ended;
-  expect([current(), versions()]).toEqual([OLD, [OLD]]);
+  expect([current(), versions().includes(NEW)]).toEqual([OLD, false]);
 
   await start(home);
   expect(await version()).toBe(OLD);
@@ -105,39 +122,54 @@ test('a packaged program updates itself, and never to half a version', async () 
   await program.api((api) => void api.updater.installAndRestart());
   await waitFor('the new version', async () => ((await version()) === NEW ? true : undefined));
   expect(await updaterIn('up-to-date')).toMatchObject({ lockState: { locked: false } });
-  await waitFor('the end of the old version', async () =>
-    versions().length === 1 ? true : undefined,
-  );
-  expect([current(), versions()]).toEqual([NEW, [NEW]]);
+  await seeScreen();
+  expect([current(), versions(), trial()]).toEqual([NEW, [OLD, NEW], ['previous']]);
+});
+
+test('a new version that shows nothing gives way, and is installed again at the end', async () => {
+  await program.end();
+  expect(trial()).toEqual(['previous-waiting']);
+  rmSync(path.join(installed, 'versions', NEW, 'dist/renderer/assets'), { recursive: true });
+  await startOnTrial();
+  writeFileSync(judged(), '');
+  await waitFor('the old version', async () => ((await version()) === OLD ? true : undefined));
+  expect([current(), trial()]).toEqual([OLD, []]);
+  await updaterIn('downloaded');
+  await program.end();
+  expect([current(), versions(), trial()]).toEqual([NEW, [OLD, NEW], ['previous']]);
 });
 
 test('an updated program in the tray is on trial only when its window is wanted', async () => {
+  rmSync(judged());
+  await startOnTrial(['--hidden', '--unwatched']);
+  await waitFor('a paused trial', async () => trial()[0] === 'previous-waiting' || undefined);
   const { home } = program;
-  await program.end();
-  const trial = () => readdirSync(installed).filter((name) => name.startsWith('previous'));
-  writeFileSync(path.join(installed, 'previous'), OLD);
-  const own = path.join(installed, 'versions', NEW);
-  // Without the starter, which would go on waiting for it.
-  const command: [string, string] = [`${own}/runtime/node`, `${own}/dist/main/entry.js`];
-  program = await Program.start(services, {
-    command,
+  const second = await Program.start(services, {
+    command: [path.join(installed, 'tarnwick')],
     home,
     env,
-    args: ['--hidden', '--unwatched'],
   });
-  await waitFor('a paused trial', async () => trial()[0] === 'previous-waiting' || undefined);
-  const second = await Program.start(services, { command, home, env });
   await second.ended;
   expect(await version()).toBe(NEW);
-  await waitFor('the end of the trial', async () => trial().length === 0 || undefined);
+  await seeScreen();
+  writeFileSync(judged(), '');
+  await waitFor('the end of the trial', async () => versions().length === 1 || undefined);
+  expect([current(), versions(), trial()]).toEqual([NEW, [NEW], []]);
 });
 
-test('why nothing starts is told once, by the version that is left to the player', async () => {
+test.each([
+  ['a lock that can’t be taken', '', /could not start/g],
+  ['a folder that is a file', 'file', /can't be written/g],
+])('%s is told once, by the version that is left to the player', async (_, name, message) => {
   const home = path.join(folder, 'home');
   mkdirSync(path.join(home, 'copy.lock'), { recursive: true });
+  writeFileSync(path.join(home, 'file'), '');
   writeFileSync(path.join(installed, 'previous'), NEW);
-  const command: [string] = [path.join(installed, 'tarnwick')];
-  const failing = await Program.start(services, { command, home, env });
+  const failing = await Program.start(services, {
+    command: [path.join(installed, 'tarnwick')],
+    home,
+    env: { ...env, TARNWICK_HOME: path.join(home, name) },
+  });
   expect(await failing.ended).toBe(1);
-  expect(failing.output.match(/could not start/g)).toHaveLength(1);
+  expect(failing.output.match(message)).toHaveLength(1);
 });

@@ -26,10 +26,16 @@ export class InstallAttempts {
   /** At the next start. Answers a version that should run and doesn't, as long as another try helps. */
   findMissing(running: string): string | undefined {
     const { lastInstallAttemptVersion: version } = this.#state;
-    if (version === '') return undefined;
-    if (isOlder(running, version)) return this.#isStuck ? undefined : version;
-    this.clear();
-    return undefined;
+    return isOlder(running, version) && !this.#isStuck ? version : undefined;
+  }
+
+  /** The running version works. A newer one that it has replaced again still counts as failed. */
+  confirm(running: string): void {
+    if (!isOlder(running, this.#state.lastInstallAttemptVersion)) this.clear();
+  }
+
+  hasFailed(version: string): boolean {
+    return version === this.#state.lastInstallAttemptVersion && this.count > 0;
   }
 
   /** To install it again by itself would go on for ever. */

@@ -13,6 +13,7 @@ export function registerUpdaterRequests(manager: UpdateManager): void {
   serve(API.updater, {
     getInitialStateSync: () => manager.getState(),
     getState: () => manager.getState(),
+    reportScreen: () => manager.reportScreen(),
     checkNow: () => {
       if (performance.now() - lastCheckAt < CHECK_PAUSE_MS) return manager.getState();
       lastCheckAt = performance.now();

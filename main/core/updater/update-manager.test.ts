@@ -248,26 +248,66 @@ test('a version that is too old is replaced at once', async () => {
   expect(restarts).toBe(1);
 });
 
-test('an install that twice did not take is reported, and done once more on request', async () => {
-  for (let attempt = 0; attempt < 2; attempt++) {
-    const { manager } = run();
-    await manager.start({ autoLaunchEnabled: true });
-    updater.finish();
-    clock.advance(10_000);
-  }
-  expect([restarts, updater.cleared]).toEqual([2, 1]);
+test('a version that fails is tried again at the end, and then once more on request', async () => {
+  const { manager: first } = run();
+  await first.start({ autoLaunchEnabled: true });
+  updater.finish();
+  clock.advance(10_000);
+  expect([restarts, updater.installs]).toEqual([1, 1]);
+
+  await run('4.1.0').manager.start({ autoLaunchEnabled: true });
+  const { manager: second } = run();
+  await second.start({ autoLaunchEnabled: true });
+  updater.finish();
+  await second.confirmVersion();
+  clock.advance(60_000);
+  expect([restarts, second.getState().phase]).toEqual([1, 'downloaded']);
+  second.installOnQuit();
+  expect([updater.installs, updater.cleared]).toEqual([2, 1]);
+
   const { manager, api } = run();
   await manager.start({ autoLaunchEnabled: true });
   updater.finish();
-  expect(manager.getState()).toMatchObject({
+  const notice = {
     phase: 'error',
     errorKind: 'install-failed',
     errorMessage: '2 install attempts for 4.1.0 did not stick',
-  });
+  };
+  expect(manager.getState()).toMatchObject(notice);
+  expect(await manager.checkNow()).toMatchObject(notice);
   await api.updater.retryInstall();
   updater.finish();
   clock.advance(10_000);
-  expect(restarts).toBe(3);
+  expect(restarts).toBe(2);
+});
+
+test('installs that failed count no more once the version works', async () => {
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  manager.installOnQuit();
+  const { manager: next, api } = run('4.1.0');
+  expect([next.works, next.hasHeardFromMaker]).toEqual([false, false]);
+  await next.start({ autoLaunchEnabled: false });
+  await api.updater.reportScreen();
+  expect([next.works, next.hasHeardFromMaker]).toEqual([true, true]);
+  await next.confirmVersion();
+
+  const { manager: again } = run();
+  await again.start({ autoLaunchEnabled: true });
+  updater.finish();
+  clock.advance(10_000);
+  expect(restarts).toBe(1);
+});
+
+test('a version that the maker has not answered for four weeks does not work', async () => {
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  clock = new ManualClock(clock.now() + 29 * DAY);
+  const { manager: later, api } = run();
+  await api.updater.reportScreen();
+  expect(later.works).toBe(false);
+  await later.start({ autoLaunchEnabled: false });
+  expect(later.works).toBe(true);
 });
 
 test('a release that never runs is not installed at each quit', async () => {

@@ -75,6 +75,8 @@ export class UpdateManager {
   #isFirstCheckOver = false;
   #isFirstCheckLeftOut = false;
   #hasStarted = false;
+  #hasShownScreen = false;
+  #hasHeardFromMaker = false;
   #isRelaunchedUnattended = false;
   #isRestartWaiting = false;
   /** Once a release is there, the program restarts by itself. */
@@ -116,6 +118,20 @@ export class UpdateManager {
 
   get isDisabled(): boolean {
     return this.#updater === undefined;
+  }
+
+  /** In this run the player has got beyond the loading screen, and the maker has answered lately. */
+  get works(): boolean {
+    return this.#hasShownScreen && this.#lockState.reason !== 'stale';
+  }
+
+  /** In this run. A version that doesn't could never be replaced by a better one. */
+  get hasHeardFromMaker(): boolean {
+    return this.#hasHeardFromMaker;
+  }
+
+  reportScreen(): void {
+    this.#hasShownScreen = true;
   }
 
   /** Once, at the start of the program. */
@@ -250,8 +266,10 @@ export class UpdateManager {
     this.#updater!.install();
   }
 
-  /** The first window is there, so this version works. */
+  /** This version has worked for a while. */
   async confirmVersion(): Promise<void> {
+    this.#attempts.confirm(this.#version);
+    this.#save();
     try {
       await this.#updater?.removeOldVersions();
     } catch (error) {
@@ -338,7 +356,8 @@ export class UpdateManager {
 
     const { latest } = this.#latest;
     if (this.#downloadedVersion === latest && !force && !offered) {
-      this.#setPhase('downloaded');
+      if (this.#attempts.isStuck(latest)) this.#reportStuckInstall(latest);
+      else this.#setPhase('downloaded');
     } else if (isOlder(this.#version, latest) || force || offered) {
       await this.#askFeeds(updater, feedsFor(offered ? 'stable' : channel, latest));
     } else {
@@ -347,6 +366,7 @@ export class UpdateManager {
   }
 
   #takeManifest(manifest: ReleaseManifest): void {
+    this.#hasHeardFromMaker = true;
     this.#latest = manifest;
     this.#state.lastKnownLatestVersion = manifest.latest;
     this.#state.lastKnownMinimumSupportedVersion = manifest.minimumSupportedVersion ?? '';
@@ -393,16 +413,19 @@ export class UpdateManager {
 
   #releaseDownloaded(version: string): void {
     this.#downloadedVersion = version;
-    this.#changePhase('downloaded');
-    broadcastToWindows('updater:downloaded', { version });
-    if (!this.#restartsByItself && !this.#lockState.locked) return;
-
     const isForced = this.#isInstallForced;
     this.#isInstallForced = false;
     if (this.#attempts.isStuck(version) && !isForced) {
       this.#reportStuckInstall(version);
-    } else {
-      this.#autoRestart.plan({ immediately: this.#lockState.locked });
+      return;
+    }
+    this.#changePhase('downloaded');
+    broadcastToWindows('updater:downloaded', { version });
+    const { locked } = this.#lockState;
+    // One that has failed is tried again when the player quits, not while he plays.
+    const restartsByItself = this.#restartsByItself && !this.#attempts.hasFailed(version);
+    if (locked || isForced || restartsByItself) {
+      this.#autoRestart.plan({ immediately: locked });
     }
   }
 

@@ -9,6 +9,7 @@ import { LEGACY_UPDATER_STATE_FILE, PROGRAM_DIR, UPDATER_STATE_FILE } from '../p
 import { getGames, isWorkGoingOn } from '../registry.ts';
 import { restart, whenDone, whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
+import { failStart } from '../steps.ts';
 import { VERSION } from '../version.ts';
 import { isAnyWindowVisible } from '../windows/any-window.ts';
 import { AppUpdater } from './app-updater.ts';
@@ -17,6 +18,7 @@ import { fetchReleaseManifest } from './release-manifest.ts';
 import { UpdateManager } from './update-manager.ts';
 import { updaterCacheDir } from './updater-cache.ts';
 import { UpdaterStateFile } from './updater-state.ts';
+import { VersionTrial } from './version-trial.ts';
 
 const log = createLogger('Updater');
 
@@ -51,6 +53,30 @@ export const getUpdateManager = service(
     }),
 );
 
+/** From here on the running version has to show that it works. */
+export function startTrial(): void {
+  const installation = getInstallation();
+  if (!installation) return;
+  if (installation.isOnTrial && !canBeUpdated()) {
+    failStart(new Error('Players would be left with this version, which can get no updates'));
+  }
+  const manager = getUpdateManager();
+  if (manager.isDisabled) return;
+  const trial = new VersionTrial({
+    installation,
+    manager,
+    clock: systemClock,
+    isWorkGoingOn,
+    restart,
+  });
+  const { app, windows } = getPlatform();
+  windows.onCreated((window) => trial.follow(window));
+  app.on('willQuit', () => manager.installOnQuit());
+  // Afterwards: what is installed then is on trial in its place.
+  app.on('willQuit', () => trial.end());
+  trial.begin();
+}
+
 /** The checks go on as long as the program runs; nobody waits for the first. */
 export function startUpdater(): void {
   const manager = getUpdateManager();
@@ -61,10 +87,7 @@ export function startUpdater(): void {
   const { app, windows } = getPlatform();
   app.on('resume', () => void manager.checkBesides());
   let lastFocusAt = Date.now();
-  app.on('willQuit', () => manager.installOnQuit());
   windows.onCreated((window) => {
-    window.on('shown', () => getInstallation()?.resumeTrial());
-    window.on('ready', () => void manager.confirmVersion());
     window.on('focused', () => {
       const now = Date.now();
       if (now - lastFocusAt > LONG_WITHOUT_FOCUS_MS) void manager.checkBesides();
@@ -81,8 +104,7 @@ export function pauseTrialInTray(): void {
 /** None for a copy that can't replace itself, or can't tell the maker's releases from others. */
 function createAppUpdater(): AppUpdater | undefined {
   const installation = getInstallation();
-  const publicKey = buildSettings.releaseKey;
-  if (!installation || !hasUpdateSources() || publicKey === '') {
+  if (!installation || !canBeUpdated()) {
     log.info(`Disabled. Version: ${VERSION}`);
     return undefined;
   }
@@ -95,7 +117,11 @@ function createAppUpdater(): AppUpdater | undefined {
   return new AppUpdater({
     installation,
     version: VERSION,
-    publicKey,
+    publicKey: buildSettings.releaseKey,
     cacheDir: updaterCacheDir(),
   });
+}
+
+function canBeUpdated(): boolean {
+  return hasUpdateSources() && buildSettings.releaseKey !== '';
 }

@@ -81,6 +81,7 @@ export const sampleAnswers: EveryAnswer = {
   updater: {
     getInitialStateSync: () => sampleUpdaterStatus(),
     getState: () => sampleUpdaterStatus(),
+    reportScreen: done,
     checkNow: () => sampleUpdaterStatus(),
     downloadAndInstall: done,
     installAndRestart: no,

@@ -1,10 +1,12 @@
 import { flushSync, mount, unmount } from 'svelte';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { LAYER_HEIGHTS, openLayer } from '../../base/controls/layers.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleSettings } from '../../base/testing/sample-records.ts';
+import { press } from '../../base/testing/shown-components.ts';
 import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 import App from './App.svelte';
 import { rootDialogs } from './root-dialogs.svelte.ts';
@@ -70,6 +72,22 @@ test('a network that comes back brings no update into a match', async () => {
     await fakeApi.settled();
     expect(fakeApi.calls('updater.checkNow')).toHaveLength(state === 'running' ? 0 : 1);
   }
+});
+
+test('the back end hears of a screen only once it was drawn', async () => {
+  const reports = () => fakeApi.calls('updater.reportScreen').length;
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const background = vi.spyOn(themeStore, 'effectiveAnimatedBackground', 'get');
+  background.mockImplementation(() => {
+    throw new Error('No background');
+  });
+  await start({});
+  await until(() => expect(document.body.textContent).toContain('Something went wrong'));
+  expect(reports()).toBe(0);
+  background.mockRestore();
+  errors.mockRestore();
+  press('Try Again');
+  await until(() => expect(reports()).toBe(1));
 });
 
 test('the keys of the history wait while a dialog covers the page', async () => {

@@ -1,0 +1,68 @@
+import type { CancelTimer, Clock } from '../../base/clock.ts';
+import { createLogger } from '../../base/log.ts';
+import type { Installation } from '../../platform/installation.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
+import type { UpdateManager } from './update-manager.ts';
+
+const log = createLogger('Updater/Trial');
+
+const TRIAL_MS = 3 * 60 * 1000;
+
+export interface VersionTrialOptions {
+  installation: Installation;
+  manager: Pick<UpdateManager, 'works' | 'hasHeardFromMaker' | 'confirmVersion'>;
+  clock: Clock;
+  /** A restart would break something off. */
+  isWorkGoingOn: () => boolean;
+  restart: () => void;
+}
+
+/** Judges the running version: one that doesn't work gives way to the last one that did. */
+export class VersionTrial {
+  readonly #options: VersionTrialOptions;
+  #stopWaiting: CancelTimer = () => {};
+
+  constructor(options: VersionTrialOptions) {
+    this.#options = options;
+  }
+
+  begin(): void {
+    this.#lookLater();
+    this.#options.installation.resumeTrial();
+  }
+
+  follow(window: PlatformWindow): void {
+    let wasClosed = false;
+    window.on('closeRequested', () => (wasClosed = true));
+    window.on('shown', () => {
+      this.#lookLater();
+      this.#options.installation.resumeTrial();
+      // The player has given up on it once, and now wants to play.
+      if (wasClosed && !this.#options.manager.works) this.#look();
+    });
+  }
+
+  /** The program ends. On Windows the system may not wait until it has. */
+  end(): void {
+    const { installation, manager } = this.#options;
+    if (manager.works) installation.pauseTrial();
+    else installation.goBack();
+  }
+
+  #lookLater(): void {
+    this.#stopWaiting();
+    this.#stopWaiting = this.#options.clock.after(TRIAL_MS, () => this.#look());
+  }
+
+  #look(): void {
+    const { installation, manager, isWorkGoingOn, restart } = this.#options;
+    if (manager.works && manager.hasHeardFromMaker) {
+      void manager.confirmVersion();
+    } else if (!manager.works && installation.isOnTrial && !isWorkGoingOn()) {
+      log.warn('This version doesn’t work');
+      restart();
+    } else {
+      this.#lookLater();
+    }
+  }
+}

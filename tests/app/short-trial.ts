@@ -1,0 +1,20 @@
+/**
+ * Loaded into the program before all else: a new version is judged as soon as the file exists that
+ * TARNWICK_JUDGED names, and not after three minutes.
+ */
+import { existsSync } from 'node:fs';
+
+const TRIAL_MS = 3 * 60 * 1000;
+const { setTimeout: waitAsAsked } = globalThis;
+
+function wait(run: () => void, ms?: number, ...args: []): NodeJS.Timeout {
+  if (ms !== TRIAL_MS) return waitAsAsked(run, ms, ...args);
+  const timer = setInterval(() => {
+    if (!existsSync(process.env.TARNWICK_JUDGED ?? '')) return;
+    clearInterval(timer);
+    run();
+  }, 100);
+  return timer;
+}
+
+globalThis.setTimeout = wait as typeof setTimeout;
