@@ -52,6 +52,8 @@ export async function redoStep(
   const before = ((await readMade(markFile)) ?? []).filter((file) => !kept.has(file));
   await bringBack(before);
   for (const file of before) underWay.add(file);
+  // Other versions with these files count as incomplete meanwhile.
+  getGames().invalidateVerificationCache();
   try {
     for (const file of before) if (existsSync(file)) await rename(file, asideOf(file));
     await work();
@@ -61,7 +63,6 @@ export async function redoStep(
     throw error;
   } finally {
     for (const file of before) underWay.delete(file);
-    // Other versions with these files counted as incomplete meanwhile.
     getGames().invalidateVerificationCache();
   }
 }

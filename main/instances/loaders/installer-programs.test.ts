@@ -7,6 +7,7 @@ import { jar, zip } from '../../../tests/services/archives.ts';
 import { optifineInstaller } from '../../../tests/services/optifine.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { DATA_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import { getGames } from '../../core/registry.ts';
 import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
 import { isStepDone, markStepDone, redoStep } from './install-mark.ts';
@@ -65,8 +66,11 @@ test('what a build makes anew isn’t undone by a look at another that shares it
   mkdirSync(LIBRARIES_DIR, { recursive: true });
   for (const each of [mark!, other!]) markStepDone(each, ['shared'], {});
   writeFileSync(file, 'damaged');
+  let isOtherKnownReady = true;
+  getGames().invalidateVerificationCache = () => void (isOtherKnownReady = false);
   await redoStep(mark!, new Set(), async () => {
     writeFileSync(file, 'sound');
+    expect(isOtherKnownReady).toBe(false);
     expect(await isStepDone(other!)).toBe(false);
   });
   expect(await isStepDone(other!)).toBe(true);
