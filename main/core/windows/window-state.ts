@@ -22,14 +22,17 @@ export interface WindowState extends Size {
 export class WindowStateKeeper {
   readonly #file: string;
   readonly #screens: Screens;
+  /** The screens that were there when the window's place was last checked. */
+  #displays: Display[];
   #state: WindowState;
 
   constructor(options: { file: string; screens: Screens; width: number; height: number }) {
     this.#file = options.file;
     this.#screens = options.screens;
+    this.#displays = this.#screens.list();
     const defaults = { width: options.width, height: options.height, maximized: false };
     const state = this.#load(defaults);
-    this.#state = { ...state, ...fittingSize(state, this.#screens.list()) };
+    this.#state = { ...state, ...fittingSize(state, this.#displays) };
   }
 
   get x(): number | undefined {
@@ -78,7 +81,7 @@ export class WindowStateKeeper {
       return defaults;
     }
     if (typeof x !== 'number' || typeof y !== 'number') return { width, height, maximized };
-    return isFindable({ x, y, width, height }, this.#screens.list())
+    return isFindable({ x, y, width, height }, this.#displays)
       ? { x, y, width, height, maximized }
       : { width, height, maximized };
   }
@@ -100,6 +103,9 @@ export class WindowStateKeeper {
   #bringBack(window: PlatformWindow): void {
     if (window.isDestroyed || !window.isVisible || window.isMaximized) return;
     const displays = this.#screens.list();
+    // The player may want it as it is: on Windows, one that fills half a screen reaches past its edge.
+    if (displays === this.#displays) return;
+    this.#displays = displays;
     const bounds = window.getBounds();
     if (isFindable(bounds, displays) && isFitting(bounds, displays)) return;
     const primary = displays.find((display) => display.isPrimary) ?? displays[0];

@@ -171,7 +171,8 @@ describe('the main window', () => {
     const both = [display(screen), display(second, false)];
     platform.screen.change(both);
     const window = openMain();
-    const place = { x: 2000, y: 50, width: 1300, height: 900 };
+    // Past the screen's edge, as a window lies on Windows that fills a part of it.
+    const place = { x: 1913, y: 0, width: 1294, height: 1087 };
     window.setBounds(place);
     window.hide();
     platform.screen.change([display(small)]);
