@@ -65,6 +65,8 @@ test('a new version of the game is announced once, the first one ever seen never
   const notifier = new GameReleaseNotifier();
   await notifier.check();
   expect(fakeApi.calls('notifications.show')).toEqual([]);
+  latest = { release: '1.22', snapshot: '1.22' };
+  await notifier.check();
   latest = { release: '1.22', snapshot: '25w02a' };
   await notifier.check();
   await notifier.check();

@@ -1,4 +1,5 @@
 import type { AppSettings } from '../../../bridge/records/settings.ts';
+import type { VersionManifest } from '../../../bridge/records/versions.ts';
 import { m } from '../../messages/messages.ts';
 import { api } from '../api.ts';
 import { toastStore } from '../toasts/toast-store.svelte.ts';
@@ -7,13 +8,13 @@ const FIRST_CHECK_MS = 30_000;
 const CHECK_INTERVAL_MS = 3 * 60 * 60 * 1000;
 
 const NEWS = {
-  'game-release': {
+  release: {
     memory: 'lastNotifiedRelease',
     setting: 'notifyGameRelease',
     title: m.notification_game_release_title,
     body: m.notification_game_release_body,
   },
-  'game-snapshot': {
+  snapshot: {
     memory: 'lastNotifiedSnapshot',
     setting: 'notifyGameSnapshot',
     title: m.notification_game_snapshot_title,
@@ -39,22 +40,28 @@ export class GameReleaseNotifier {
       const { latest } = await api.versions.getVanilla();
       if (!latest) return;
       const settings = await api.settings.getAll();
-      await this.#tell('game-release', latest.release, settings);
-      await this.#tell('game-snapshot', latest.snapshot, settings);
+      await this.#tell('release', latest, settings);
+      await this.#tell('snapshot', latest, settings);
     } catch (error) {
       console.debug('New versions of the game are unknown until the next check:', error);
     }
   }
 
   /** Once, and remembers the version. The first one ever seen is no news. */
-  async #tell(event: keyof typeof NEWS, version: string, settings: AppSettings): Promise<void> {
-    const { memory, setting, title, body } = NEWS[event];
+  async #tell(
+    kind: keyof typeof NEWS,
+    latest: VersionManifest['latest'],
+    settings: AppSettings,
+  ): Promise<void> {
+    const { memory, setting, title, body } = NEWS[kind];
+    const version = latest[kind];
     const last = settings[memory];
     if (!version || version === last) return;
     await api.settings.set({ [memory]: version });
-    if (last === '') return;
+    // Until the next snapshot, a release counts as the latest one, too.
+    if (last === '' || (kind === 'snapshot' && version === latest.release)) return;
     const notice = { title: title({ version }), body: body() };
-    api.notifications.show({ event, ...notice });
+    api.notifications.show({ event: `game-${kind}`, ...notice });
     // The desktop is silent while the launcher is in front.
     const isWanted = settings.notificationsEnabled && settings[setting];
     if (isWanted) toastStore.push({ icon: 'gamepad-2', ...notice });
