@@ -112,6 +112,8 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await player.take('worlds');
   // As a window does that was hidden.
   await player.page.reload();
+  await player.press('Browse worlds');
+  await player.press('Back');
   await player.press('Play world');
   await waitFor('the game to begin in the world', async () => {
     const run = JSON.parse(readFileSync(inInstance('harbour', 'tiny-game-run.json'), 'utf8'));
