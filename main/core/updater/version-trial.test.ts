@@ -104,6 +104,20 @@ test('one that doesn’t work gives way at once when the player wants it again',
   expect([state(), restarts]).toEqual(['current 1.0.0', 1]);
 });
 
+test('one that was hidden before its first screen is judged when the player wants it', () => {
+  const { window } = run();
+  window.show();
+  window.on('closeRequested', (event) => event.prevent());
+  window.close();
+  window.hide();
+  clock.advance(3 * MINUTE);
+  expect([state(), restarts]).toEqual(['current 2.0.0, previous-waiting 1.0.0', 0]);
+  window.show();
+  expect([state(), restarts]).toEqual(['current 2.0.0, previous 1.0.0', 0]);
+  clock.advance(3 * MINUTE);
+  expect([state(), restarts]).toEqual(['current 1.0.0', 1]);
+});
+
 test.each([
   ['works', 'current 2.0.0, previous-waiting 1.0.0'],
   ['doesn’t work yet', 'current 1.0.0'],

@@ -21,6 +21,7 @@ export interface VersionTrialOptions {
 export class VersionTrial {
   readonly #options: VersionTrialOptions;
   #stopWaiting: CancelTimer = () => {};
+  #lastShown: PlatformWindow | undefined;
 
   constructor(options: VersionTrialOptions) {
     this.#options = options;
@@ -35,10 +36,10 @@ export class VersionTrial {
     let wasClosed = false;
     window.on('closeRequested', () => (wasClosed = true));
     window.on('shown', () => {
-      this.#lookLater();
-      this.#options.installation.resumeTrial();
-      // The player has given up on it once, and now wants to play.
+      this.#lastShown = window;
+      // The player has just given up on it, and wants to play after all.
       if (wasClosed && !this.#options.manager.works) this.#look();
+      this.begin();
     });
   }
 
@@ -56,6 +57,8 @@ export class VersionTrial {
 
   #look(): void {
     const { installation, manager, isWorkGoingOn, restart } = this.#options;
+    // A window that was hidden before its first screen may have no page to show one.
+    if (!manager.works && this.#lastShown?.isVisible === false) installation.pauseTrial();
     if (manager.works && manager.hasHeardFromMaker) {
       void manager.confirmVersion();
     } else if (!manager.works && installation.isOnTrial && !isWorkGoingOn()) {
