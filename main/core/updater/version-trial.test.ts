@@ -104,17 +104,19 @@ test('one that doesn’t work gives way at once when the player wants it again',
   expect([state(), restarts]).toEqual(['current 1.0.0', 1]);
 });
 
-test('one that was hidden before its first screen is judged when the player wants it', () => {
+test('one that was closed before it can have shown a screen is judged when the player wants it', () => {
   const { window } = run();
-  window.show();
   window.on('closeRequested', (event) => event.prevent());
-  window.close();
-  window.hide();
-  clock.advance(3 * MINUTE);
+  const closeAfter = (ms: number) => {
+    window.show();
+    clock.advance(ms);
+    window.close();
+    window.hide();
+    clock.advance(3 * MINUTE);
+  };
+  closeAfter(5000);
   expect([state(), restarts]).toEqual(['current 2.0.0, previous-waiting 1.0.0', 0]);
-  window.show();
-  expect([state(), restarts]).toEqual(['current 2.0.0, previous 1.0.0', 0]);
-  clock.advance(3 * MINUTE);
+  closeAfter(MINUTE);
   expect([state(), restarts]).toEqual(['current 1.0.0', 1]);
 });
 

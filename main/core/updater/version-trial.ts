@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { CancelTimer, Clock } from '../../base/clock.ts';
 import { createLogger } from '../../base/log.ts';
 import type { Installation } from '../../platform/installation.ts';
@@ -7,6 +8,8 @@ import type { UpdateManager } from './update-manager.ts';
 const log = createLogger('Updater/Trial');
 
 const TRIAL_MS = 3 * 60 * 1000;
+/** A slow computer may take that long to the first screen, above all at login. */
+const FIRST_SCREEN_MS = 30 * 1000;
 
 export interface VersionTrialOptions {
   installation: Installation;
@@ -21,7 +24,8 @@ export interface VersionTrialOptions {
 export class VersionTrial {
   readonly #options: VersionTrialOptions;
   #stopWaiting: CancelTimer = () => {};
-  #lastShown: PlatformWindow | undefined;
+  /** The player sent the window away before it can have shown a screen. */
+  #wasClosedEarly = false;
 
   constructor(options: VersionTrialOptions) {
     this.#options = options;
@@ -33,12 +37,18 @@ export class VersionTrial {
   }
 
   follow(window: PlatformWindow): void {
+    const { clock, manager } = this.#options;
+    let shownAt = 0;
     let wasClosed = false;
-    window.on('closeRequested', () => (wasClosed = true));
+    window.on('closeRequested', () => {
+      wasClosed = true;
+      this.#wasClosedEarly = isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
+    });
     window.on('shown', () => {
-      this.#lastShown = window;
+      shownAt = clock.now();
+      this.#wasClosedEarly = false;
       // The player has just given up on it, and wants to play after all.
-      if (wasClosed && !this.#options.manager.works) this.#look();
+      if (wasClosed && !manager.works) this.#look();
       this.begin();
     });
   }
@@ -57,8 +67,8 @@ export class VersionTrial {
 
   #look(): void {
     const { installation, manager, isWorkGoingOn, restart } = this.#options;
-    // A window that was hidden before its first screen may have no page to show one.
-    if (!manager.works && this.#lastShown?.isVisible === false) installation.pauseTrial();
+    // In the tray, the window may have no page that could show one.
+    if (!manager.works && this.#wasClosedEarly) installation.pauseTrial();
     if (manager.works && manager.hasHeardFromMaker) {
       void manager.confirmVersion();
     } else if (!manager.works && installation.isOnTrial && !isWorkGoingOn()) {
