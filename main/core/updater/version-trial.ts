@@ -67,7 +67,7 @@ export class VersionTrial {
 
   #look(): void {
     const { installation, manager, isWorkGoingOn, restart } = this.#options;
-    // In the tray, the window may have no page that could show one.
+    // In the tray the window may have no page, which could still show a screen.
     if (!manager.works && this.#wasClosedEarly) installation.pauseTrial();
     if (manager.works && manager.hasHeardFromMaker) {
       void manager.confirmVersion();
