@@ -36,7 +36,7 @@ const UNAVAILABLE_FIX_REASONS: ReadonlySet<FixFailure> = new Set([
 
 /**
  * The crash on screen, with the fixes that the user asked for and the report that the user shared.
- * Both begin anew with every crash; an answer that comes after that changes nothing.
+ * Both begin anew with every crash: answers about an earlier one are dropped.
  */
 export class CrashDialogStore {
   #isOpen = $state(false);

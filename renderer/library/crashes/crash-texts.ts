@@ -76,7 +76,7 @@ const SHARE_ERRORS: Record<ShareLogError, Message> = {
   unknown: m.crash_modal_share_error_generic,
 };
 
-/** The id stands for itself when the back end knows more reasons than this window. */
+/** A reason that this page doesn't know is shown by its id. */
 export function crashReasonTitle({ id }: CrashFinding): string {
   return REASONS[id]?.title() ?? id;
 }

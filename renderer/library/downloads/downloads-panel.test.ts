@@ -29,7 +29,7 @@ function pass(ms: number): void {
 const texts = () =>
   [...document.querySelectorAll('section li')].map((line) => line.textContent.replace(/\s+/g, ' '));
 
-test('what has ended goes after five seconds, unless somebody looks at it', () => {
+test('finished downloads disappear after five seconds, unless the list is open', () => {
   put('a');
   put('a', { status: 'completed' });
   pass(4000);
@@ -52,7 +52,7 @@ test('a new installation keeps the ended ones on screen', () => {
   expect(rows.size).toBe(2);
 });
 
-test('a failure of work that nobody saw stays until it is sent away', () => {
+test('a failed download that was never seen running stays until it is dismissed', () => {
   put('a', { status: 'error' });
   pass(60_000);
   expect(rows.size).toBe(1);
@@ -68,7 +68,7 @@ test('the list closes with its last row, and doesn’t open by itself for the ne
   expect(findButton('Downloads')?.getAttribute('aria-expanded')).toBe('false');
 });
 
-test('running ones come before those that wait, have failed and are done', () => {
+test('running downloads come first, then those that wait, have failed and are done', () => {
   put('done', { status: 'completed' });
   put('failed', { status: 'error', error: 'http-5xx: the service is down' });
   put('stopped', { status: 'error', phase: 'cancelled', error: 'Installation cancelled' });

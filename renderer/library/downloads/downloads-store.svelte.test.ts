@@ -88,9 +88,9 @@ test('a waiting job that is cancelled leaves no row, a running one leaves no ale
 });
 
 test.each<[string, Partial<InstallationFailed>, string, boolean]>([
-  ['nothing classified', {}, 'Meadow: broken', false],
+  ['for an unknown reason', {}, 'Meadow: broken', false],
   [
-    'files',
+    'files that could not be downloaded',
     {
       failure: {
         scope: 'game',
@@ -106,13 +106,13 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
     true,
   ],
   [
-    'a final answer',
+    'a refusal that no retry would change',
     { installFailure: { reason: 'http', retryable: false, detail: '' } },
     'Meadow: The server returned an error (HTTP 0).',
     false,
   ],
   [
-    'installed before',
+    'already installed from another source',
     { installFailure: { reason: 'duplicate_source', retryable: false, detail: '' } },
     'You already have this installed from another source.',
     false,
@@ -132,7 +132,7 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   expect(repairs).toEqual(isRetryable ? ['meadow'] : []);
 });
 
-test('content that still lacks something says what, and why', () => {
+test('mods that installed content still lacks are named, with the reasons', () => {
   const failure = { reason: 'manual_download', retryable: false, detail: 'Chainwork' } as const;
   fakeApi.fire('installation:complete', {
     instanceId: 'meadow',
@@ -155,7 +155,7 @@ test('who installs the first data pack reads where the game looks for it', () =>
   expect(toastStore.items).toMatchObject([{ title: 'Data packs belong in a world' }]);
 });
 
-test('work that a repair would not finish is begun again', () => {
+test('"Retry" repeats the failed work if it can, and otherwise repairs the instance', () => {
   const repairInstance = vi.fn(async () => true);
   const retry = vi.fn();
   const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
@@ -173,7 +173,7 @@ test('work that a repair would not finish is begun again', () => {
   expect(repairInstance).toHaveBeenCalledOnce();
 });
 
-test('an instance is repaired, and one that isn’t there yet installed once more', () => {
+test('"Retry" repairs an instance, but installs one that doesn’t exist yet', () => {
   const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
   const exists = { value: false };
   const repairInstance = vi.fn(async () => true);
@@ -189,7 +189,7 @@ test('an instance is repaired, and one that isn’t there yet installed once mor
   expect(repairInstance).toHaveBeenCalledExactlyOnceWith('meadow', 'Meadow');
 });
 
-test('a single file of content can’t be repeated', () => {
+test('a failed installation of content has no "Retry"', () => {
   const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
   progress({ kind: 'content' });
   expect(store.isInstanceInstalling('meadow')).toBe(false);
@@ -197,7 +197,7 @@ test('a single file of content can’t be repeated', () => {
   expect(alertDialogStore.action).toBeUndefined();
 });
 
-test('work that begins anew says nothing of how it ended before', () => {
+test('a download that begins again no longer shows its old error', () => {
   progress();
   fail();
   store.setInstanceDownloadName('meadow', 'Meadow');
@@ -205,7 +205,7 @@ test('work that begins anew says nothing of how it ended before', () => {
   expect(row()?.error).toBeUndefined();
 });
 
-test('a window that opens anew shows what waits and runs', async () => {
+test('a new window shows installations that wait or run already', async () => {
   const job = {
     id: 'meadow',
     type: 'modpack',
@@ -235,7 +235,7 @@ test('a window that opens anew shows what waits and runs', async () => {
   expect(row()).toMatchObject({ instanceIcon: 'Grass', phase: 'queued', queuePosition: 1 });
 });
 
-test('a window that opens anew tells what has failed meanwhile', async () => {
+test('a new window tells which installations have failed before', async () => {
   const installFailure = { reason: 'timeout', retryable: true, detail: '' } as const;
   const job = { instanceId: 'meadow', instanceName: 'Meadow', kind: 'install' } as const;
   const failed = { ...job, error: 'broken', installFailure };
@@ -257,7 +257,7 @@ test('work that has begun gets a row only while the back end knows of it', async
   expect(row()).toMatchObject({ instanceName: 'My meadow', instanceIcon: 'Grass', percentage: 40 });
 });
 
-test('a Java runtime has a row, but is no instance that completes', () => {
+test('a Java runtime has a row, but its end isn’t reported as that of an instance', () => {
   const completed = vi.fn();
   store.onCompletion(completed);
   const java = { instanceId: 'java-runtime-gamma' };
@@ -284,7 +284,7 @@ test('a Java runtime has a row, but is no instance that completes', () => {
   expect(completed).not.toHaveBeenCalled();
 });
 
-test('the desktop hears of failures, but not of those that the user caused', async () => {
+test('a failed installation shows a notice of the desktop, a cancelled one doesn’t', async () => {
   const stopNotifier = installNotifier.initializeListeners();
   fail();
   fail({ installFailure: { reason: 'cancelled', retryable: false, detail: '' } });

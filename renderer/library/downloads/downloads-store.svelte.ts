@@ -96,7 +96,7 @@ export class DownloadsStore {
     return Math.round(sum / this.#running.length);
   }
 
-  /** Answers the function that ends it. */
+  /** Returns the function that ends it. */
   initializeListeners(): () => void {
     const subscriptions = [
       api.installation.onProgress((progress) => this.#followProgress(progress)),
@@ -113,14 +113,14 @@ export class DownloadsStore {
     };
   }
 
-  /** The games' store, which needs this one, names itself here. */
+  /** Called by the games' store, which this one can't import because it is imported there. */
   repairWith(repairer: Repairer): void {
     this.#repairer = repairer;
   }
 
   /**
-   * Shows a row at once, whatever became of earlier work. To be called just before the work that the
-   * back end will report.
+   * Shows a row at once, in place of one whose work has ended. To be called just before the work that
+   * the back end will report.
    */
   setInstanceDownloadName(
     key: string,
@@ -156,7 +156,7 @@ export class DownloadsStore {
     this.setInstanceDownloadName(instanceId, name, icon, options);
   }
 
-  /** What is to begin again after the work that is under way has failed. */
+  /** What "Retry" does if the work that is under way fails. */
   setRetry(key: string, retry: () => void): void {
     this.#change(key, { retry });
   }
@@ -169,7 +169,7 @@ export class DownloadsStore {
     return this.getInstanceDownload(key)?.status === 'downloading';
   }
 
-  /** A change of its content doesn't keep an instance from being played. */
+  /** False while only its content is installed: then the instance can be played. */
   isInstanceInstalling(instanceId: string): boolean {
     const row = this.getInstanceDownload(instanceId);
     return row?.status === 'downloading' && row.kind === 'install';
@@ -193,7 +193,7 @@ export class DownloadsStore {
     this.#change(key, { cancelling: undefined });
   }
 
-  /** Calls back with the id of every instance whose row completes. Answers the function that ends it. */
+  /** Calls back with the id of every instance whose row completes. Returns the function that ends it. */
   onCompletion(listener: (instanceId: string) => void): () => void {
     this.#completionListeners.add(listener);
     return () => void this.#completionListeners.delete(listener);
@@ -211,7 +211,7 @@ export class DownloadsStore {
     this.#notify(this.#completionListeners, instanceId);
   }
 
-  /** A window that was hidden starts anew, and a job that waits would tell it nothing for long. */
+  /** Asks for what began before this page was opened: a job that waits sends no events for long. */
   async #takeOver(): Promise<void> {
     try {
       for (const failed of await api.installation.takeUnseenFailures()) this.#followFailure(failed);
@@ -279,7 +279,7 @@ export class DownloadsStore {
     } else if (installFailure) {
       ({ message: text, details } = describeInstallFailure(installFailure));
       cause = installFailureText(installFailure);
-      // Only the user can make room on the disk, and is asked to try again then.
+      // After an error of the disk, the user can make room there and try again.
       isRetryable = installFailure.retryable || installFailure.reason === 'io';
     }
     this.#change(instanceId, { error: cause });
@@ -301,7 +301,7 @@ export class DownloadsStore {
       type: 'error',
       wide: true,
       title: m.installation_failed_title(),
-      // A file that its platform withholds is named by the text itself.
+      // The text itself names a file that must be downloaded by hand.
       ...(details === name ? { message: text } : { message: `${name}: ${text}`, details }),
       action:
         isRetryable && tryAgain
@@ -334,7 +334,7 @@ export class DownloadsStore {
     this.#change(component, failure(report ? summariseFileFailures(report).cause : error));
   }
 
-  /** Mostly follows the installation's own failure, which has said more. */
+  /** Mostly comes after `#followFailure`, which has said more: then it does nothing. */
   #followInstanceFailure({ instanceId, error }: InstanceInstallFailed): void {
     if (this.getInstanceDownload(instanceId)?.status === 'error') return;
     this.#change(instanceId, failure(error));

@@ -6,8 +6,8 @@ import type {
 import { m } from '../../messages/messages.ts';
 
 /**
- * How many files failed and why; `details` names each file. The summary is for beside a "Retry", the
- * cause for where there is none.
+ * How many files failed and why; `details` names each file. Show `summary` where there is a "Retry"
+ * button, else `cause`.
  */
 export function summariseFileFailures({ failed, reasons, files }: DownloadFailureReport): {
   summary: string;
@@ -38,7 +38,7 @@ export function installFailureText(failure: InstallFailure): string {
   return reasonMessage(failure) ?? failure.detail;
 }
 
-/** When no file fails for another reason, the user's connection is what wants looking after. */
+/** A text about the user's connection, if that is the reason for all failures. */
 function connectionFailure(reasons: FailureReasonCount[]): string | undefined {
   if (reasons.length !== 1) return undefined;
   if (reasons[0]!.reason === 'network') return m.install_fail_offline();

@@ -37,7 +37,7 @@ const INSTALL_PHASE_GROUPS: Readonly<Record<InstallPhase | 'error', keyof typeof
   cancelled: 'cancelled',
 };
 
-/** A phase that this version doesn't know stands for itself. */
+/** A phase that this version doesn't know is shown by its id. */
 export function getPhaseLabel(phase: string): string {
   if (!Object.hasOwn(INSTALL_PHASE_GROUPS, phase)) return phase;
   return GROUP_LABELS[INSTALL_PHASE_GROUPS[phase as InstallPhase]]();

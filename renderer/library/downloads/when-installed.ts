@@ -1,6 +1,6 @@
 import { downloadsStore } from './downloads-store.svelte.ts';
 
-/** Answers whether an instance is ready, once the installation that is under way has ended. */
+/** Returns whether an instance is ready, once the installation that is under way has ended. */
 export function whenInstalled(instanceId: string): Promise<boolean> {
   return new Promise((resolve) => {
     const end = (endedId: string, isReady: boolean) => {

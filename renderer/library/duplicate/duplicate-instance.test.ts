@@ -15,7 +15,7 @@ test.each([
   ['Meadow', [], 'Meadow'],
   ['Meadow', ['MEADOW', 'meadow (2)'], 'Meadow (3)'],
   ['Meadow (2)', ['Meadow (2)'], 'Meadow (2) (2)'],
-])('%s beside %j becomes %s', (name, taken, expected) => {
+])('the name %s beside %j becomes %s', (name, taken, expected) => {
   const instances = taken.map((taken) => sampleInstance({ name: taken }));
   expect(uniqueInstanceName(name, instances)).toBe(expected);
 });

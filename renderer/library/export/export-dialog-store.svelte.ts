@@ -11,7 +11,7 @@ export class ExportDialogStore {
   #candidates = $state.raw<readonly ExportCandidate[]>([]);
   /** By path. */
   readonly #selected = new SvelteMap<string, boolean>();
-  /** An answer to an earlier opening comes too late. */
+  /** Counts the openings, so that an answer to an earlier one is dropped. */
   #openings = 0;
 
   /** What the pack is called, and its own version. */
@@ -53,7 +53,7 @@ export class ExportDialogStore {
     return !this.allChecked && this.hasSelection;
   }
 
-  /** A folder stands for all that it holds; one that isn't taken whole is told by its parts. */
+  /** The paths of whole folders; of a folder that isn't taken whole, those of its chosen parts. */
   get selectedPaths(): string[] {
     return this.#candidates
       .flatMap((node) =>
@@ -66,7 +66,7 @@ export class ExportDialogStore {
     return this.selectedPaths.length > 0;
   }
 
-  /** In bytes. Of tracked files the pack holds only where to get them. */
+  /** In bytes. Tracked files don't count: the pack only says where to download them. */
   get selectedSize(): number {
     return this.#candidates
       .flatMap((node) => (hasChildren(node) ? node.children : node))

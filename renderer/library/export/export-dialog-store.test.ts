@@ -44,13 +44,13 @@ beforeEach(async () => {
   await store.open(sampleInstance());
 });
 
-test('worlds are left out at first, and what can be downloaded weighs nothing', () => {
+test('worlds are not selected at first, and files that can be downloaded don’t add to the size', () => {
   expect(store.selectedPaths).toEqual(['mods', 'empty']);
   expect(store.selectedSize).toBe(100);
   expect([store.allChecked, store.someChecked]).toEqual([false, true]);
 });
 
-test('a folder is sent whole, or by its chosen parts', () => {
+test('a folder is exported as a whole, or by its chosen parts', () => {
   store.toggleCandidate(saves.children![0]!, true);
   store.toggleCandidate(mods.children![0]!, false);
   expect(store.selectedPaths).toEqual(['mods/known.jar', 'saves/A', 'empty']);

@@ -59,7 +59,7 @@ test.each([
   expect(items()).toEqual(expected);
 });
 
-test('an instance is deleted once its name was typed, and its page left', async () => {
+test('an instance can be deleted only after typing its name, and its page closes then', async () => {
   navigationStore.navigateToDetail('instance', 'meadow');
   // Imported ones may have a line break, which the field doesn't take.
   open(sampleInstance({ name: 'My\nmeadow' }));

@@ -82,7 +82,7 @@ test('default instances keep the last version that was known', async () => {
   expect(store.resolvedVersions.get('latest-release')).toBe('1.21.5');
 });
 
-test('a failed installation may leave the version of before to be played', async () => {
+test('after a failed installation, a default instance shows the version that can still be played', async () => {
   const stopDownloads = downloadsStore.initializeListeners();
   const id = 'latest-release';
   let version = '1.21.5';
@@ -130,7 +130,7 @@ test('a refused creation leaves its text and code, and no trace in the downloads
 test.each([
   ['GAME_RUNNING', /^The game is running/],
   ['INSTALL_IN_PROGRESS', /^Something else is still being installed/],
-] as const)('%s is worded for another version', async (code, text) => {
+] as const)('the refusal %s is explained for a change of version', async (code, text) => {
   fakeApi.answer({
     instances: { changeVersion: () => ({ success: false, code, error: 'refused' }) },
   });
@@ -147,7 +147,7 @@ test.each([
   [undefined, 'odd', /^odd$/, /^odd$/],
   [undefined, '', /^Could not delete instance$/, /^Could not delete this instance's data$/],
 ] as const)(
-  '%s "%s" is worded for deleting and for emptying',
+  'the refusal %s "%s" is explained for deleting and for emptying an instance',
   async (code, error, deleted, purged) => {
     const linkedFrom = code === 'FILES_LINKED' ? 'Other' : undefined;
     const refuse = () => ({ success: false as const, code, error, linkedFrom });

@@ -50,7 +50,7 @@ export class InstancesStore {
 
   readonly #byId = $derived(new Map(this.#instances.map((instance) => [instance.id, instance])));
 
-  /** False while the list is still to come, and after it failed to. */
+  /** False until the list has arrived, also if it can't be loaded. */
   get isLoaded(): boolean {
     return this.#isLoaded;
   }
@@ -88,9 +88,9 @@ export class InstancesStore {
       if (this.#isFollowing) return;
       this.#isFollowing = true;
       api.instances.onStateChange(({ instances }) => this.#takeOver(instances));
-      // The version of before may be played meanwhile.
+      // When the installation of a new version fails, the one of before can still be played.
       downloadsStore.onFailure(() => void this.#refreshResolvedVersions());
-      // The launcher may have been open for days.
+      // A new version may have come out while the launcher was open.
       window.addEventListener('focus', () => void this.#refreshResolvedVersions());
     } catch (error) {
       this.#error = messageOf(error) || 'Failed to initialize instances';
@@ -236,7 +236,7 @@ function failureText({ error, code }: { error: string; code?: VersionManagerErro
 
 /**
  * The game version that an instance plays. The records of default instances hold only a stand-in,
- * which this answers until the real version is known.
+ * which this returns until the real version is known.
  */
 export function gameVersionOf(instance: InstanceRecord): string {
   return instancesStore.resolvedVersions.get(instance.id) ?? instance.minecraftVersion;
@@ -254,12 +254,12 @@ export function getDisplayVersionId(instance: InstanceRecord): string {
   return resolved || instance.versionId;
 }
 
-/** For a stable sort after another order: pinned instances come first. */
+/** Sorts pinned instances to the top, and keeps the order that there was otherwise. */
 export function comparePinned(a: InstanceRecord, b: InstanceRecord): number {
   return Number(b.pinned ?? false) - Number(a.pinned ?? false);
 }
 
-/** The codes of a version list, or a version's description, that could not be fetched. */
+/** Whether a version list, or a version's description, could not be fetched. */
 export function isVersionFetchErrorCode(code: string | null | undefined): boolean {
   return code === 'MANIFEST_FETCH_FAILED' || code === 'VERSION_JSON_FETCH_FAILED';
 }

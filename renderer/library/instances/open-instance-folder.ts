@@ -22,7 +22,7 @@ export async function openInstanceFolder(instanceId: string, path = ''): Promise
   }
 }
 
-/** From here, by whatever button: the player may put files into it. */
+/** Whether the launcher has opened the folder: the player may have put files into it. */
 export function wasFolderOpened(instanceId: string): boolean {
   return opened.has(instanceId);
 }

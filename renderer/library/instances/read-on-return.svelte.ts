@@ -8,8 +8,8 @@ interface ShownFiles {
 }
 
 /**
- * Reads anew what a tab shows of an instance's folder when the player comes back from that. Never twice
- * at once: many large worlds take their time. To be called in the tab's component.
+ * Reads a tab's files anew when the player comes back to the window after opening their folder. Never
+ * twice at once: many large worlds take their time. To be called in the tab's component.
  */
 export function readOnReturn(shown: () => ShownFiles): void {
   let isDue = $state(false);

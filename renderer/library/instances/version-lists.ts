@@ -51,7 +51,7 @@ export async function fetchAllVersionData(): Promise<AllVersionData> {
   const published = new Set(vanilla.versions.map(({ id }) => id));
   return {
     vanilla,
-    // A stranger's pack may have brought one under the name of a version that came out later.
+    // A pack may have brought a version of its own under the name of an official one.
     local: local.filter(({ id }) => !published.has(id)),
     modded: new Map(modded),
   };

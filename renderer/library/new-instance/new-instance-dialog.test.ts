@@ -47,7 +47,7 @@ async function create(): Promise<void> {
 const end = (instanceId: string) =>
   fakeApi.fire('installation:complete', { instanceId, instanceName: '', kind: 'install' });
 
-test('a name of blanks counts as none', async () => {
+test('a new instance whose name is only blanks gets the proposed one', async () => {
   const field = document.querySelector('input')!;
   expect(field.placeholder).toBe('Minecraft 1.21.4');
   field.value = '  ';
@@ -59,7 +59,7 @@ test('a name of blanks counts as none', async () => {
   expect(events).toEqual(['create', 'close']);
 });
 
-test('the name that it proposes is free, and stays while the new instance arrives', async () => {
+test('the dialog proposes a free name, and keeps it when the new instance arrives', async () => {
   const proposal = () => document.querySelector('input')!.placeholder;
   fakeApi.answer({ instances: { initialize: () => [created] } });
   await instancesStore.initialize();
@@ -72,7 +72,7 @@ test('the name that it proposes is free, and stays while the new instance arrive
   expect(proposal()).toBe('Minecraft 1.21.4 (2)');
 });
 
-test('an instance whose dialog was closed meanwhile leaves the next one alone, and is played as wished', async () => {
+test('an instance created after its dialog was closed is still launched, and doesn’t close the next dialog', async () => {
   const finish: (() => void)[] = [];
   const answer = { success: true, instance: created } as const;
   fakeApi.answer({
@@ -106,7 +106,7 @@ test('an instance whose dialog was closed meanwhile leaves the next one alone, a
 test.each([
   ['MANIFEST_FETCH_FAILED', 'Couldn’t reach the Minecraft servers'],
   ['IO_ERROR', 'Couldn’t create the instance: Could not write files to disk.'],
-] as const)('%s keeps the dialog open', async (code, text) => {
+] as const)('%s is explained, and the dialog stays open', async (code, text) => {
   fakeApi.answer({
     instances: { create: () => ({ success: false, code, error: 'ENOSPC' }) },
   });
@@ -132,7 +132,7 @@ test.each([
     },
     [],
   ],
-])('the game %s', async (_name, happen, launches) => {
+])('with "Launch after install", the game %s', async (_name, happen, launches) => {
   press('Launch after install');
   await create();
   happen();
@@ -172,7 +172,7 @@ test('a list of versions that could not be had is asked for again', async () => 
   expect(findButton('Create Instance')?.disabled).toBe(false);
 });
 
-test('without a network the choices wait', async () => {
+test('no instance can be created until the network is back', async () => {
   fakeApi.setOnline(false);
   flushSync();
   expect(document.querySelector('[role=status]')?.textContent).toContain("You're offline");

@@ -11,15 +11,15 @@ const library = [
 ];
 
 test.each([
-  ['by the last time played', {}, 'pinned new old latest-release never'],
-  ['by name, as people sort', { sort: 'name' }, 'pinned new latest-release old never'],
-  ['by play time', { sort: 'playtime' }, 'pinned old new latest-release never'],
-  ['without the default ones', { hideDefaultInstances: true }, 'pinned new old never'],
-  ['a name in any letter case', { query: 'ZEBRA' }, 'old'],
-  ['an accent or none', { query: 'zubr' }, 'never'],
-  ['a version only as it is written', { query: 'fabric' }, ''],
-  ['a version', { query: 'Fabric' }, 'never'],
-] as const)('%s', (_name, view, expected) => {
+  ['sorted by the last time played', {}, 'pinned new old latest-release never'],
+  ['sorted by name, as people sort', { sort: 'name' }, 'pinned new latest-release old never'],
+  ['sorted by play time', { sort: 'playtime' }, 'pinned old new latest-release never'],
+  ['shown without the default ones', { hideDefaultInstances: true }, 'pinned new old never'],
+  ['found by a name in any letter case', { query: 'ZEBRA' }, 'old'],
+  ['found by a name without its accents', { query: 'zubr' }, 'never'],
+  ['not found by a version in another letter case', { query: 'fabric' }, ''],
+  ['found by a version', { query: 'Fabric' }, 'never'],
+] as const)('instances are %s', (_name, view, expected) => {
   const shown = visibleInstances(library, {
     query: '',
     sort: 'lastPlayed',

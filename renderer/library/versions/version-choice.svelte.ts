@@ -113,7 +113,7 @@ export class VersionChoice {
     return this.#minecraftVersion;
   }
 
-  /** It lies on this machine and takes no loader. */
+  /** The chosen version is one that lies only on this machine, and takes no loader. */
   get isLocal(): boolean {
     return this.#localEntry !== undefined;
   }

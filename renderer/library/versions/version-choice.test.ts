@@ -115,7 +115,7 @@ test('a loader whose list is missing stays on offer, but can’t be installed', 
   expect(choice.entry).toBeUndefined();
 });
 
-test('an answer that was asked for before a new start is not taken', async () => {
+test('lists that were requested before a reset are dropped', async () => {
   const load = choice.load();
   choice.reset({ minecraftVersion: '1.20', loader: 'fabric' });
   await load;
