@@ -26,7 +26,7 @@ test.each<[Partial<InstanceRecord>, string[]]>([
   [{ gameType: 'neoforge' }, ['neoforge', 'forge']],
   [{ gameType: 'neoforge', minecraftVersion: '1.21.1' }, ['neoforge']],
   [{ gameType: 'custom' }, ['custom']],
-])('the loaders of %o', (fields, loaders) => {
+])('an instance with %o takes mods for %j', (fields, loaders) => {
   expect(instanceLoaders(instance(fields))).toEqual(loaders);
 });
 
@@ -41,7 +41,7 @@ test.each<[ContentType, Partial<InstanceRecord>, string | undefined]>([
   ['shader', { gameType: 'optifine' }, undefined],
   ['shader', { gameType: 'vanilla' }, 'Not compatible with this instance'],
   ['modpack', { gameType: 'fabric' }, 'Modpacks create their own instance'],
-])('a %s made for Fabric and 1.20.1, in %o', (type, fields, reason) => {
+])('whether a %s made for Fabric and 1.20.1 fits an instance with %o', (type, fields, reason) => {
   const answer = instanceCompatibility(instance(fields), type, [version('a', ['Fabric'])]);
   expect(answer).toEqual(reason ? { compatible: false, reason } : { compatible: true });
 });
@@ -54,7 +54,7 @@ test.each<[string, Partial<InstanceRecord>, string]>([
     { modpackInfo: { projectId: 'a', versionId: 'b', source: 'modrinth' } },
     'create a new instance',
   ],
-])('for mods and shaders, a plain instance %s', (_, fields, advice) => {
+])('a player who adds mods or shaders to a plain instance %s', (_, fields, advice) => {
   for (const type of ['mod', 'shader'] as const) {
     expect(unsupportedText(instance(fields), type).body).toContain(advice);
   }
@@ -99,7 +99,7 @@ test('the best version is a release of the kind that was asked for', () => {
   expect(pickBestVersion(versions.slice(0, 1), 'mod', instance({}))).toBeUndefined();
 });
 
-test('a map comes as it was made for this very game, if there is such a one', () => {
+test('the best version of a map is the one for the instance’s own game version, if there is one', () => {
   const versions = ['1.19', '1.18', '1.20.1'].map((game) => version(game, [], [game]));
   const best = (minecraftVersion: string) =>
     pickBestVersion(versions, 'world', instance({ minecraftVersion }))?.id;
@@ -113,7 +113,7 @@ test.each<[ContentType, string[], string]>([
   ['mod', ['rift'], 'vanilla'],
   ['shader', ['iris'], 'fabric'],
   ['datapack', ['fabric'], 'vanilla'],
-])('a new instance for a %s with %o', (type, loaders, loader) => {
+])('a new instance for a %s with %o gets the loader "%s"', (type, loaders, loader) => {
   const gameVersions = ['1.20.1', '1.20.10', '1.20.9', '24w14a'];
   const wanted = version('a', loaders, gameVersions);
   expect(newInstanceDefaultsFor([wanted], type)).toEqual({ minecraftVersion: '1.20.10', loader });

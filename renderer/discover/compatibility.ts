@@ -43,7 +43,7 @@ export function instanceLoaders({
   return own.length > 0 ? withLoadersInCommon(own, minecraftVersion) : [gameType];
 }
 
-/** Whether the game of an instance loads what a version of a project is. */
+/** Whether an instance's game can load the type of content that the version is. */
 export function takesVersion(
   instance: InstanceRecord,
   type: ContentType,
@@ -121,7 +121,7 @@ export function unsupportedText(
   return { title, body };
 }
 
-/** What of an installed item doesn't fit its instance. Lists that are empty or missing are unknown. */
+/** Whether an item is for another game version or loader. Empty lists count as fitting. */
 export function contentMismatch(
   instance: InstanceRecord,
   type: ContentType,

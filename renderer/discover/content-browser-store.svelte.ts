@@ -52,7 +52,7 @@ class ContentBrowserStore {
     this.#state.instanceId === null ? undefined : instancesStore.getById(this.#state.instanceId),
   );
 
-  /** What the instance has a use for. */
+  /** The type that is searched: resource packs if the instance can't use the chosen type. */
   readonly category: ContentType = $derived.by(() => {
     const type = CONTENT_FOLDER_TYPES[this.#state.contentType];
     return this.offers(type) ? type : 'resourcepack';
@@ -79,7 +79,7 @@ class ContentBrowserStore {
     return [...options.slice(0, 1), { id: own, name: own }, ...options.slice(1)];
   });
 
-  /** Whether content of a type can be looked for. Nobody knows the loader of a player's own client. */
+  /** Whether to offer a type. A player's own client counts as vanilla, as its loader is unknown. */
   offers(type: ContentType): boolean {
     if (!this.instance) return true;
     const { gameType } = this.instance;
@@ -103,8 +103,8 @@ class ContentBrowserStore {
   }
 
   /**
-   * The platform stays from the last time, unless it was closed meanwhile, and so do the categories
-   * for the same type of content.
+   * Keeps the platform of the last time, unless `close` was called meanwhile, and the categories if the
+   * type of content is the same.
    */
   openForInstance(instanceId: string, contentType: ContentFolder = 'mods'): void {
     const lastCategory = this.category;

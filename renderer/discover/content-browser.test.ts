@@ -20,7 +20,7 @@ test.each<[GameType, ...offered: string[]]>([
   expect(browserContentTypes(contentBrowserStore).map(({ id }) => id)).toEqual(offered);
 });
 
-test('what is looked for follows the instance, but not once the player has chosen otherwise', async () => {
+test('a search follows the instance’s game version and loader until the player chooses others', async () => {
   const change = (fields: Partial<InstanceRecord>) =>
     fakeApi.fire('instances:state-changed', { instances: [sampleInstance(fields)] });
   const wanted = () => [contentBrowserStore.selectedGameVersion, contentBrowserStore.loaders];

@@ -3,7 +3,7 @@ import type { BulkContentResult, ContentSelector } from '../../bridge/records/co
 import type { ContentItem, ContentType } from '../../bridge/records/content.ts';
 import { uniqueBy } from '../../bridge/unique-by.ts';
 
-/** Tells the projects of one instance apart. Of some it has two copies, which differ in their paths. */
+/** Tells the projects of one instance apart. Two copies of a project have the same key. */
 export function contentKey({ source, projectId }: Pick<ContentItem, 'source' | 'projectId'>) {
   return `${source}|${projectId}`;
 }
@@ -12,14 +12,14 @@ export function toContentSelector({ projectId, source, filePath }: ContentItem):
   return { projectId, source, filePath };
 }
 
-/** The items in use that can't do without these, each project once. */
+/** The enabled items that need one of the `targets`, each project once. */
 export function requiredDependents(
   targets: readonly ContentItem[],
   installed: readonly ContentItem[],
 ): ContentItem[] {
   const paths = new Set(targets.map(({ filePath }) => filePath));
   const others = installed.filter(({ enabled, filePath }) => enabled && !paths.has(filePath));
-  // Of a mod that is there twice, the other copy goes on to serve.
+  // If a mod is installed twice, the other copy stays, and nobody misses the mod.
   const leaving = new Set(targets.map(contentKey));
   for (const item of others) leaving.delete(contentKey(item));
   const dependents = others.filter(({ source, dependencies }) =>
@@ -31,7 +31,7 @@ export function requiredDependents(
   return uniqueBy(dependents, contentKey);
 }
 
-/** What a bulk request that failed as a whole answers. */
+/** The result of a bulk request that failed as a whole. */
 export function bulkFailure(failure: unknown): Pick<BulkContentResult, 'failed'> {
   const error = errorMessage(failure) || 'Bulk operation failed';
   return { failed: [{ projectId: '', name: '', filename: '', error }] };

@@ -11,9 +11,9 @@ import { m, type Message } from '../messages/messages.ts';
 
 interface ContentTypeOption {
   id: ContentType;
-  /** Of one. */
+  /** In the singular. */
   name: Message;
-  /** Of many. */
+  /** In the plural. */
   names: Message;
   icon: LucideIcon;
 }
@@ -33,12 +33,12 @@ export const CONTENT_TYPE_OPTIONS: readonly ContentTypeOption[] = [
   { id: 'world', name: m.worlds_name_column, names: m.instance_worlds, icon: Globe },
 ];
 
-/** Of one, for headings. */
+/** In the singular, for headings. */
 export function contentTypeName(type: ContentType): string {
   return CONTENT_TYPE_OPTIONS.find(({ id }) => id === type)?.name() ?? type;
 }
 
-/** What can be looked for to go into an instance. */
+/** The types of content that can be searched for an instance. */
 export function browserContentTypes(browser: {
   offers: (type: ContentType) => boolean;
 }): { id: ContentType; name: string }[] {
@@ -47,7 +47,7 @@ export function browserContentTypes(browser: {
   );
 }
 
-/** By which content of a type can be looked for. */
+/** The loaders by which a search for the type can be limited. */
 export function loadersOfType(type: ContentType): GameTypeInfo[] {
   return gameTypesForProjectType(type).filter(({ modsInstallable }) => modsInstallable);
 }

@@ -8,7 +8,7 @@ export interface ContentVersionOption {
   name: string;
 }
 
-/** The versions of the game that content is looked for by. */
+/** The game versions by which a search for content can be limited. */
 class GameVersionsStore {
   readonly #resource = createAsyncResource({
     name: 'gameVersions',

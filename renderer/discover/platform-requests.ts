@@ -5,7 +5,7 @@ import { uniqueBy } from '../../bridge/unique-by.ts';
 import { api } from '../base/api.ts';
 import { isNotFoundError } from './content-items.ts';
 
-/** What comes of asking a platform for one thing. */
+/** The result of asking a platform for one thing. */
 export type ContentLoadResult<Value> =
   { kind: 'ok'; value: Value } | { kind: 'not-found' } | { kind: 'error'; message: string };
 
@@ -19,7 +19,7 @@ export function getProject(
   });
 }
 
-/** Those that are what the project is shown as. Of a mod each names its loaders. */
+/** Leaves out the jars of a data pack. Mods that name no loader count as made for Forge. */
 export function getVersions(
   { id: projectId, source, type }: Pick<Project, 'id' | 'source' | 'type'>,
   filter?: { gameVersions?: string[]; loaders?: string[] },

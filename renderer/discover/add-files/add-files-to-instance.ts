@@ -23,7 +23,7 @@ interface Options {
   preferActiveInstance?: boolean;
 }
 
-/** Copies files into an instance, which the user picks if need be, and tells what came of it. */
+/** Copies files into an instance and tells the user the result. May ask for the instance first. */
 export async function addFilesToInstance(
   dropped: readonly ImportFileRef[],
   options: Options = {},
@@ -57,12 +57,12 @@ export async function addFilesToInstance(
   if (imported > 0 && files.some(({ subdir }) => subdir === 'shaderpacks')) {
     void tellMissingShaderMod(instanceId);
   }
-  // Silent platforms may hold it up for a minute.
+  // After the report: platforms that don't answer may delay this for a minute.
   await contentStore.refreshInstance(instanceId, { force: true });
   await tellOtherLoader(instanceId, [...files.map(({ path }) => fileNameOf(path)), ...renamed]);
 }
 
-/** Of a page of an instance, or of a project that was opened from one. */
+/** The instance whose page is open, or from which the open project was reached. */
 function activeInstanceId(): string | null {
   const { page, params } = navigationStore;
   if (page !== 'detail' || !params) return null;
@@ -80,7 +80,7 @@ async function chooseImportTarget(
   return null;
 }
 
-/** Once the platforms have told what the files are. */
+/** Warns of mods for another loader. Only the platforms know that: call it after the refresh. */
 async function tellOtherLoader(instanceId: string, filenames: readonly string[]): Promise<void> {
   const instance = instancesStore.getById(instanceId);
   if (!instance) return;

@@ -20,7 +20,7 @@ interface FilesToAdd {
   forgeOnly: boolean;
 }
 
-/** Asks which instance files are added to; answers its id. */
+/** Asks the user which instance gets the files. `pick` returns its id. */
 class AddToInstanceStore extends QuestionStore<FilesToAdd, string | null> {
   pick(
     files: readonly ImportFileRef[],

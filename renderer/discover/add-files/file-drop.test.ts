@@ -93,7 +93,7 @@ describe('a drop of', () => {
     expect(fakeApi.calls('installation.previewOptifineFile')).toHaveLength(1);
   });
 
-  test('anything else for an instance asks which one', async () => {
+  test('mods and resource packs asks which instance gets them', async () => {
     await drop('a.jar', 'fake-optifine.jar', 'textures.zip', 'notes.txt');
     const files = [...mods('a.jar', 'fake-optifine.jar'), textures];
     expect(addToInstanceStore.payload).toEqual({ files, forgeOnly: false });
@@ -124,7 +124,7 @@ describe('a drop of', () => {
     expect(toasts()).toEqual(['Not added: Gorge, World 1.21, .minecraft']);
   });
 
-  test('nothing of use says so', async () => {
+  test('files of other kinds says that they can’t be added', async () => {
     await drop('notes.txt', 'a.png');
     expect(toasts()).toEqual(['That file type cannot be added here']);
   });
@@ -148,7 +148,7 @@ test('the hint is there while files are over the window, unless a part of the pa
   await until(() => expect(isShown()).toBe(false));
 });
 
-test('files go to the instance on screen, and one word tells what came of it', async () => {
+test('dropped files go to the instance on screen, and one toast tells what came of it', async () => {
   navigationStore.navigateToDetail('mod', 'lanterns', 'modrinth', 'meadow');
   fakeApi.answer({
     instances: {
@@ -203,7 +203,7 @@ test('OptiFine by itself takes shaders, and no mods', async () => {
   ]);
 });
 
-test('a mod for another loader is told of once the platforms know it', async () => {
+test('the player is told of a mod for another loader once the platforms have recognised it', async () => {
   await haveInstances(sampleInstance({ gameType: 'fabric' }));
   navigationStore.navigateToDetail('instance', 'meadow');
   const answered = Promise.withResolvers<void>();
@@ -239,7 +239,7 @@ test('nothing is added where the folder of the instance was renamed, which the p
   expect(toastStore.items[0]?.body).toContain("This instance's folder is gone:\n/games/meadow");
 });
 
-test('over a dialog, which instance gets the files is asked', async () => {
+test('files that are dropped on a dialog ask which instance gets them', async () => {
   navigationStore.navigateToDetail('instance', 'meadow');
   const element = document.createElement('div');
   const closeLayer = openLayer({ element, height: LAYER_HEIGHTS.base, onEscape: () => {} });
@@ -248,7 +248,7 @@ test('over a dialog, which instance gets the files is asked', async () => {
   expect(addToInstanceStore.isOpen).toBe(true);
 });
 
-test('without an instance there is nothing to ask', async () => {
+test('files that are dropped without any instance say that one must be created first', async () => {
   await haveInstances();
   await drop('a.jar');
   expect(addToInstanceStore.isOpen).toBe(false);
@@ -261,7 +261,7 @@ test.each([
   ['shaderpacks', false, ['Plain'], 'No mod loader'],
   ['resourcepacks', false, [], ''],
 ] as const)(
-  'for %s (only Forge: %s), %j can not be picked',
+  'for %s (only Forge: %s), the instances %j can’t be picked',
   async (subdir, forgeOnly, out, why) => {
     await haveInstances(
       sampleInstance({ id: 'plain', name: 'Plain' }),

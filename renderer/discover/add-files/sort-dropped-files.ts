@@ -13,7 +13,7 @@ export interface DroppedFiles {
   refused: string[];
 }
 
-/** Files that are nothing of all this, or lie nowhere, are left out. */
+/** Leaves out files of other kinds, and those that have no path on the disk. */
 export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedFiles> {
   const sorted: DroppedFiles = { additions: [], refused: [] };
   for (const file of files) {
@@ -21,7 +21,7 @@ export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedF
     const name = fileNameOf(path);
     switch (/.\.([a-z]\w*)$/.exec(name.toLowerCase())?.[1]) {
       case 'jar':
-        // Many mods at once cost no request each.
+        // This goes by the name first, so that many mods at once don't cost a request each.
         if (!sorted.optifine && (await isOptifineInstaller(path))) sorted.optifine = path;
         else sorted.additions.push({ path, subdir: 'mods' });
         break;

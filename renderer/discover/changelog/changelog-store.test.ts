@@ -30,7 +30,7 @@ test('only the version that was opened last is shown', async () => {
   expect(changelogStore.state).toEqual({ kind: 'loading' });
 });
 
-test('a failure can be tried again, and a blank text is none', async () => {
+test('a changelog that failed can be loaded again, and a blank one counts as empty', async () => {
   const getChangelog = () => {
     throw new Error('timeout: Modrinth API error');
   };

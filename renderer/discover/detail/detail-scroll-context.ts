@@ -3,7 +3,7 @@ import { getContext, setContext } from 'svelte';
 const KEY = 'detailScroll';
 
 interface DetailScroll {
-  /** What scrolls the page's content; null where the main content area does, and until it is there. */
+  /** What scrolls the page. Null until it exists, and where the main content area scrolls. */
   readonly element: HTMLElement | null;
 }
 

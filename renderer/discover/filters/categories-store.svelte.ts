@@ -28,7 +28,7 @@ class CategoriesStore {
     if (!list) {
       list = createAsyncResource({
         name: `categories:${key}`,
-        // The back end keeps the list. One that was empty may have lacked the user's key.
+        // Asks each time: without an API key the list was empty. The back end keeps a full one.
         ttlMs: 0,
         maxAutoRetries: 5,
         fetch: () => fetchCategories(source, type),

@@ -18,7 +18,7 @@ function key(name: string): void {
   flushSync();
 }
 
-test('the viewer goes round, and follows its picture when others come or go', async () => {
+test('the viewer goes from the first picture to the last, and keeps its picture when others come or go', async () => {
   const props = $state({ gallery: [picture('a'), picture('b'), picture('c'), picture('a')] });
   show(ImageGallery, props);
   press('1 / 3');
@@ -54,7 +54,7 @@ test('a picture that failed is tried again when one comes back to it', () => {
   expect(shown()).toBe('/a.png');
 });
 
-test('a share button says for a moment that it was done, and only then', async () => {
+test('a share button shows for a moment that its action was done, but not when it wasn’t', async () => {
   vi.useFakeTimers();
   const icon = () => document.querySelector('svg')!.getAttribute('class');
   const onAction = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true);

@@ -5,7 +5,7 @@ import { fileFailureText } from '../../base/file-failure-text.ts';
 import type { FileImportStore } from '../../library/imports/file-import-stores.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 
-/** What an import dialog takes. Texts are asked for when they are needed, in the language of then. */
+/** What an import dialog takes. Texts are functions, since the language may change. */
 interface FileKind<Preview> {
   pickerTitle: () => string;
   /** Of the picker's filter. */
@@ -38,7 +38,7 @@ export class FileImport<Preview> {
   #filePath = $state('');
   #phase = $state.raw<Phase<Preview>>({ kind: 'empty' });
   #isImporting = $state(false);
-  /** Of the file that was read last: what others turn out to hold doesn't matter any more. */
+  /** The number of the last reading: the results of earlier ones are dropped. */
   #reading = 0;
 
   instanceName = $state('');
@@ -46,7 +46,7 @@ export class FileImport<Preview> {
   constructor(store: FileImportStore, kind: FileKind<Preview>) {
     this.#store = store;
     this.#kind = kind;
-    // Also one that is dropped on the window while the dialog is open; it waits for an import.
+    // Reads the store's file, also one dropped on the window later: that waits for a running import.
     $effect(() => {
       if (!store.initialFilePath || this.#isImporting) return;
       untrack(() => void this.read(store.takeFilePath()!));

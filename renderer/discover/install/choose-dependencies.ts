@@ -8,8 +8,8 @@ import {
 } from './dependency-proposal-store.svelte.ts';
 
 /**
- * What to install besides a version. The user is asked when it needs other content, doesn't get on
- * with some, or isn't made for the instance; null: they would rather not have it at all.
+ * What to install besides a version. Asks the user when it needs other content, is incompatible with
+ * some, or isn't made for the instance. Null when the user cancels the installation.
  */
 export async function chooseDependencies(
   instanceId: string,

@@ -13,7 +13,7 @@ export interface DependencyProposal extends Pick<
   mismatch?: string | undefined;
 }
 
-/** Asks which of the missing dependencies to install too; null: nothing at all. */
+/** Asks which of the missing dependencies to install too. Null cancels the installation. */
 export const dependencyProposalStore = new QuestionStore<
   DependencyProposal,
   DependencyProposal['missingRequired'] | null

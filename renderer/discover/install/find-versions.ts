@@ -10,8 +10,8 @@ interface Filter {
 }
 
 /**
- * The versions of a project that were made for an instance. Authors name too few game versions at
- * times, so without any such version others come: those for its loader, else all.
+ * The versions of a project that were made for an instance. Without any, those for its loader, else
+ * all: authors sometimes name too few game versions.
  */
 export async function findVersionsFor(
   project: Project,

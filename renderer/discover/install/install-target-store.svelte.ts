@@ -10,7 +10,7 @@ import { QuestionStore } from '../question-store.svelte.ts';
 
 interface InstallTarget {
   project: Pick<Project, 'id' | 'name' | 'type' | 'iconUrl'>;
-  /** Of the project; those that would be installed. */
+  /** The versions of the project that may be installed. */
   versions: readonly ProjectVersion[];
   /** The ids of the instances that have the project already. */
   installedIn: ReadonlySet<string>;
@@ -28,7 +28,7 @@ class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
     return this.#newInstanceDefaults?.loader ?? 'vanilla';
   }
 
-  /** Answers the id of the instance that the user picks. */
+  /** Returns the id of the instance that the user picks. */
   pickInstance(
     project: InstallTarget['project'],
     versions: readonly ProjectVersion[],

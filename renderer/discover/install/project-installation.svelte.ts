@@ -41,7 +41,7 @@ interface Begun {
 /** By offer. An installation outlives the card or page that began it. */
 const begun = new SvelteMap<string, Begun>();
 
-/** By instance, the end of the last installation there: the next may need what that has brought. */
+/** By instance, the end of its last installation. The next one waits: it may need what that brings. */
 const turns = new Map<string, Promise<void>>();
 
 /**
@@ -78,7 +78,7 @@ export class ProjectInstallation {
     return (row && row.percentage) || 0;
   }
 
-  /** Answers whether the project is installed now. */
+  /** Returns whether the project is installed now. */
   async install(wanted: Wanted): Promise<boolean> {
     const offer = this.#offer();
     const { project } = offer;
@@ -121,7 +121,7 @@ function keyOf({ project, instanceId }: Offer): string {
   return project ? JSON.stringify([project.source, project.id, instanceId]) : '';
 }
 
-/** Undefined when the user thinks better of it. */
+/** Undefined when the user cancels. */
 async function prepare(
   { project, instanceId }: Offer & { project: Project },
   { findVersions, chosen }: Wanted,
@@ -147,7 +147,7 @@ async function prepare(
   if (!instance) return undefined;
   const version =
     pickBestVersion(candidates, project.type, instance) ?? findTaken(instance) ?? newest;
-  // A player who picked the instance has read it there. Other content does no harm.
+  // A picked instance needs no warning: the picker gave one. Only mods and worlds can do harm.
   const isRisky = project.type === 'mod' || project.type === 'world';
   const fit = isTaken && isRisky && instanceCompatibility(instance, project.type, candidates);
   const mismatch = fit && !fit.compatible ? fit.reason : undefined;
@@ -156,7 +156,7 @@ async function prepare(
   return dependencies ? { ...requestFor(project, version, instance.id), dependencies } : undefined;
 }
 
-/** An instance whose installation of this very pack has failed, perhaps for want of a file. */
+/** An instance where installing this same version failed, perhaps because a file was missing. */
 function findUnfinished({ id }: ProjectVersion, { source }: Project): InstanceRecord | undefined {
   return instancesStore.instances.find(
     (instance) =>
@@ -176,10 +176,10 @@ async function pickInstance(
   return picked === null ? undefined : instancesStore.getById(picked);
 }
 
-/** Answers whether it worked. Fails unless the user was told already why it didn't. */
+/** Returns whether it worked. Throws if it didn't and the user hasn't been told why yet. */
 async function run(request: ModpackInstallRequest): Promise<boolean> {
   const { instanceId, projectName, contentType } = request;
-  // What is under way already has its row, and keeps it.
+  // Other work in the instance already has the row in the downloads, and keeps it.
   const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
   if (hasOwnRow) {
     downloadsStore.setInstanceDownloadName(instanceId, projectName, request.iconUrl, {

@@ -28,7 +28,7 @@ test.each<[GameType, string, told: boolean]>([
   for (const { id } of toastStore.items) toastStore.dismiss(id);
 });
 
-test('a shader in a client that brings OptiFine along to Forge', async () => {
+test('a shader in a Forge client that brings OptiFine along warns of no missing shader mod', async () => {
   const client = sampleInstance({ gameType: 'forge', versionId: 'ForgeOptiFine 1.12.2' });
   fakeApi.answer({ instances: { initialize: () => [client] } });
   await instancesStore.initialize();

@@ -7,12 +7,12 @@ import { instancesStore } from '../../library/instances/instances-store.svelte.t
 import { m } from '../../messages/messages.ts';
 
 /**
- * By names: players often get these mods from elsewhere, and clients that bring OptiFine along are
- * called after it, such as "ForgeOptiFine 1.12.2".
+ * Finds shader mods by name, since players often get them from elsewhere. Clients that bring OptiFine
+ * along are called after it, such as "ForgeOptiFine 1.12.2".
  */
 const SHADER_MOD = /opti(?:fine|fabric)|(?:^|[^a-z])(?:iris|oculus|angelica|shaders?[ _-]*mod)/i;
 
-/** Once an instance has got a shader: mod loaders by themselves load none. */
+/** For an instance that has got a shader: warns if it has no mod that loads shaders. */
 export async function tellMissingShaderMod(instanceId: string): Promise<void> {
   const instance = instancesStore.getById(instanceId);
   if (!instance || !getGameType(instance.gameType)?.modsInstallable) return;

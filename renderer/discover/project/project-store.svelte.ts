@@ -12,7 +12,7 @@ import { getProject, getVersions } from '../platform-requests.ts';
 export interface ProjectRequest {
   /** An id or a slug. */
   slug: string;
-  /** As what the page was opened. */
+  /** The type for which the page was opened. */
   type: ContentType;
   /** Without it both platforms are asked. */
   source?: ContentPlatform | undefined;
@@ -98,7 +98,7 @@ class ProjectStore {
     this.#state = { ...NOTHING, error };
   }
 
-  /** Whatever failed. */
+  /** Repeats what failed: loading the project, or only its versions. */
   async retry(): Promise<void> {
     const { project } = this.#state;
     if (!this.#request) return;

@@ -1,6 +1,6 @@
 /**
- * Of game versions the releases. Snapshots, whose names have no order among the others, count only
- * when there is nothing else.
+ * The releases among game versions. Snapshots count only when there is nothing else: their names can't
+ * be put in order with the others.
  */
 export function releasesOf(gameVersions: readonly string[]): readonly string[] {
   const releases = gameVersions.filter(isRelease);

@@ -91,7 +91,7 @@ export class ContentSearchStore {
     } catch (error) {
       if (this.#lastSearch !== wanted) return;
       this.#error = errorMessage(error) || 'Search failed';
-      // Modpacks must not pass for mods.
+      // Earlier results stay only if they are of the same type: modpacks must not pass for mods.
       const { category, source } = this.#results.search ?? wanted;
       if (category !== wanted.category || source !== wanted.source) this.#results = NO_RESULTS;
     }

@@ -102,14 +102,14 @@ test('a double click on "Install", which gets narrower, doesn’t open the proje
   expect(onViewDetails).toHaveBeenCalledOnce();
 });
 
-test('of a mod that is also a data pack, the packs are asked for where it is shown as one', async () => {
+test('for a mod that is shown as a data pack, only its data pack versions are asked for', async () => {
   await install({ type: 'datapack' }, target);
   expect(fakeApi.calls('content.modrinth.getVersions')).toEqual([
     ['lanterns', { gameVersions: ['1.20.1'], loaders: ['datapack'] }],
   ]);
 });
 
-test('without an instance the user picks one, and may think better of it', async () => {
+test('without an instance the user picks one, and can cancel the installation in both dialogs', async () => {
   await install();
   expect(installTargetStore.payload?.project.name).toBe('Lanterns Everywhere');
   installTargetStore.cancel();
@@ -158,7 +158,7 @@ test.each([
   [['1.12.2'], undefined],
   [['1.21.4'], 'No release for Minecraft 1.20.1'],
 ])(
-  'a map for %j is installed, unless the game is older and the player has second thoughts',
+  'a map for %j is installed in 1.20.1, after a question if it needs a newer game',
   async (gameVersions, mismatch) => {
     answerVersion({ gameVersions, loaders: [] });
     await install({ type: 'world' }, target);
@@ -171,7 +171,7 @@ test.each([
 
 test.each([
   ['beside an instance that takes it', [meadow], false],
-  ['alone, and who makes a new instance learns to come back', [], true],
+  ['alone, where the player is told to create another and come back', [], true],
 ])('the plain game can not be picked for a mod: %s', async (_, others, isToldToComeBack) => {
   const plain = sampleInstance({ id: 'plain', name: 'Plain', minecraftVersion: '1.21.4' });
   fakeApi.answer({ instances: { initialize: () => [plain, ...others] } });
@@ -188,7 +188,7 @@ test.each([
   await settle();
 });
 
-test('two that are installed at once are asked about one after the other', async () => {
+test('two projects that are installed at once ask for their instances one after the other', async () => {
   show(ProjectCard, { project: sampleProject({ id: 'other', name: 'Other' }) });
   press('Install');
   await install();
@@ -199,7 +199,7 @@ test('two that are installed at once are asked about one after the other', async
   await settle();
 });
 
-test('what an installation needs is looked up once the one before has brought its own', async () => {
+test('the dependencies of a mod are looked up only once the installation before it has ended', async () => {
   const ended = Promise.withResolvers<InstallResult>();
   fakeApi.answer({ installation: { start: () => ended.promise } });
   show(ProjectCard, { project: sampleProject({ id: 'other', name: 'Other' }), ...target });
@@ -215,7 +215,7 @@ test('what an installation needs is looked up once the one before has brought it
   expect(started()).toHaveLength(2);
 });
 
-test('a modpack that is being installed is so on every card', async () => {
+test('every card of a modpack shows that it is being installed', async () => {
   const ended = Promise.withResolvers<InstallResult>();
   fakeApi.answer({ installation: { start: () => ended.promise } });
   const project = sampleProject({ id: 'road', type: 'modpack' });
@@ -261,14 +261,14 @@ function withholdFiles(): void {
   answerVersion({ files: [{ ...sampleProjectVersion().files[0]!, url: null }] });
 }
 
-test('a modpack that only its platform hands out says so', async () => {
+test('a modpack that must be downloaded by hand says so', async () => {
   withholdFiles();
   await install({ type: 'modpack', name: 'Lantern Road' });
   expect(alertDialogStore.message).toContain('Add them manually from CurseForge: Lantern Road');
   expect(started()).toEqual([]);
 });
 
-test('a refusal is told once, and leaves no row', async () => {
+test('a refused installation is told once, and leaves no row in the downloads', async () => {
   withholdFiles();
   answerStart({ success: false, error: 'Download URL not available' });
   await install({}, target);
@@ -282,7 +282,7 @@ test('a refusal is told once, and leaves no row', async () => {
   expect(alertDialogStore.isOpen).toBe(false);
 });
 
-test('what is under way in the instance keeps its row', async () => {
+test('a refused installation doesn’t remove the downloads row of other work in the instance', async () => {
   downloadsStore.setInstanceDownloadName('meadow', 'Meadow');
   answerStart({ success: false, error: 'busy' });
   await install({}, target);

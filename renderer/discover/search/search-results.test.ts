@@ -41,7 +41,7 @@ async function settle(): Promise<void> {
 
 const searches = () => fakeApi.calls('content.modrinth.search').map(([query]) => query);
 
-test('who comes back finds the page that was left, unless the search had failed', async () => {
+test('results that are opened again show the page that was left, unless the search had failed', async () => {
   await showResults();
   press('2');
   await settle();
@@ -71,13 +71,13 @@ test('who comes back finds the page that was left, unless the search had failed'
   expect(searches()).toHaveLength(5);
 });
 
-test('loaders count for what is made for them', async () => {
+test('a search for resource packs ignores the chosen loaders', async () => {
   await showResults('resourcepack', ['fabric']);
   expect(searches()).toMatchObject([{ type: 'resourcepack' }]);
   expect(searches()[0]).not.toHaveProperty('loaders');
 });
 
-test('in the hub only loaders count that are offered for the type', async () => {
+test('a search in the Content Hub uses only loaders that are offered for the type', async () => {
   filters.setContentType('mod');
   filters.setLoaders(['legacy-fabric', 'fabric', 'quilt']);
   show(ContentHubPage, {});
@@ -91,7 +91,7 @@ test('in the hub only loaders count that are offered for the type', async () => 
   filters.setLoaders([]);
 });
 
-test('worlds are looked for where there are some', async () => {
+test('worlds aren’t searched on Modrinth, and the page offers CurseForge', async () => {
   await showResults('world');
   expect(searches()).toEqual([]);
   press('Switch to CurseForge');

@@ -4,12 +4,12 @@ const MIDDLE_BUTTON = 1;
 
 /** CurseForge sends readers through this path on their way to other sites. */
 const REDIRECT_PATH = '/linkout';
-/** Beside the one that reading the parameter undoes. */
+/** How often an address may be encoded besides the first time, which `searchParams` undoes. */
 const MAX_EXTRA_ENCODINGS = 3;
 
 /**
  * Keeps the links of somebody else's text from leading the window away: the user is asked first
- * about those to the web, and the others do nothing. Answers the function that ends it.
+ * about those to the web, and the others do nothing. Returns the function that ends it.
  */
 export function interceptLinks(element: HTMLElement): () => void {
   const follow = (event: MouseEvent) => {

@@ -12,12 +12,12 @@ export function projectWebUrl(
 ): string | null {
   if (!projectId || projectId.startsWith('local:')) return null;
   const id = encodeURIComponent(projectId);
-  // Modrinth has no worlds, but leads from the general address to the right one.
+  // Modrinth has no type for worlds. Its address for all projects leads on to the right page.
   if (source === 'modrinth') return `${MODRINTH_SITE}/${type === 'world' ? 'project' : type}/${id}`;
   return source === 'curseforge' ? `${CURSEFORGE_SITE}/projects/${id}` : null;
 }
 
-/** Without a question: the address is the program's own. */
+/** Doesn't ask first: the program itself made the address. */
 export async function openProjectPage(...project: Parameters<typeof projectWebUrl>): Promise<void> {
   const address = projectWebUrl(...project);
   if (!address) return;

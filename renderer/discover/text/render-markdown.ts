@@ -8,10 +8,10 @@ interface Options {
 const FORM_ELEMENTS =
   'form fieldset legend label input textarea output button select datalist optgroup option';
 
-/** Beside what the sanitizer removes by itself: what could pass for a part of the program. */
+/** Besides its usual work, the sanitizer removes what could look like a part of the program. */
 const RULES: Config = {
   FORBID_TAGS: ['style', ...FORM_ELEMENTS.split(' ')],
-  // The last one: sound that nobody asked for.
+  // `autoplay` would play sound that nobody asked for.
   FORBID_ATTR: ['class', 'id', 'popover', 'popovertarget', 'popovertargetaction', 'autoplay'],
   // The program finds elements of its own by such attributes.
   ALLOW_DATA_ATTR: false,
@@ -43,7 +43,7 @@ async function loadSanitizer(): Promise<(html: string) => string> {
   return (html) => purifier.sanitize(html, RULES);
 }
 
-/** Of a picture without a description, its whole address would be read out. */
+/** Without a description, screen readers would read out the picture's whole address. */
 function describePicture(element: Element): void {
   if (element.matches('img:not([alt])')) element.setAttribute('alt', '');
 }

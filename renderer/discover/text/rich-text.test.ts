@@ -20,7 +20,7 @@ test.each([
   for (const part of parts) expect(html).toContain(part);
 });
 
-test('line breaks count where that is asked for', async () => {
+test('single line breaks are kept only with the option "breaks"', async () => {
   expect(await renderMarkdown('a\nb')).not.toContain('<br>');
   expect(await renderMarkdown('a\nb', { breaks: true })).toContain('<br>');
 });
@@ -34,7 +34,7 @@ test.each([
   ['<p id="app" class="fixed" popover="auto" data-autofocus="">a</p>', '<p>a</p>'],
   ['<svg><a xlink:href="javascript:alert(1)">a</a></svg>', '<svg><a>a</a></svg>'],
   ['<video autoplay src="https://a.example"></video>', '<video src="https://a.example"></video>'],
-])('of %s stays %s', async (html, clean) => {
+])('%s is sanitized to %s', async (html, clean) => {
   expect(await sanitizeHtml(html)).toBe(clean);
   expect((await renderMarkdown(html)).replace(/^<p>(.*)<\/p>\n$/, '$1').trim()).toBe(clean);
 });
@@ -98,6 +98,6 @@ test.each([
   ['local', 'a', 'mod', null],
   ['tarnpack', 'a', 'modpack', null],
   ['modrinth', '', 'mod', null],
-] as const)('on %s, "%s" of type %s is at %s', (source, id, type, address) => {
+] as const)('on %s, the page of project "%s" of type %s is %s', (source, id, type, address) => {
   expect(projectWebUrl(source, id, type)).toBe(address);
 });
