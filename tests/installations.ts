@@ -97,12 +97,12 @@ export class Installations {
     await Promise.all(jobs.map(({ instanceId }) => this.installer.cancelAndWait(instanceId)));
   }
 
-  /** The instance's installation goes on. */
+  /** Doesn't wait for the instance's installation. */
   async create(name: string, versionEntry: VersionEntry | ModdedVersionEntry): Promise<string> {
     return (await this.instances.createInstance({ name, versionEntry })).id;
   }
 
-  /** Waits for the job that runs or waits. */
+  /** Waits until no installation of the instance is running or queued. */
   async ended(id: string): Promise<void> {
     await until(() => {
       if (this.installer.isInstalling(id)) throw new Error(`${id} is being installed`);

@@ -24,7 +24,7 @@ export function writeFiles(folder: string, files: Files): void {
   }
 }
 
-/** Of every file below a folder, to see whether it is as it was. */
+/** The hashes of all files below a folder, to see later whether any has changed. */
 export async function hashesOf(folder: string): Promise<Record<string, string>> {
   const files = (await listFilesRecursive(folder)).sort();
   const hashes = files.map(async (file) => {
@@ -197,7 +197,7 @@ export async function writeCurseforgeApp(root: string): Promise<void> {
   });
 }
 
-/** Answers its database as the app has it open. */
+/** Returns the app's database, open as it is while the app runs. */
 export function writeModrinthApp(root: string, files: Files): DatabaseSync {
   writeFiles(root, inFolder('profiles/lanterns', files));
   const database = new DatabaseSync(path.join(root, 'app.db'));

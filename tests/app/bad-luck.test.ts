@@ -55,7 +55,7 @@ function startProgram(): Promise<Program> {
   return Program.start(services, { home, env });
 }
 
-/** As by a power cut, but for the games that run. */
+/** Like a power cut, except that running games go on. */
 async function kill(): Promise<void> {
   program.process.kill('SIGKILL');
   await program.ended;
@@ -101,7 +101,7 @@ beforeEach(() => {
   player.explainFailure(program);
 });
 afterEach(() => {
-  // Where a test failed, its bad luck would else be that of the next.
+  // After a failed test, its trouble would otherwise go on in the next one.
   services.mojang.recover();
   services.resume();
   rmSync(inHome('full'), { force: true });
@@ -118,14 +118,14 @@ async function create(name: string, version: string): Promise<void> {
   await player.seeNoDialog();
 }
 
-/** Its buttons come with the pointer. */
+/** A card shows its buttons only under the pointer. */
 async function pressOnCard(instance: string, button: string): Promise<void> {
   const card = `.card:has(> [aria-label="${instance}"])`;
   await player.page.locator(card).hover();
   await player.page.locator(`${card} ::-p-text(${button})`).click();
 }
 
-/** The download of a version's largest file goes no further. */
+/** Starts an installation, and waits until it is stuck at the version's largest file. */
 async function untilStuck(version: string, trouble: Trouble, install: () => Promise<void>) {
   const file = `/v1/objects/${version}/client.jar`;
   services.mojang.trouble(file, trouble);
@@ -139,7 +139,7 @@ const seeInstalled = (version: string) =>
     async () => existsSync(inData('versions', version, `${version}.jar`)) || undefined,
   );
 
-test('the line breaks during an installation', async () => {
+test('an installation can be repeated after the connection was lost', async () => {
   await player.press('Library');
   await untilStuck('1.20.1', 'hang', () => create('Stormy night', '1.20.1'));
   services.cutOff();
@@ -151,7 +151,7 @@ test('the line breaks during an installation', async () => {
   await seeInstalled('1.20.1');
 });
 
-test('the line breaks while the player looks around', async () => {
+test('a search can be repeated after the connection was lost', async () => {
   await player.press('Content Hub');
   await player.see('Lantern Road');
   services.cutOff();
@@ -164,7 +164,7 @@ test('the line breaks while the player looks around', async () => {
   await player.see('Lanterns Everywhere');
 });
 
-test('the disk is full during an installation', async () => {
+test('an installation that fails on a full disk says so, and can be repeated', async () => {
   let goOn = () => {};
   const until = new Promise<void>((resolve) => (goOn = resolve));
   await player.press('Library');
@@ -180,7 +180,7 @@ test('the disk is full during an installation', async () => {
   await seeInstalled('1.12.2');
 });
 
-test('the disk is full when a setting is changed', async () => {
+test('a setting that can’t be saved on a full disk says so', async () => {
   const press = () => player.page.locator('[role="switch"] ::-p-text(Minimize to Tray)').click();
   await player.press('Settings');
   await player.see('Choose your preferred language');
@@ -196,7 +196,7 @@ test('the disk is full when a setting is changed', async () => {
   await player.seeNoDialog();
 });
 
-test('the disk is full when a world is copied', async () => {
+test('a world that can’t be copied to a full disk says so', async () => {
   await player.press('Library');
   await player.press('Old harbour');
   await player.press('Worlds');
@@ -212,7 +212,7 @@ test('the disk is full when a world is copied', async () => {
   await player.press('Library');
 });
 
-test('the launcher is killed during an installation', async () => {
+test('an installation can be repeated after the launcher was killed', async () => {
   await untilStuck('23w51b', 'hang', () => pressOnCard('Latest Snapshot', 'Install'));
   await kill();
   services.mojang.recover();
@@ -224,7 +224,7 @@ test('the launcher is killed during an installation', async () => {
   await seeInstalled('23w51b');
 });
 
-test('the launcher is killed during a game', async () => {
+test('a game goes on when the launcher is killed, and can be stopped by the next one', async () => {
   await pressOnCard('Old harbour', 'Play Now');
   await waitFor(
     'the note of the game',
@@ -245,7 +245,7 @@ test('the launcher is killed during a game', async () => {
   await player.seeNoDialog();
 });
 
-test('the drive with the data is gone, first during the work and then at the start', async () => {
+test('the launcher asks for the missing drive with its data, also at the start', async () => {
   unplug();
   await pressOnCard('Old harbour', 'Play Now');
   await player.see('Reconnect the drive');
@@ -269,7 +269,7 @@ test('the drive with the data is gone, first during the work and then at the sta
   await player.see('Old harbour');
 });
 
-test('the drive with the data goes during an installation, which makes no other library', async () => {
+test('an installation makes no other library when the drive with the data goes missing', async () => {
   let goOn = () => {};
   const until = new Promise<void>((resolve) => (goOn = resolve));
   await untilStuck('b1.7.3', { until }, () =>

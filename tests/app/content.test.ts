@@ -22,7 +22,7 @@ afterAll(async () => {
   await services.stop();
 });
 
-/** A new instance for Fabric, with its game installed; answers its id. */
+/** A new instance for Fabric, with its game installed; returns its id. */
 function createInstance(name: string): Promise<string> {
   return program.api(async (api, name: string) => {
     const ended = new Promise((resolve) => api.installation.onComplete(resolve));

@@ -20,7 +20,7 @@ afterAll(async () => {
   rmSync(drive, { recursive: true, force: true });
 });
 
-/** The data folder of the running program, as soon as it is that one. */
+/** Waits until the running program has its data in the folder. */
 function dataIn(folder: string): Promise<true> {
   return waitFor(`the data in ${folder}`, async () => {
     const { current } = await program.api((api) => api.dataDir.get());
@@ -56,7 +56,7 @@ test('the data moves, is waited for when its drive is gone, and is found again',
   program = await Program.start(services, { home: launcher });
   const page = await program.window();
   await page.waitForSelector('#datadir-error-title');
-  // What needs the data waits with the start, and doesn't make the folder anew.
+  // A request that needs the data waits like the start, and must not make the folder anew.
   const versions = program.api((api) => api.versions.getVanilla());
   await page.evaluate(`window.api.dataDir.recover('retry')`);
   await waitFor('the second attempt', async () =>
@@ -69,7 +69,7 @@ test('the data moves, is waited for when its drive is gone, and is found again',
   expect(await instanceFolders()).toContain(path.join(moved, 'instances/latest-release'));
 });
 
-test('an evening without the drive is found again in the default folder', async () => {
+test('what was played in the default folder while the drive was missing can be opened again', async () => {
   const home = path.join(program.home, 'data');
   const moved = path.join(drive, 'games');
   let player = await Player.signedIn(program, 'data-folder');
@@ -80,7 +80,7 @@ test('an evening without the drive is found again in the default folder', async 
   await dataIn(home);
   await instanceFolders();
   renameSync(`${moved}-unplugged`, moved);
-  // Without a game the new library holds nothing that should keep the data from moving there.
+  // Nothing was played there yet: the default folder doesn't count as a library that could be opened.
   expect(await program.api((api, folder: string) => api.dataDir.isLibrary(folder), home)).toBe(
     false,
   );

@@ -10,7 +10,7 @@ import { Player } from './player.ts';
 import { Program, waitFor } from './program.ts';
 import { hasScreen, Screen } from './screen.ts';
 
-/** In both of its versions. */
+/** The mods that both versions of the modpack bring. */
 const PACKS_MODS = ['flint-api-0.92.0-forge.jar', 'quiet-steps-1.6.0-forge.jar'];
 
 const PLAYERS_MODS = [
@@ -86,7 +86,7 @@ describe.skipIf(!hasScreen)('one evening', () => {
     await untilThere([...PLAYERS_MODS, ...PACKS_MODS, 'copperline-1.9.0-forge.jar']);
   }, 300_000);
 
-  test('it crashes, is mended and played', async () => {
+  test('the modpack crashes, is mended and played', async () => {
     player.explainFailure(program);
     writeFileSync(inInstance('tiny-game.json'), LOADING_SCREEN_CRASH);
     await player.press('Play');
@@ -106,7 +106,7 @@ describe.skipIf(!hasScreen)('one evening', () => {
     await player.see('Ready to play');
   }, 300_000);
 
-  test('it is updated, and everything of the player stays', async () => {
+  test('the modpack is updated, and everything of the player stays', async () => {
     player.explainFailure(program);
     await player.press('Update');
     await player.see('Copperline');
@@ -126,7 +126,7 @@ describe.skipIf(!hasScreen)('one evening', () => {
     await player.see('Ready to play');
   }, 300_000);
 
-  test('a friend plays it on another machine', async () => {
+  test('a friend plays the exported modpack on another machine', async () => {
     player.explainFailure(program);
     await player.press('More');
     await player.press('Export');

@@ -25,7 +25,7 @@ afterAll(async () => {
   await services.stop();
 });
 
-/** The buttons of a card come with the pointer. */
+/** A card shows its buttons only under the pointer. */
 async function pressOnCard(name: string): Promise<void> {
   await page.locator(CARD).hover();
   await player.press(name);

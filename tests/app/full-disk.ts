@@ -39,7 +39,7 @@ function replace<T extends object>(
   }
 }
 
-/** A file that would be written anew has lost its content by then. */
+/** Like a full disk, empties a file that is written anew before the writing fails. */
 function empty(file: unknown, options: unknown): void {
   if (typeof file !== 'string') return;
   const { flag = 'w' } = (typeof options === 'object' && options) as { flag?: string };

@@ -32,7 +32,7 @@ afterAll(async () => {
 const inInstance = (...names: string[]) => path.join(program.home, 'data/instances', ...names);
 
 test.runIf(process.platform === 'linux')(
-  'a player of another launcher finds everything here, and there too',
+  'an import from another launcher brings everything here, and changes nothing there',
   async () => {
     player.explainFailure(program);
     await player.see('Your library is already here');
@@ -51,7 +51,7 @@ test.runIf(process.platform === 'linux')(
     await player.see('All set');
     await player.see('Old Forge: Loader version 0.0.1 not found for 1.20.1');
     await player.take('done');
-    // A file that only tried the drive may be about to go.
+    // The program tests the drive with a file, which may not be deleted yet.
     await until(async () => expect(await hashesOf(launcher)).toEqual(before));
 
     await player.press('Continue');

@@ -69,7 +69,7 @@ test('saved servers are listed, and new and old ones answer', async () => {
   ]);
 });
 
-test('files and screenshots are at hand', async () => {
+test('files are imported, renamed and deleted, and screenshots listed and copied', async () => {
   const picture = sharp({ create: { width: 12, height: 8, channels: 3, background: 'red' } });
   write(inInstance('latest-release', 'screenshots/夜 1.png'), await picture.png().toBuffer());
   write(path.join(program.home, 'from outside.txt'), 'text');

@@ -19,7 +19,7 @@ beforeAll(async () => {
   await player.page.evaluate(`localStorage.setItem('quenfall-detail-tabs', '{ "hidden": [] }')`);
   await player.page.reload();
   await program.api(async (api) => {
-    // The game doesn't take the window away.
+    // So that the window stays while the game runs.
     await api.settings.set({ minimizeOnLaunch: false });
     const { versions } = await api.versions.getVanilla();
     const versionEntry = versions.find(({ type }) => type === 'release')!;
@@ -74,7 +74,7 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   for (const file of outside) write(file, 'text');
 
   await player.press('Library');
-  // A mouse finds "Play Now" there.
+  // By touch: under a mouse, the card would show "Play Now" there.
   await tapBottomOf('Harbour');
   await player.press('More');
   for (const key of ['Tab', 'End', 'Tab'] as const) await player.page.keyboard.press(key);
@@ -110,7 +110,7 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await player.seeNoDialog();
   await player.page.locator('li ::-p-text(New World)').hover();
   await player.take('worlds');
-  // As a window does that was hidden.
+  // A window that was hidden is loaded anew, too.
   await player.page.reload();
   await player.press('Browse worlds');
   await player.press('Back');

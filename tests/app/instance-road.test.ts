@@ -66,14 +66,14 @@ async function fillInstance(): Promise<void> {
   write('config/lamps.toml', 'brightness = 3\n');
 }
 
-/** Of the content tab. */
+/** A button in a row of the content tab. */
 const inRow = (name: string, button: string) =>
   player.page.locator(`[role="group"][aria-label="${name}"] [aria-label="${button}"]`);
 
 const inTab = (tab: string, text: string) =>
   player.page.locator(`section[aria-label="${tab}"] ::-p-text(${text})`);
 
-/** How the game was started; the next call waits for another one. */
+/** The arguments of the game's start. The next call waits for another start. */
 function startedGame(): Promise<string[]> {
   const file = inInstance('tiny-game-run.json');
   return waitFor('the game to start', async () => {
@@ -123,7 +123,7 @@ test('a player tends an instance with 300 mods', async () => {
   expect(modsIn('elsewhere')).toHaveLength(3);
 }, 300_000);
 
-test('its files are renamed, dropped, sorted and deleted', async () => {
+test('the instance’s files are renamed, dropped, sorted and deleted', async () => {
   player.explainFailure(program);
   const file = path.join(program.home, 'wicks.toml');
   writeFileSync(file, 'length = 12\n'.repeat(500));
@@ -153,7 +153,7 @@ test('its files are renamed, dropped, sorted and deleted', async () => {
   expect(readdirSync(inInstance('config'))).toEqual(['wicks.toml']);
 }, 300_000);
 
-test('its pictures are copied, and its worlds played', async () => {
+test('the instance’s pictures are copied, and its worlds played', async () => {
   player.explainFailure(program);
   await player.press('Gallery');
   await player.page.locator('section[aria-label="Gallery"] img').click({ button: 'right' });
@@ -170,7 +170,7 @@ test('its pictures are copied, and its worlds played', async () => {
   await player.button('Play').wait();
 }, 300_000);
 
-test('what was set holds in the game', async () => {
+test('the game starts with the settings of its instance', async () => {
   player.explainFailure(program);
   await player.press('Instance Settings');
   await player.press('Java & Memory');

@@ -12,7 +12,7 @@ let player: Player;
 beforeAll(async () => {
   services = await startServices();
   program = await Program.start(services);
-  // The game doesn't take the window away.
+  // So that the window stays while the game runs.
   await program.api((api) => api.settings.set({ minimizeOnLaunch: false }));
   await program.addInstance('Workshop');
   player = await Player.signedIn(program, 'instance-settings');

@@ -52,7 +52,7 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     process.kill(pid, 'SIGKILL');
   }
 
-  /** With the last window the browser ends: none runs on that has nothing to tell. */
+  /** Waits for the end of the browser, too: it must not run on without a window. */
   async function hideLauncher(): Promise<void> {
     const page = await program.window();
     const browserEnds = new Promise((resolve) => page.browser().once('disconnected', resolve));
@@ -95,7 +95,7 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     expect(notices).toHaveLength(1);
   });
 
-  test('a console that stays open tells the news in place of the hidden launcher', async () => {
+  test('the player hears of a crash from an open console while the launcher is hidden', async () => {
     const page = await program.window();
     await program.api(async (api) => {
       await api.game.launch('game');

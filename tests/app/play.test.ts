@@ -26,7 +26,7 @@ type PlayedType = 'vanilla' | 'fabric' | 'forge' | 'neoforge';
 
 const fileOf = (...names: string[]) => path.join(program.home, 'data', ...names);
 
-/** Creates an instance and waits for its installation; answers how far that was at each report. */
+/** Creates an instance and waits for its installation; returns how far that was at each report. */
 function install(name: string, gameType: PlayedType): Promise<number[]> {
   return program.api(
     async (api, name: string, gameType: PlayedType) => {
@@ -133,7 +133,7 @@ describe('an instance that is installed', () => {
 
   test('plays again after a repair', async () => {
     rmSync(fileOf('versions/1.20.4/1.20.4.jar'));
-    // The window has just asked for the files; with this they are looked at again.
+    // The program remembers that the files were complete. This makes it look at them again.
     await program.api((api) => api.storage.clearShared('runtime'));
     expect(await launch('fragile')).toMatchObject({ code: 'DOWNLOAD_INCOMPLETE' });
     expect(await repair('fragile')).toMatchObject(REPAIRED);
@@ -160,7 +160,7 @@ describe('an instance that is installed', () => {
   });
 });
 
-test('a window that was closed for the game comes back with it when it is asked for', async () => {
+test('a launcher whose window closed for the game opens it again, and still knows the game', async () => {
   const id = 'play-vanilla';
   await program.api(
     (api, id: string) => api.instances.update(id, { launcherVisibility: 'close' }),
@@ -182,7 +182,7 @@ test('a window that was closed for the game comes back with it when it is asked 
   );
 });
 
-test('a shortcut starts a game in the running program, which takes it along when it ends', async () => {
+test('a shortcut starts a game in the running program, which ends the game when it quits', async () => {
   const id = 'play-vanilla';
   const args = ['--hidden', `--launch-instance=${id}`];
   const { home } = program;

@@ -6,7 +6,7 @@ import { waitFor, type Program } from './program.ts';
 
 const PICTURES = path.join(import.meta.dirname, '../../screenshots');
 
-/** Of what opens, closes or changes; longer ones, such as a countdown, go on. */
+/** Waits for the end of short animations. Longer ones, such as a countdown, go on. */
 const MOVEMENT_ENDS = `Promise.allSettled(
   document.getAnimations()
     .filter(({ effect }) => effect.getComputedTiming().endTime < 1000)
@@ -20,8 +20,8 @@ const HEARS_DRAG = `new Promise((resolve) => {
 const NEXT_PICTURE = `new Promise((resolve) => requestAnimationFrame(() => resolve()))`;
 
 /**
- * Whether a press would reach it: a dialog that is just closing may still lie above. One that the
- * page has replaced meanwhile passes: pressing it fails at once, and it is looked for anew.
+ * Whether a press would reach the element: a closing dialog may still lie above it. An element that
+ * the page has replaced meanwhile passes: pressing it fails at once, and the new one is looked for.
  */
 const IS_REACHABLE = new Function(
   'element',
@@ -59,7 +59,7 @@ export class Player {
     return next;
   }
 
-  /** One who has been here before: nothing but the pages is on screen. */
+  /** A player who has been here before, and isn't asked the questions of the first start. */
   static async signedIn(program: Program, road: string): Promise<Player> {
     const player = await Player.at(program, road);
     await program.api(async (api) => {
@@ -76,7 +76,7 @@ export class Player {
     return player;
   }
 
-  /** To be called first in a test of a long road: a failure leaves what there was to see. */
+  /** Call it first in a long test: if that fails, a picture of the window and the log are left. */
   explainFailure(program: Program): void {
     onTestFailed(async () => {
       // The window may be gone.
@@ -113,7 +113,7 @@ export class Player {
     return this.page.locator(`::-p-aria([name="${field}"][role="textbox"])`).fill(text);
   }
 
-  /** Into the focused field, which is empty: from there the text gets into the clipboard. */
+  /** Into the focused field, which must be empty: the text is typed there, cut and then pasted. */
   async paste(text: string): Promise<void> {
     const { keyboard } = this.page;
     await keyboard.type(text);
@@ -129,8 +129,8 @@ export class Player {
       `({ x: Math.round(innerWidth / 2), y: Math.round(innerHeight / 2) })`,
     )) as { x: number; y: number };
     const data = { items: [], files, dragOperationsMask: 1 };
-    // The browser lets go of the files only where the page has said by then that it takes them: once
-    // the page hears of the second time, the browser knows its answer to the first.
+    // The browser drops files only after the page has answered a "dragOver" that it takes them. Once
+    // the second one reaches the page, the browser has the answer to the first.
     for (const type of ['dragEnter', 'dragOver', 'dragOver'] as const) {
       const heard = this.page.evaluate(HEARS_DRAG);
       await this.page.evaluate(NEXT_PICTURE);
@@ -139,7 +139,7 @@ export class Player {
       await this.page.evaluate(NEXT_PICTURE);
     }
     await session.send('Input.dispatchDragEvent', { type: 'drop', x, y, data });
-    // The browser gives the page its files only while the session lasts.
+    // The session stays open: after its end, the page couldn't read the files any more.
   }
 
   /** The launcher makes room for a game; the player fetches it back from the taskbar. */

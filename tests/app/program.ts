@@ -99,7 +99,7 @@ export class Program {
   window(name = 'main.html'): Promise<Page> {
     return waitFor(`the window ${name}`, async () => {
       const pages = await (await this.#connectedBrowser()).pages();
-      // One that is about to close can still stand before the one that takes its place.
+      // The last one: a window that is about to close may still stand before it.
       const page = pages.findLast((candidate) => candidate.url().includes(`/${name}`));
       await page?.waitForFunction(() => 'api' in globalThis, { timeout: WAIT_MS });
       return page;
@@ -129,7 +129,7 @@ export class Program {
     });
   }
 
-  /** It ends while all windows are hidden, and another one shows them again. */
+  /** The browser ends while all windows are hidden, and a new one shows them again. */
   async #connectedBrowser(): Promise<Browser> {
     if (!this.#browser?.connected) {
       this.#browser = await connect({
@@ -140,14 +140,14 @@ export class Program {
     return this.#browser;
   }
 
-  /** Ends it as a system does that shuts down; answers the exit code. */
+  /** Ends it as a system does that shuts down; returns the exit code. */
   async quit(): Promise<number | null> {
     await this.#browser?.disconnect();
     this.process.kill('SIGTERM');
     return this.ended;
   }
 
-  /** Also one that has started itself again. */
+  /** Ends the program, also when it has restarted itself as another process. */
   async end(): Promise<void> {
     if (this.process.exitCode === null) await this.quit();
     await this.#endSuccessor();

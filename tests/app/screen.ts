@@ -7,7 +7,7 @@ const PROGRAM = findProgram('Xvfb');
 /** Not every machine has a program that makes one. */
 export const hasScreen = PROGRAM !== undefined;
 
-/** A screen that nobody sees, for what a program without windows doesn't do. */
+/** A virtual screen, for what the program doesn't do when it is headless. */
 export class Screen {
   /** Opens a program's windows here. */
   readonly env: { DISPLAY: string; TARNWICK_HEADLESS: '' };

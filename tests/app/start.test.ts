@@ -47,7 +47,7 @@ test('a second copy hands over its arguments and ends with code 0', async () => 
   expect(first.process.exitCode).toBeNull();
 });
 
-test('who quits and starts again at once gets a window, with what the start was for', async () => {
+test('a start right after quitting opens a window, and its arguments take effect', async () => {
   const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
   // The last copy waits for its browser, which takes its time.
   const browser = `#!/bin/sh\n"${findBrowsers()[0]}" "$@"\nsleep 3\n`;

@@ -56,7 +56,7 @@ async function start(home?: string): Promise<void> {
   program = await Program.start(services, { command, env, ...(home && { home }) });
 }
 
-/** Without the starter, which would go on waiting for it. */
+/** Starts the new version without the starter, which would run on until that version ends. */
 async function startOnTrial(args: string[] = []): Promise<void> {
   const own = path.join(installed, 'versions', NEW);
   const shortTrial = pathToFileURL(path.join(import.meta.dirname, 'short-trial.ts'));
@@ -69,7 +69,7 @@ async function startOnTrial(args: string[] = []): Promise<void> {
 }
 
 const judged = () => path.join(folder, 'judged');
-/** The loading screen has no such part. */
+/** Waits until the loading screen is gone, which has no `main` element. */
 const seeScreen = async () => void (await (await program.window()).waitForSelector('main'));
 const trial = () => readdirSync(installed).filter((name) => name.startsWith('previous'));
 const versions = () => readdirSync(path.join(installed, 'versions')).sort();
@@ -118,7 +118,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   await updaterIn('downloaded');
   expect([current(), versions()]).toEqual([OLD, [OLD, NEW]]);
   expect(maker.requestsTo(file).at(-1)?.headers.range).toMatch(/^bytes=\d+-$/);
-  // Its answer may come after the page has gone.
+  // Not awaited: the page may be gone before the answer comes.
   await program.api((api) => void api.updater.installAndRestart());
   await waitFor('the new version', async () => ((await version()) === NEW ? true : undefined));
   expect(await updaterIn('up-to-date')).toMatchObject({ lockState: { locked: false } });
@@ -126,7 +126,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   expect([current(), versions(), trial()]).toEqual([NEW, [OLD, NEW], ['previous']]);
 });
 
-test('a new version that shows nothing gives way, and is installed again at the end', async () => {
+test('a new version without pages gives way to the old one, and is installed again when that ends', async () => {
   await program.end();
   expect(trial()).toEqual(['previous-waiting']);
   rmSync(path.join(installed, 'versions', NEW, 'dist/renderer/assets'), { recursive: true });
@@ -160,7 +160,7 @@ test('an updated program in the tray is on trial only when its window is wanted'
 test.each([
   ['a lock that can’t be taken', '', /could not start/g],
   ['a folder that is a file', 'file', /can't be written/g],
-])('%s is told once, by the version that is left to the player', async (_, name, message) => {
+])('when both versions fail to start, %s is reported only once', async (_, name, message) => {
   const home = path.join(folder, 'home');
   mkdirSync(path.join(home, 'copy.lock'), { recursive: true });
   writeFileSync(path.join(home, 'file'), '');

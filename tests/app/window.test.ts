@@ -31,7 +31,7 @@ async function pressUntil(key: 'Tab', text: string): Promise<void> {
   throw new Error(`The keyboard doesn't reach "${text}"`);
 }
 
-/** For the launcher: without a screen the page always has the focus. */
+/** Tells the page that it loses and gets the focus: without a screen it always has it. */
 async function leaveAndReturn(): Promise<void> {
   const session = await page.createCDPSession();
   let contextId: number | undefined;
@@ -91,7 +91,7 @@ test.each([
   await isCurrent(false);
 });
 
-test('what the browser has not let move yet begins with the first picture of a window that returns', async () => {
+test('animations that the browser held back begin with the first frame of a window that returns', async () => {
   const isHeldBack = await page.evaluate(`new Promise((resolve) => {
     // As any other, it would begin only once this picture is drawn.
     const movement = document.body.animate([], 1000);
@@ -101,7 +101,7 @@ test('what the browser has not let move yet begins with the first picture of a w
   expect(isHeldBack).toBe(false);
 });
 
-test('a library that is put back while the launcher runs shows when the player comes back to it', async () => {
+test('instances that were added to the library’s file from outside show when the player returns to the window', async () => {
   const file = path.join(program.home, 'data', 'instances.json');
   const { instances } = JSON.parse(readFileSync(file, 'utf8'));
   const old = { ...instances[0], id: 'old-days', name: 'Old days', type: 'custom' };

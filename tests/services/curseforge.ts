@@ -70,7 +70,7 @@ export class CurseforgeService extends StandIn {
       const found = this.#shelf.projects.filter((project) => modIds.includes(modId(project)));
       return dataOf(await Promise.all(found.map((project) => this.#modRecord(project))));
     });
-    // After the project called ':id': the later route wins.
+    // After "/mods/:id", which would match this path, too: the later route wins.
     this.#api('GET', '/mods/search', ({ query }) => this.#search(query));
     this.#api('GET', '/mods/:id/files', (request) => this.#answerFiles(request));
     this.#apiOfFile('', async (release) => ({ data: await this.#fileRecord(release) }));
@@ -116,7 +116,7 @@ export class CurseforgeService extends StandIn {
     });
   }
 
-  /** What is undefined may not be told. */
+  /** An undefined answer becomes a refusal, as for files that CurseForge withholds. */
   #apiOfFile(path: string, answer: (release: Release) => unknown): void {
     this.#api('GET', `/mods/:id/files/:file${path}`, async ({ params }) => {
       const release = this.#shelf.releases.find(
@@ -136,7 +136,7 @@ export class CurseforgeService extends StandIn {
     const classId = Number(query.get('classId'));
     const categories = JSON.parse(query.get('categoryIds') ?? '[]') as number[];
     const game = query.get('gameVersion');
-    // Alone it doesn't count.
+    // CurseForge ignores a loader without a game version.
     const loaders =
       game === null ? [null] : loadersOf(query.get('modLoaderTypes'), query.get('modLoaderType'));
     const found = this.#shelf.projects
@@ -275,7 +275,7 @@ export class CurseforgeService extends StandIn {
     });
   }
 
-  /** Those of a class: the class itself, what stands directly below it, and what is deeper. */
+  /** The categories of a class: the class itself, those directly below it, and a deeper one. */
   #categories(classId: number): object[] {
     const [type] = Object.entries(CLASSES).find(([, id]) => id === classId) ?? [];
     const projects = this.#shelf.projects.filter((project) => project.type === type);
@@ -311,7 +311,7 @@ export class CurseforgeService extends StandIn {
 function packManifest({ project, version }: Release, { loader }: PackPlan, content: Release[]) {
   const [game] = version.games;
   const [name, loaderVersion] = loader;
-  // Only for this game version the loader is named with it.
+  // Only NeoForge for 1.20.1 has the game version in its id.
   const isFirstNeoForge = name === 'neoforge' && game === '1.20.1';
   const id = [name, ...(isFirstNeoForge ? [game] : []), loaderVersion].join('-');
   return {
@@ -359,7 +359,7 @@ function indexOf(releases: Release[]): object[] {
   });
 }
 
-/** The list counts in place of the single one. */
+/** Where there is a list of loaders, the single one doesn't count. */
 function loadersOf(list: string | null, single: string | null): (string | null)[] {
   return list ? (JSON.parse(list) as number[]).map(String) : [single];
 }

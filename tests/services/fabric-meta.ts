@@ -87,7 +87,7 @@ function addLoader(service: StandIn, loader: Loader, repository: string): void {
     build: 100 - i,
     maven: `${library}:${version}`,
     version,
-    // Quilt doesn't say it.
+    // Quilt's service doesn't say which versions are stable.
     ...(loader !== LOADERS.quilt && { stable: i === 0 }),
   }));
   service.get(

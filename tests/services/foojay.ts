@@ -21,7 +21,7 @@ export async function startFoojay(): Promise<StandIn> {
     const [, system, , version = ''] = id.split('_');
     return javaArchive(version, system === 'macos' ? 'Contents/Home/' : '');
   };
-  /** What isn't asked for by its right name comes in every kind. */
+  /** A filter such as `distro` limits nothing when it is missing or has a wrong name. */
   foojay.on('GET', '/disco/v3.0/packages', ({ query }) => {
     const oneOf = (name: string, all: string[]) => {
       const wanted = query.get(name);
@@ -50,7 +50,7 @@ export async function startFoojay(): Promise<StandIn> {
         lib_c_type: library,
         archive_type: 'tar.gz',
         filename: `${id}.tar.gz`,
-        // Of some builds it is unknown.
+        // The size of some builds is unknown.
         size: distribution === 'zulu' ? -1 : archiveOf(id).length,
         links: { pkg_info_uri: `${foojay.url}/disco/v3.0/ids/${encodeURIComponent(id)}` },
       };

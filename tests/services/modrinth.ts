@@ -229,7 +229,7 @@ export class ModrinthService extends StandIn {
           hashes: { sha1: file.sha1, sha512: file.sha512 },
           url: `${this.url}/data/${projectId(project)}/versions/${id}/${encodeURIComponent(file.filename)}`,
           filename: file.filename,
-          // None may be marked.
+          // Some versions mark no file as the primary one.
           primary: project.type !== 'shader',
           size: file.bytes.length,
           file_type: null,

@@ -71,7 +71,7 @@ export async function startMojang(): Promise<StandIn> {
     versions,
   };
   mojang.get('/mc/game/version_manifest_v2.json', manifest);
-  // Old versions run with it on newer Macs.
+  // No version here lists it: the launcher gives it to old versions on newer Macs.
   await library(mojang, 'net.java.dev.jna:jna:5.12.1');
   mojang.endpoints = {
     VANILLA_MANIFEST_URL: `${mojang.url}/mc/game/version_manifest_v2.json`,
@@ -130,7 +130,7 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
   };
 }
 
-/** Its repository has what its versions list, and nothing else. */
+/** Adds a library to the game's repository, which has only those that are added here. */
 async function library(mojang: StandIn, coordinate: string, rules?: Rule[]): Promise<LibraryEntry> {
   const entry = await checkedLibrary(`${mojang.url}/libraries`, coordinate);
   const path = mavenPath(coordinate);

@@ -30,7 +30,7 @@ type Answerer = (request: StandInRequest) => StandInAnswer | Promise<StandInAnsw
 export type Trouble =
   | StandInAnswer
   | { delayMs: number }
-  /** Answers only then. */
+  /** Answers only once the promise is fulfilled. */
   | { until: Promise<void> }
   /** Takes the request and never answers. */
   | 'hang'

@@ -1,7 +1,7 @@
 import type { ProjectPlan } from './plans.ts';
 import { HOSTILE_TEXT, LANTERNS_TEXT, RAILWRIGHT_CHANGELOG, RAILWRIGHT_TEXT } from './texts.ts';
 
-/** Mods that are there for a reason: each brings along, or runs into, something. */
+/** Mods that tests need: most have dependencies, conflicts or something else that is special. */
 export const MODS: ProjectPlan[] = [
   {
     // Needs Chainwork, which needs the Flint API: two levels.
@@ -245,7 +245,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // Can't be had but from CurseForge's own pages.
+    // Can only be downloaded from CurseForge's own pages.
     slug: 'gilded-compass',
     type: 'mod',
     name: 'Gilded Compass',
@@ -268,7 +268,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // What it needs was deleted.
+    // The mod that it needs was deleted.
     slug: 'old-signposts',
     type: 'mod',
     name: 'Old Signposts',
@@ -289,7 +289,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // What it needs has no version for the same loader.
+    // The mod that it needs has no version for the same loader.
     slug: 'glass-garden',
     type: 'mod',
     name: 'Glass Garden',
@@ -416,7 +416,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // Nobody should install it, but somebody will read it.
+    // Its description tries to harm the page that shows it, and its readers.
     slug: 'free-diamonds',
     type: 'mod',
     name: 'Free Diamonds',
