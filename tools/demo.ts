@@ -14,7 +14,7 @@ import { become, demoHome as home, passSignals, root } from './prepare.mjs';
 const command = [path.join(root, 'dist/main/entry.js'), ...process.argv.slice(2)];
 
 if (await isRunningIn(home)) {
-  // That one has the services, and shows its window.
+  // The demo runs already, with its services: it only shows its window again.
   const endpoints = path.join(home, 'endpoints.json');
   become(process.execPath, command, { TARNWICK_HOME: home, TARNWICK_ENDPOINTS: endpoints });
 } else {
@@ -24,7 +24,7 @@ if (await isRunningIn(home)) {
 async function startWithServices(): Promise<void> {
   mkdirSync(home, { recursive: true });
 
-  // What is kept names addresses of the services, so each of them keeps its port.
+  // The files of earlier runs name addresses of the services, so each of them keeps its port.
   const portsFile = path.join(home, 'demo-ports.json');
   const ports = existsSync(portsFile)
     ? (JSON.parse(readFileSync(portsFile, 'utf8')) as Record<string, number>)

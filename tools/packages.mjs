@@ -16,7 +16,7 @@ export async function bringPackagesUpToDate(root) {
   const installedFile = path.join(root, 'node_modules/.package-lock.json');
   const findOutdated = () => outdatedPackages(wantedPackages(root), readPackages(installedFile));
   if (findOutdated().length === 0) return;
-  // It would lose the files that it runs on.
+  // A launcher that runs would lose the files that it runs on.
   const homes = [USER_DATA_DIR, path.join(root, '.demo')];
   if (existsSync(installedFile) && (await Promise.all(homes.map(isRunningIn))).includes(true)) {
     throw new Error(
@@ -24,7 +24,7 @@ export async function bringPackagesUpToDate(root) {
     );
   }
   console.log('Installing packages...');
-  // One that is broken off is completed the next time.
+  // Without this file, an installation that is broken off is completed the next time.
   rmSync(installedFile, { force: true });
   const options = ['--no-save', '--no-audit', '--no-fund', '--loglevel=error'];
   // npm's settings on this machine may leave these out.
@@ -32,8 +32,8 @@ export async function bringPackagesUpToDate(root) {
   if (npm(root, ['install', ...options, ...all]) !== 0) {
     throw new Error('The packages could not be installed.');
   }
-  // To npm, an optional package that can't be had is no failure. Yarn, which `yarn start` brings, notes
-  // nothing that could be looked at.
+  // npm reports no failure when an optional package can't be had. With `yarn start` it is Yarn that
+  // installs, and it doesn't write `installedFile`.
   const missing = existsSync(installedFile) ? findOutdated() : [];
   if (missing.length > 0) {
     throw new Error(`npm could not install what this system needs: ${missing.join(', ')}`);
@@ -59,7 +59,7 @@ function outdatedPackages(wanted, installed) {
   });
 }
 
-/** Optional packages that name no system are parts of others, and left out along with those. */
+/** An optional package that names no system is part of another one, and left out with it. */
 function isForThisSystem({ os, cpu = process.arch, libc = LIBC }) {
   const fits = (names, own) => [names].flat().includes(own);
   return fits(os, process.platform) && fits(cpu, process.arch) && fits(libc, LIBC);
@@ -87,8 +87,9 @@ export function isRunningIn(home) {
 }
 
 /**
- * Runs on the machine's own Node.js: on Windows, the one among the packages could not be replaced.
- * But the packages run on that one, and npm would leave out those that are too new for the machine's.
+ * Runs npm on the machine's own Node.js: on Windows, npm could not replace the Node.js among the packages
+ * while running on it. But the packages will run on that one, so npm is told its version: else it would
+ * leave out packages that are too new for the machine's own.
  */
 function npm(root, args) {
   const { npm_execpath: script, npm_node_execpath: node = process.execPath } = process.env;

@@ -16,7 +16,7 @@ const WANTED = {
   'node_modules/part-of-another': { optional: true },
 };
 
-/** Leaves out without a word what the Node.js that runs it is too old for, as npm does. */
+/** Stands in for npm. Like it, it silently leaves out packages that are too new for its Node.js. */
 const NPM = `
   const { readFileSync, writeFileSync } = require('node:fs');
   const { packages } = JSON.parse(readFileSync('package-lock.json', 'utf8'));
@@ -43,7 +43,7 @@ function want(packages: object): void {
   writeFileSync(path.join(root, 'package-lock.json'), JSON.stringify({ packages }));
 }
 
-test('an old Node.js installs all that the one among the packages runs', async () => {
+test('on an old Node.js, packages that need the newer one among them are installed too', async () => {
   want(WANTED);
   await bringPackagesUpToDate(root);
   // Nothing is missing now, so npm isn't asked again.
@@ -51,12 +51,12 @@ test('an old Node.js installs all that the one among the packages runs', async (
   await bringPackagesUpToDate(root);
 });
 
-test('what this system needs and npm has left out is named', async () => {
+test('the error names packages that this system needs and npm has left out', async () => {
   want({ ...WANTED, 'node_modules/unknown': { optional: true, os: [os] } });
   await expect(bringPackagesUpToDate(root)).rejects.toThrow(/needs: node_modules\/unknown$/);
 });
 
-test('Yarn, which notes nothing for npm, may install them too', async () => {
+test('packages may also be installed by Yarn, which leaves no list of them', async () => {
   want(WANTED);
   writeFileSync(npm(), '');
   await bringPackagesUpToDate(root);

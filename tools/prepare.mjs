@@ -45,12 +45,12 @@ export async function prepare() {
     fail('The packages bring no Node.js for this machine. Install Node.js 24.5 or newer.');
   }
   await bringPackagesUpToDate(root).catch((error) => fail(error.message));
-  // Elsewhere the program itself looks for a browser, and the start needn't wait for two searches.
+  // Looks for a browser only where it can install one: the program itself looks for one at its start.
   const canInstall = process.getuid?.() === 0 && isDebian();
   if (canInstall && missingBrowser()) installBrowser();
 }
 
-/** Answers the exit code; a signal counts as a failure. */
+/** Returns the exit code; a signal counts as a failure. */
 export function run(command, args, env = {}) {
   const { status, error } = spawnSync(command, args, {
     cwd: root,
@@ -61,7 +61,7 @@ export function run(command, args, env = {}) {
   return status ?? 1;
 }
 
-/** Runs the program in this process's place: signals reach it and its exit code is answered. */
+/** Runs the program in this process's place: signals reach it, and its exit code becomes this one's. */
 export function become(command, args, env = {}) {
   const child = spawn(command, args, {
     cwd: root,
@@ -100,8 +100,8 @@ const PARTS = [
 ];
 
 /**
- * Builds what is older than its sources. With a folder of a launcher that may be running: not under
- * its open windows, which would lose all pages that they haven't loaded yet.
+ * Builds what is older than its sources, but not while a launcher runs whose folder is `home`: its open
+ * windows would lose all pages that they haven't loaded yet.
  */
 export async function build(home) {
   const outdated = PARTS.filter((part) => !isUpToDate(part));
@@ -128,7 +128,7 @@ function isUpToDate(part) {
   );
 }
 
-/** Takes its place as a whole: another start may be building the same, or reading it. */
+/** Replaces the old files all at once: another start may be building the same, or reading them. */
 function buildPart(part) {
   const { folder, first, config } = part;
   const place = path.join(root, folder);
@@ -162,7 +162,7 @@ function newest(file) {
   return Math.max(stat.mtimeMs, ...readdirSync(file).map((name) => newest(path.join(file, name))));
 }
 
-/** Answers what is missing, in the program's own words. */
+/** Returns what is missing, in the program's own words. */
 export function missingBrowser() {
   // The program's own search needs the newer Node.js.
   const search = [path.join(root, 'tools/find-browser.ts')];

@@ -39,7 +39,7 @@ function write(file: string, text: string): void {
   writeFileSync(path.join(root, file), text);
 }
 
-/** Each with a cache of its own: the packages are shared with whoever builds the project itself. */
+/** Names a cache of its own: the usual one lies among the packages, which the project itself uses too. */
 function configFor(input: string): string {
   return `export default {
     root: ${JSON.stringify(path.dirname(input))},

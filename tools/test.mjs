@@ -8,7 +8,7 @@ const bin = (file) => path.join(root, 'node_modules', file);
 
 const vitest = bin('vitest/vitest.mjs');
 
-/** What needs no program to run. */
+/** Checks that only read the sources. */
 const staticChecks = [
   ['Format', [bin('prettier/bin/prettier.cjs'), '--check', '--log-level', 'warn', '.']],
   ['Lint', [bin('oxlint/bin/oxlint'), '--deny-warnings']],
@@ -26,7 +26,7 @@ const staticChecks = [
   ],
 ];
 const unitTests = ['Unit tests', [vitest, 'run', '--project', 'unit', '--project', 'pages']];
-/** They start whole programs, and would wait for everything else on a small machine. */
+/** They start whole programs, so they run alone: on a small machine, other checks would hold them up. */
 const programTests = ['Tests of the whole program', [vitest, 'run', '--project', 'app']];
 
 const isQuick = process.argv.includes('--static');

@@ -34,7 +34,7 @@ export async function run(): Promise<void> {
     const best = { plain: Infinity, first: Infinity, second: Infinity };
     for (let round = 0; round < ROUNDS; round++) {
       removeContentCaches(ID);
-      // In turns: other programs disturb all alike.
+      // The three ways take turns, so that other programs slow down all of them alike.
       for (const [who, work] of [
         ['plain', () => hashPlainly(mods)],
         ['first', list],
@@ -80,7 +80,7 @@ async function hashPlainly(files: string[]): Promise<void> {
   await Promise.all(files.map((file) => limit(() => hash(file))));
 }
 
-/** Asking them takes as long as the network does. */
+/** Platforms that know no mod: asking the real ones would measure the network. */
 const UNKNOWING = {
   modrinth: { batchGetVersionsFromHashes: async () => new Map() },
   curseforge: { matchFingerprints: async () => new Map() },

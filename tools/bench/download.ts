@@ -45,7 +45,7 @@ async function measure(files: RemoteFile[], folder: string): Promise<void> {
     await work();
     best[name] = Math.min(best[name], performance.now() - start);
   };
-  // In alternation: other programs disturb both alike.
+  // The program and the plain loops take turns, so that other programs slow down both alike.
   for (let round = 0; round < ROUNDS; round++) {
     await rm(folder, { recursive: true });
     await time('plainDownload', () => plainDownload(files, folder));

@@ -74,7 +74,7 @@ interface Candidates {
   plain: () => Promise<void>;
 }
 
-/** The best of several turns, taken in alternation: other programs disturb both alike. */
+/** Compares the best of several runs. The two take turns, so that other programs slow down both alike. */
 async function compare(name: string, { before, ours, plain }: Candidates): Promise<void> {
   const best = { ours: Infinity, plain: Infinity };
   for (let round = 0; round < ROUNDS; round++) {

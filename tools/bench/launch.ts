@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import type { VersionJson } from '../../bridge/records/version-json.ts';
-// What the launch asks for without importing it.
+// Registers itself when it is imported; the launch asks for it.
 import '../../main/instances/install/installation-manager.ts';
 import { getAccountManager } from '../../main/accounts/signin/account-manager.ts';
 import { openNetwork } from '../../main/base/network/net-fetch.ts';
@@ -48,7 +48,7 @@ export async function run(): Promise<void> {
   const note = (name: keyof typeof best, ms: number): void => {
     best[name] = Math.min(best[name], ms);
   };
-  // In alternation: other programs disturb all alike.
+  // The three ways to start take turns, so that other programs slow down all of them alike.
   for (let round = 0; round < ROUNDS; round++) {
     note('plain', await startByHand(command));
     const runner = new GameRunner({ java: getJavaRuntimeManager() });

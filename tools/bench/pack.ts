@@ -14,7 +14,7 @@ import { openNetwork } from '../../main/base/network/net-fetch.ts';
 import type { MrpackFile } from '../../main/content/packs/mrpack-index.ts';
 import { replaceEndpoints } from '../../main/core/endpoints.ts';
 import { getInstallationManager } from '../../main/instances/install/installation-manager.ts';
-// Hands its factory to the registry.
+// Registers itself when it is imported; the installation asks for it.
 import '../../main/instances/launch/game-runner.ts';
 import { writeTarnpack } from '../../main/instances/packs/export-pack.ts';
 import { getInstanceManager } from '../../main/instances/records/instance-manager.ts';
@@ -60,7 +60,8 @@ async function measureInstallation(pack: string, mods: MrpackFile[], plainFolder
     await work();
     best[name] = Math.min(best[name], performance.now() - start);
   };
-  // The first installation brings the game's own files too; then in turns: others disturb both.
+  // The first installation also brings the game's own files, and doesn't count. The pack and the plain
+  // loop take turns, so that other programs slow down both alike.
   for (let round = 0; round <= ROUNDS; round++) {
     if (round === 1) best.pack = Infinity;
     await time('pack', () => installPack(pack));

@@ -20,7 +20,7 @@ const BUILT: [string, string] = [
 
 const EMPTY_PAGE = 'data:text/html,<title>Empty</title>.';
 
-/** Answers when the page first showed something, in milliseconds since 1970. */
+/** The time when the page first showed something, in milliseconds since 1970. */
 const FIRST_PAINT = `new Promise((resolve) => {
   new PerformanceObserver((list) => {
     const paint = list.getEntriesByName('first-contentful-paint')[0];
@@ -35,7 +35,7 @@ export async function run(): Promise<void> {
   const home = mkdtempSync(path.join(folder, 'home-'));
   try {
     const best = { program: Infinity, browser: Infinity };
-    // The first round fills the caches of both; then in alternation: others disturb both alike.
+    // The first round only fills the caches. Both take turns, so that other programs slow them down alike.
     for (let round = 0; round <= ROUNDS; round++) {
       const program = await startProgram(services, home);
       const browser = await startBrowser(path.join(folder, 'profile'));

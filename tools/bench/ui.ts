@@ -86,7 +86,7 @@ function instanceOf(n: number, home: string): InstanceRecord {
   };
 }
 
-/** In alternation: other programs disturb both alike. */
+/** The two windows take turns, so that other programs slow down both alike. */
 async function compare(
   name: string,
   few: Opened,

@@ -1,6 +1,6 @@
-// Starts the version of Tarnwick that the file "current" names; updates leave it as it is. As long as
-// there is a file "previous", that version is on trial: this waits for its end, and when it has failed,
-// the one before comes back.
+// Starts the version of Tarnwick that the file "current" names; no update replaces this starter. As long
+// as there is a file "previous", that version is on trial: the starter waits for its end, and when it has
+// failed, the version in "previous" comes back.
 using System;
 using System.Diagnostics;
 using System.IO;
@@ -20,7 +20,7 @@ static class Starter
     {
         try
         {
-            // Only this program may come to the front after the user's click; this passes it on.
+            // After the user's click only the starter may come to the front. This passes that right on.
             AllowSetForegroundWindow(AnyProcess);
             string version = Read(Current);
             if (File.Exists(Previous))
@@ -58,7 +58,7 @@ static class Starter
     {
         try
         {
-            // The files may be another user's, whose rights can't be passed on.
+            // `true`: the files may be another user's, and their permissions can't be kept then.
             File.Replace(Previous, Current, null, true);
         }
         catch (Exception)
@@ -78,7 +78,7 @@ static class Starter
         string runtime = Path.Combine(Path.Combine(program, "runtime"), "node.exe");
         string entry = Path.Combine(program, @"dist\main\entry.js");
         string arguments = "--disable-warning=ExperimentalWarning \"" + entry + "\"" + OwnArguments.Text;
-        // Without it Windows would open a console for the runtime.
+        // Without `CreateNoWindow`, Windows would open a console for the runtime.
         return Process.Start(new ProcessStartInfo(runtime, arguments) { UseShellExecute = false, CreateNoWindow = true });
     }
 

@@ -11,9 +11,9 @@ import { makeProgramFolder } from './program-folder.ts';
 import { writeRelease } from './release.ts';
 import { readSigningKey } from './signing-key.ts';
 
-// Variables of this machine don't reach the players.
+// Without the variables of this machine, which players don't have.
 const settings = orFail(() => readBuildSettings(path.join(root, 'build-settings.json'), {}));
-/** None while no copy looks for updates. */
+/** Only needed if the program can look for updates. */
 const signingKey = hasUpdateSources()
   ? orFail(() => readSigningKey(process.env.TARNWICK_SIGNING_KEY, settings.releaseKey))
   : undefined;

@@ -26,14 +26,14 @@ function addVersion(version: string, script: string): void {
   writeFileSync(path.join(runtime, 'node'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 }
 
-/** To a version that is on trial from now on; answers the installation as that version sees it. */
+/** Installs a version that is on trial from now on; returns the installation as that version sees it. */
 function update(script: string): Installation {
   addVersion('2.0.0', script);
   Installation.of(path.join(folder, 'versions/1.0.0'))!.activate('2.0.0');
   return Installation.of(path.join(folder, 'versions/2.0.0'))!;
 }
 
-/** In place of programs of the system. */
+/** Puts a script in the place of programs of the system. */
 function addTools(names: string[], script: string): void {
   const tools = path.join(folder, 'tools');
   mkdirSync(tools);

@@ -20,7 +20,7 @@ const SPRITE_COLUMNS = 9;
 /** Cells that the badge leaves free at the ends of its first and last rows. */
 const CORNER = [3, 2, 1];
 
-/** Main colour, shade and light of the emblem, then of its detail; last the badge behind it. */
+/** The emblem, its main colour, the colour of its detail, and that of the badge behind it. */
 type Look = [motif: Motif, main: string, detail: string, badge: string];
 
 const SKY = '#25406b';

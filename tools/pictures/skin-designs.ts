@@ -8,7 +8,7 @@ export interface SkinDesign {
   head: readonly string[];
   /** Over the head, and a little wider: hats, thick hair. */
   hat?: readonly string[];
-  /** Of the head's or the hat's upper side, where it isn't that of their first row. */
+  /** The colour of the hat's upper side, if it isn't that of the first row. */
   crown?: string;
   /** Twelve rows: chest and back. The sides take the colours of the edges. */
   body: readonly string[];

@@ -6,7 +6,7 @@ const ROUNDS = 15;
 const FRAME_MS = 16;
 const PROJECT = 'Railwright';
 
-/** Gives a project of the content platforms so many versions. To be called before they start. */
+/** Gives the project `count` versions. To be called before the services start. */
 export function publishVersions(count: number): void {
   const { versions } = MODS.find(({ name }) => name === PROJECT)!;
   const published = versions[0]!;
@@ -46,7 +46,7 @@ async function press(page: Page, name: string): Promise<void> {
   await page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 }
 
-/** Of the other one of two full pages. */
+/** Goes to the other one of two full pages of results. Returns how long it takes to show them. */
 async function timeOfResults(page: Page): Promise<number> {
   return (await page.evaluate(`(async () => {
     const { modrinth } = window.api.content;
@@ -67,7 +67,7 @@ async function timeOfResults(page: Page): Promise<number> {
   })()`)) as number;
 }
 
-/** What the results have become, put into the page as text. */
+/** How long the same list takes when it is put into the page as finished markup. */
 async function timeOfMarkup(page: Page): Promise<number> {
   return (await page.evaluate(`(async () => {
     await new Promise((resolve) => setTimeout(resolve, 300));

@@ -42,7 +42,7 @@ async function openFilesOf(page: Page, instance: string): Promise<void> {
   await page.locator('::-p-aria([name="Files"][role="button"])').click();
 }
 
-/** From the press on the folder, which lies in the instance's own. */
+/** From the press on the folder, which lies in the instance's folder, until its files show. */
 async function timeOfFolder(page: Page, name: string): Promise<number> {
   return (await page.evaluate(`(async () => {
     const row = (text) => [...document.querySelectorAll('.detail-scroll button:has(use)')]

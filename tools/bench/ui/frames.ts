@@ -7,8 +7,8 @@ export const PAINTED = `new Promise((resolve) =>
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(performance.now()))))`;
 
 /**
- * How long the longest frame takes while a step is made in each of them. `step` is a function of
- * the page's own language and gets the number of its frame.
+ * How long the longest frame takes while a step is made in each of them. `step` is the text of a
+ * function that runs in the page and gets the number of its frame.
  */
 async function longestFrame(page: Page, step: string, frames = 120): Promise<number> {
   return (await page.evaluate(`new Promise((resolve) => {
@@ -43,7 +43,7 @@ export async function compareFirstRows(
   );
 }
 
-/** Says how smooth each of some doings is; `prepare` shows the list anew. */
+/** Prints the longest frame of each kind of step. `prepare` shows the list anew. */
 export async function reportLongestFrames(
   page: Page,
   what: string,

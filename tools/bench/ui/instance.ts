@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import { compareFirstRows, PAINTED, reportLongestFrames } from './frames.ts';
 
-/** Puts so many mods into an instance of a data folder. */
+/** Puts `count` mods into an instance of a data folder. */
 export function writeMods(dataFolder: string, instanceId: string, count: number): void {
   const mods = path.join(dataFolder, 'instances', instanceId, 'mods');
   const manifests = path.join(dataFolder, 'manifests', 'content');
