@@ -112,7 +112,7 @@ type Png = Uint8Array | null;
 
 /**
  * All that passes between the windows and the back end. A request or an event that isn't here
- * doesn't exist. Each group is whole for its subject: some of its requests have no caller yet.
+ * doesn't exist. Each group covers its subject completely, so some requests have no caller yet.
  */
 export const API = {
   /** These act on the window that asks. */
@@ -176,7 +176,7 @@ export const API = {
     reportScreen: request<() => void>('updater:report-screen'),
     checkNow: request<() => UpdaterStatus>('updater:check-now'),
     downloadAndInstall: request<() => void>('updater:download-and-install'),
-    /** Answers whether it waits for what it would break off. */
+    /** True when the restart waits for work that it would break off, such as an installation. */
     installAndRestart: request<() => boolean>('updater:install-and-restart'),
     cancelAutoRestart: request<() => UpdaterStatus>('updater:cancel-auto-restart'),
     clearCacheAndRetry: request<() => UpdaterStatus>('updater:clear-cache-and-retry'),
@@ -232,7 +232,7 @@ export const API = {
     get: request<(uuid: string, accountType: AccountType) => Png>('skin:get'),
     forceRefresh: request<(uuid: string, accountType: AccountType) => Png>('skin:force-refresh'),
     getCape: request<(uuid: string, accountType: AccountType) => Png>('skin:get-cape'),
-    /** Takes the address of the skin that the active account wears now; none: it wears none. */
+    /** `url` is the address of the active account's skin; left out when the account has none. */
     refreshActive: request<(url?: string | null) => Png>('skin:refresh-active'),
     getProfile: request<() => ServiceResult<Appearance>>('skin:get-profile'),
     upload:
@@ -348,7 +348,7 @@ export const API = {
     exportTarnpack: request<(id: string, options: TarnpackExportOptions) => ExportResult>(
       'instances:export-tarnpack',
     ),
-    /** An id for the name that nobody else gets; nothing is made yet. */
+    /** Reserves an id that is made from the name. The instance itself isn't created yet. */
     allocateId: request<(name: string) => string>('instances:allocate-id'),
     delete: request<(id: string, deleteData?: boolean) => InstanceResult>('instances:delete', [
       undefined,
@@ -391,7 +391,7 @@ export const API = {
       request<(id: string, targetPath: string, sources: string[]) => ImportFilesResult>(
         'instances:import-files',
       ),
-    /** By the names in a ZIP archive. Null for one that the game loads from none of these folders. */
+    /** Tells by a ZIP archive's content which folder it belongs in; null when it's none of them. */
     folderForZip: request<(file: string) => ImportFolder | null>('instances:folder-for-zip'),
     listScreenshots: request<(id: string) => ScreenshotEntry[]>('instances:list-screenshots'),
     copyScreenshot: request<(id: string, filename: string) => SuccessResult>(
@@ -440,7 +440,7 @@ export const API = {
   },
 
   game: {
-    /** Answers once the game's process has started, or could not be. */
+    /** Answers once the game's process has started, or the start has failed. */
     launch: request<(instanceId: string) => LaunchResult>('game:launch'),
     launchQuickplay:
       request<(instanceId: string, target: QuickplayTarget) => LaunchResult>(
@@ -455,16 +455,16 @@ export const API = {
     getLog: request<(instanceId: string) => string[]>('game:get-log'),
     getSession: request<(instanceId: string) => GameSession>('game:get-session'),
     /**
-     * Ids of instances whose game crashed while no window was open to hear of it, once. Their crash
-     * reports are sent again.
+     * Ids of instances whose game crashed while no window was open. Each is told only once; the crash
+     * reports follow as events.
      */
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
     /**
-     * Games that could not be started while their page was gone, once. Those without a failure are to
-     * be started as by the play button.
+     * Games whose start failed while no page waited for the answer. Each is told only once. The page
+     * starts those without a `failure` again, as its play button would.
      */
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
-    /** Mods that were deleted before a launch, once. */
+    /** Mods that the scan before a launch has deleted. Each is told only once. */
     takeRemovedMods: request<() => RemovedMod[]>('game:take-removed-mods'),
     isRunning: request<(instanceId: string) => boolean>('game:is-running'),
     isInstalled: request<(instanceId: string) => InstalledAnswer>('game:is-installed'),
@@ -500,7 +500,7 @@ export const API = {
 
   dataDir: {
     get: request<() => DataDirInfo>('data-dir:get'),
-    /** Whether a change to this folder opens what lies there, and moves nothing. */
+    /** Whether the folder holds a library already: `change` then opens that and moves nothing. */
     isLibrary: request<(folder: string) => boolean>('data-dir:is-library'),
     /** Restarts the program, which then moves the data, or opens what lies there. */
     change: request<(folder: string) => DataDirChangeResult>('data-dir:change'),
@@ -527,7 +527,7 @@ export const API = {
     onItemSize: event('storage:item-size'),
   },
 
-  /** With a `configId`, null included, the entry of that instance is meant; else any of the type. */
+  /** `id` and `configId` (or null) name an entry. If `configId` is left out, `type` counts instead. */
   quickplay: {
     getInstances: request<() => QuickplayEntry[]>('quickplay:get-instances'),
     removeInstance: request<(id: string, type: QuickplayType, configId?: string | null) => void>(
@@ -544,7 +544,7 @@ export const API = {
     getWorldIcon: request<(instanceId: string, folderName: string) => string | null>(
       'quickplay:get-world-icon',
     ),
-    /** Entries whose worlds are gone go too. */
+    /** Removes entries whose instance or world no longer exists. */
     checkWorlds: request<() => void>('quickplay:check-worlds'),
     clearAllData: request<() => SuccessResult>('quickplay:clear-all-data'),
     onUpdate: event('quickplay:updated'),

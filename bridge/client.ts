@@ -2,7 +2,7 @@ import { API, type Api } from './api.ts';
 import type { AnyFunction } from './members.ts';
 import { decode, encode } from './wire.ts';
 
-/** What the page's surroundings give: texts in both directions. */
+/** The connection to the back end, which carries only texts. */
 export interface Transport {
   post(text: string): void;
   /** Blocks the page. */
@@ -43,7 +43,7 @@ export function createApi(transport: Transport, locals: Record<string, unknown>)
     { resolve: (value: unknown) => void; reject: (error: Error) => void }
   >();
   const listeners = new Map<string, Set<{ call: Listener }>>();
-  // A window that was reloaded still gets the answers to its former page, which must not fit here.
+  // A reloaded window still gets its former page's answers: a random first id keeps them apart from ours.
   let lastId = Math.floor(Math.random() * 2 ** 50);
 
   transport.onText((text) => {

@@ -7,9 +7,9 @@ interface KeyPress {
 }
 
 /**
- * The letter that is pressed with Ctrl or the command key. Russian or Greek ones count as the Latin letter
- * in their place, as for the browser; keys that a program sends may have no place. The back end hands this
- * to its pages as text, so that nothing from outside the function may be used in it.
+ * The letter that is pressed with Ctrl or the command key. For a Russian or Greek letter, it is the Latin
+ * one of the same key, as in browsers, or undefined if a program sent the key press without a `code`. The
+ * back end hands this function to its pages as text, so it must use nothing from outside.
  */
 export function commandLetter(press: KeyPress): string | undefined {
   const { key, code, ctrlKey, metaKey, altKey } = press;

@@ -62,7 +62,7 @@ import type { WorldInfo, WorldOperationResult } from './records/worlds.ts';
 
 type HashAlgorithm = 'sha1' | 'sha512';
 
-/** Takes the project's first item, unless the path still names one. */
+/** Changes the item at `filePath`. If there is none, the project's first item is meant. */
 type ChangeContent = (
   instanceId: string,
   projectId: string,
@@ -273,7 +273,7 @@ export const INSTALLATION_API = {
   cancel: request<(instanceId: string) => boolean>('installation:cancel'),
   getStatus: request<(instanceId: string) => InstallJob | null>('installation:get-status'),
   getAll: request<() => InstallJob[]>('installation:get-all'),
-  /** Failures while the main window had no page to tell of them, once. */
+  /** Failures that the main window had no page to show. Each is told only once. */
   takeUnseenFailures: request<() => InstallationFailed[]>('installation:take-unseen-failures'),
   onProgress: event('installation:progress'),
   onComplete: event('installation:complete'),

@@ -32,7 +32,7 @@ export interface Events {
   /** Never sent: failures arrive in the status. */
   'updater:error': { message: string };
 
-  /** A change counts, but could not be written to the disk yet. */
+  /** A changed setting is in effect, but could not be written to the disk yet. */
   'settings:unsaved': Record<string, never>;
 
   'auth:state-changed': AuthState;
@@ -62,9 +62,9 @@ export interface Events {
 
   'game:state-changed': GameStateChanged;
   'game:output': GameOutput;
-  /** Before a launch. They are there to take. */
+  /** The scan before a launch has deleted mods: `game.takeRemovedMods` answers which. */
   'game:mods-removed': Record<string, never>;
-  /** There is one to take. */
+  /** A game could not be started: `game.takeFailedStarts` answers which. */
   'game:failed-start': Record<string, never>;
   'crash:report-detected': CrashReport;
 

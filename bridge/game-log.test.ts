@@ -16,7 +16,7 @@ test.each([[1], [400], [7000], [20_000]])(
     const printed = numbers(20_000);
     const log: string[] = [];
     for (let start = 0; start < printed.length; start += size) {
-      // What comes was shortened before, as a page gets it.
+      // Pages get batches that were already shortened.
       const batch: string[] = [];
       appendLogLines(batch, printed.slice(start, start + size));
       appendLogLines(log, batch);

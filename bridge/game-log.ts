@@ -1,12 +1,12 @@
 const FIRST_LINES = 1000;
 const LAST_LINES = 5000;
-/** Somewhat later than at the limit, so that not every line moves the whole log. */
+/** A little above the limit: else each new line of a long log would move all the others. */
 const SHORTEN_AT = FIRST_LINES + LAST_LINES + 250;
 
-/** Stands for lines that a log has no room for, also where it is shared. */
+/** The line that a long log has in place of those left out. Shared logs show it, too. */
 const GAP = /^\[tarnwick: (\d+) lines left out\]$/;
 
-/** Adds to the log itself. A long one keeps its beginning and its end, and tells what is missing. */
+/** Changes `log` itself. A long one keeps its beginning and its end, and tells how much is missing. */
 export function appendLogLines(log: string[], lines: readonly string[]): void {
   for (const line of lines) log.push(line);
   if (log.length <= SHORTEN_AT) return;
@@ -19,12 +19,12 @@ export function appendLogLines(log: string[], lines: readonly string[]): void {
   );
 }
 
-/** How many lines one stands for; 0 for one that the game has printed. */
+/** How many left-out lines this one stands for; 0 for a line that the game has printed. */
 export function linesLeftOut(line: string): number {
   return Number(GAP.exec(line)?.[1] ?? 0);
 }
 
-/** Where the lines begin that a long log loses next. */
+/** Index of the line after the gap, where a long log drops its next lines; 0 without a gap. */
 export function endOfBeginning(log: readonly string[]): number {
   return linesLeftOut(log[FIRST_LINES] ?? '') > 0 ? FIRST_LINES + 1 : 0;
 }

@@ -51,7 +51,7 @@ it.each([
   ['quilt', ['quilt', 'fabric'], ['quilt', 'fabric']],
   ['vanilla', [], []],
   ['no such type', [], []],
-])('content loaders of %s', (id, all, forInstall) => {
+])('the content loaders of %s are %j, and %j for installing', (id, all, forInstall) => {
   expect(contentLoadersFor(id)).toEqual(all);
   expect(contentLoadersFor(id, { forInstall: true })).toEqual(forInstall);
 });
@@ -71,7 +71,7 @@ it('hands out copies of the loader lists', () => {
   expect(contentLoadersFor('fabric')).toEqual(['fabric']);
 });
 
-it('groups the types', () => {
+it('lists the game types for each purpose', () => {
   expect(moddedRemoteGameTypes()).toEqual([
     'fabric',
     'legacy-fabric',

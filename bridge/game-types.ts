@@ -275,21 +275,21 @@ export function contentLoadersFor(id: string, { forInstall = false } = {}): stri
   return [...type.contentLoaders];
 }
 
-/** NeoForge began as a copy of Forge, and in that version of the game still runs its mods. */
+/** Adds Forge to NeoForge in Minecraft 1.20.1, where NeoForge still runs mods for Forge. */
 export function withLoadersInCommon(loaders: readonly string[], gameVersion?: string): string[] {
   const names = new Set(loaders.map((loader) => loader.toLowerCase()));
   const runsForge = gameVersion === '1.20.1' && names.has('neoforge') && !names.has('forge');
   return runsForge ? [...loaders, 'forge'] : [...loaders];
 }
 
-/** A mod's file that names no loader is for Forge: before 1.14 nearly all were, and don't say so. */
+/** A mod's file that names no loader is for Forge, like nearly all mods before Minecraft 1.14. */
 export function modFileLoaders(named: readonly string[]): string[] {
   return named.length > 0 ? [...named] : ['forge'];
 }
 
 /**
- * What a version of a project is. Modrinth lists data packs as mods, some beside the mod itself, and
- * among shaders resource packs that change those of the game, or of a mod that reads them there.
+ * The type of one version, which may differ from its project's: on Modrinth, projects of mods also have
+ * data packs, and projects of shaders also have resource packs, for the game itself or the mod Canvas.
  */
 export function contentTypeOf(
   { type }: Pick<Project, 'type'>,
@@ -303,7 +303,7 @@ export function contentTypeOf(
 
 const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
 
-/** The plain game needs a loader for all else, and OptiFine by itself loads no mods. */
+/** The plain game loads only what `FOR_VANILLA` lists. OptiFine by itself loads all but mods. */
 export function takesContent({ gameType }: { gameType: GameType }, type: ContentType): boolean {
   if (gameType === 'optifine') return type !== 'mod';
   return gameType !== 'vanilla' || FOR_VANILLA.has(type);
@@ -312,7 +312,7 @@ export function takesContent({ gameType }: { gameType: GameType }, type: Content
 // Versions of these types also carry Fabric's own loader library, so they are looked for first.
 const FABRIC_DERIVED: readonly GameType[] = ['legacy-fabric', 'babric', 'ornithe'];
 const BY_LIBRARY: readonly GameType[] = ['fabric', 'quilt', 'forge', 'neoforge', 'liteloader'];
-// "neoforge" contains "forge", and OptiFine's ids may name the loader it was built for.
+// In this order: "neoforge" contains "forge", and OptiFine's ids may name the loader it was built for.
 const BY_VERSION_ID: readonly GameType[] = [
   'optifine',
   'liteloader',
@@ -336,7 +336,7 @@ export function detectGameTypeFromLibraries(coordinates: readonly string[]): Gam
     const found = BY_LIBRARY.find((id) => marks(id, name));
     if (found) return found;
   }
-  // Where it runs on a loader, that one's mods are loaded.
+  // OptiFine comes last: where it runs on a loader, the version is of that loader's type.
   return names.some((name) => marks('optifine', name)) ? 'optifine' : undefined;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Macs and Windows also run programs for Intel's processors on ARM's. Java runtimes then come in two
- * sets: those for Intel are named by their component and this mark.
+ * On ARM processors, macOS and Windows also run programs for Intel processors. The name of a Java runtime
+ * for Intel is its component's name with this mark at the end.
  */
 const MARK = '@intel';
 
@@ -12,7 +12,7 @@ export function isIntelRuntime(name: string): boolean {
   return name.endsWith(MARK);
 }
 
-/** "jre-legacy" for both runtimes of that component. */
+/** "jre-legacy" for "jre-legacy" and for "jre-legacy@intel". */
 export function componentOf(name: string): string {
   return isIntelRuntime(name) ? name.slice(0, -MARK.length) : name;
 }

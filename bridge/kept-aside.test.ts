@@ -13,6 +13,6 @@ it.each<[GameType, string, string, boolean]>([
   ['forge', '1.12.2', 'mods/1.7.10/a.jar', true],
   ['forge', '1.20.1', 'mods/1.20.1/a.jar', true],
   ['optifine', '1.8.9', 'mods/old/a.jar', false],
-])('%s %s with %s', (gameType, minecraftVersion, filePath, isAside) => {
+])('on %s %s, %s is kept aside: %s', (gameType, minecraftVersion, filePath, isAside) => {
   expect(isKeptAside({ gameType, minecraftVersion }, { filePath })).toBe(isAside);
 });

@@ -5,8 +5,8 @@ import { compareVersionStrings } from './version-compare.ts';
 const MODS = 'mods/';
 
 /**
- * Whether the player only keeps an item, below the folder for mods where the game doesn't look, as in
- * "mods/old". It is listed, and for all else it isn't installed.
+ * Whether an item lies in a subfolder of "mods" from which the game loads nothing, such as "mods/old":
+ * the player only keeps it there. It is listed, but otherwise counts as not installed.
  */
 export function isKeptAside(
   { gameType, minecraftVersion }: Pick<InstanceRecord, 'gameType' | 'minecraftVersion'>,
@@ -16,7 +16,7 @@ export function isKeptAside(
   if (!filePath.startsWith(MODS) || folder === '') return false;
   switch (gameType) {
     case 'quilt':
-    // Nobody knows where these look.
+    // For the next three it is unknown which subfolders they load.
     case 'optifine':
     case 'liteloader':
     case 'custom':

@@ -1,6 +1,6 @@
 import type { InstanceRecord } from './records/instances.ts';
 
-/** When its game last ran. A new instance is noted as just played, so that lists begin with it. */
+/** Undefined before the first game: a new instance is stored as just played, to come first in lists. */
 export function lastPlayedOf({
   lastPlayed,
   createdAt,

@@ -10,7 +10,7 @@ export interface RequestMember<F extends AnyFunction> {
   readonly type?: F;
 }
 
-/** A request that blocks the page until it is answered. Only for questions of the start. */
+/** A request that blocks the page until it is answered. Only for what a page asks when it opens. */
 export interface SyncRequestMember<F extends AnyFunction> {
   readonly kind: 'sync';
   readonly channel: string;
@@ -30,7 +30,7 @@ export interface EventMember<K extends keyof Events> {
   readonly channel: K;
 }
 
-/** Answered inside the window; `client.ts` holds the answer. */
+/** Answered inside the page, by `window-api.ts`. */
 export interface LocalMember<T> {
   readonly kind: 'local';
   readonly type?: T;
@@ -65,7 +65,7 @@ export function local<T>(): LocalMember<T> {
 /** What the page sees of a member, or of a group of members. */
 export type PageSide<M> =
   M extends RequestMember<infer F>
-    ? // Taken as it stands, a function that answers a promise keeps its type parameters.
+    ? // A function that returns a promise is taken unchanged, so that it keeps its type parameters.
       ReturnType<F> extends Promise<unknown>
       ? F
       : (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
@@ -79,7 +79,7 @@ export type PageSide<M> =
             ? T
             : { readonly [K in keyof M]: PageSide<M[K]> };
 
-/** What the back end writes for the members of a group that reach it. */
+/** The back end's functions for a group. Events and local members need none. */
 export type Handlers<G, First extends unknown[] = []> = {
   [
     K in keyof G as G[K] extends { readonly kind: 'request' | 'sync' | 'message' } ? K : never

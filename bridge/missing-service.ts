@@ -1,2 +1,2 @@
-/** How a request fails whose service has no address: there is nothing that trying again could do. */
+/** The error of a request whose service has no address in this build: pages offer no second try. */
 export const MISSING_SERVICE_TEXT = 'This service has no address';

@@ -12,12 +12,12 @@ export const PAGE_LINK = {
   textPath: '/@bridge/text/',
 } as const;
 
-/** A long text would hold the page up, which fetches it in its own time, piece by piece. */
+/** Sent in place of a long text, which would block the page: the page fetches that in pieces. */
 export interface HeldText {
   tokens: string[];
 }
 
-/** What is used of the page; the back end's types know no pages. */
+/** The globals of the page that are used here: the back end is compiled without a browser's types. */
 interface PageGlobals {
   [PAGE_LINK.post](text: string): void;
   [PAGE_LINK.receive]?: (texts: (string | HeldText)[]) => void;

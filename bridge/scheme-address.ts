@@ -3,13 +3,13 @@ export const PAGE_ORIGIN = 'https://tarnwick.localhost';
 
 const PREFIX = '/@scheme/';
 
-/** Quenfall is this launcher too: stored addresses and keys of settings say so, and keep that name. */
+/** Quenfall is another name of this launcher. Stored addresses and settings contain it, so it stays. */
 const CUSTOM_SCHEMES = ['quenfall-icon', 'quenfall-screenshot'] as const;
 
 /**
- * A browser can't load the program's own schemes. An address below the pages' origin stands for
- * each of theirs: "quenfall-icon://icons/a.png" becomes ".../@scheme/quenfall-icon/icons/a.png".
- * Any other address is answered as it is.
+ * A browser can't load addresses of the program's own schemes. Pages use one below `PAGE_ORIGIN` in
+ * place of each: "quenfall-icon://icons/a.png" becomes ".../@scheme/quenfall-icon/icons/a.png".
+ * Any other address is returned as it is.
  */
 export function pageAddress(address: string): string {
   const scheme = CUSTOM_SCHEMES.find((each) => address.startsWith(`${each}://`));
@@ -18,7 +18,7 @@ export function pageAddress(address: string): string {
 }
 
 /**
- * The way back; undefined for an address that stands for none. Only text is cut: an address
+ * Reverses `pageAddress`; undefined for any other address. Only text is cut: an address
  * parser would take a host of digits for an IP address.
  */
 export function customAddress(address: string): { scheme: string; address: string } | undefined {

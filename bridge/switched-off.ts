@@ -1,4 +1,4 @@
-/** What content that is switched off has behind its name, so that the game passes it over. */
+/** The ending of a switched-off file's name, which makes the game ignore the file. */
 const MARK = /(?<=[^/\\])\.disabled$/i;
 
 /** Takes a name or a path. */
@@ -6,13 +6,13 @@ export function isSwitchedOff(filePath: string): boolean {
   return MARK.test(filePath);
 }
 
-/** How a file is called while it is switched on or off. */
+/** The path that a file has when it is switched on, or off. */
 export function pathWhen(enabled: boolean, filePath: string): string {
   if (enabled) return filePath.replace(MARK, '');
   return isSwitchedOff(filePath) ? filePath : `${filePath}.disabled`;
 }
 
-/** How a file is called once somebody has switched it. */
+/** The path that a file gets when it is switched: from on to off, or from off to on. */
 export function switchedPath(filePath: string): string {
   return pathWhen(isSwitchedOff(filePath), filePath);
 }

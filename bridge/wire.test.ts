@@ -9,7 +9,7 @@ test.each([
   ['numbers that JSON lacks', [Infinity, NaN]],
   ['data that looks like a mark', { $wire: 'undefined', x: { $wire: 'bytes', base64: '!' } }],
   ['a text that holds the mark', ['$wire']],
-])('%s crosses unchanged', (_name, value) => {
+])('encoding and decoding keeps %s', (_name, value) => {
   const back = decode(encode(value));
   expect(back).toStrictEqual(value);
 });

@@ -26,7 +26,7 @@ export interface AuthState {
   activeAccount: AccountSummary | null;
 }
 
-/** After a start. */
+/** What a page gets when it opens. */
 export interface InitialAuthState extends AuthState {
   /** Players whose accounts can't be read without the system's keyring. */
   sealedNames?: string[];

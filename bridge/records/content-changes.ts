@@ -16,11 +16,11 @@ export interface InstallContentOptions {
   contentType?: ContentType;
   /** "user" when left out. */
   origin?: ContentOrigin;
-  /** Installed in place of what a new look at the dependencies would give; may be empty. */
+  /** The dependencies to install, which are then not looked up again. May be empty. */
   preresolvedDependencies?: ProjectWithVersion[];
   /** False: dependencies are not looked at, unless they are given above. */
   installDependencies?: boolean;
-  /** Of the installed copy that the version takes the place of; else the project's first one. */
+  /** Path of the installed copy to replace. Left out, it is the project's enabled copy, or its first. */
   filePath?: string;
 }
 
@@ -89,7 +89,7 @@ export interface BulkContentFailure {
   filename: string;
   /** One of the `BulkContentError` words, or the text of the failure. */
   error: string;
-  /** The system's word for what went wrong. */
+  /** The error code, such as "ENOSPC". */
   code?: string | undefined;
 }
 

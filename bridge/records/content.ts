@@ -54,7 +54,7 @@ export interface Project {
   wikiUrl?: string;
   dateCreated: string;
   dateModified: string;
-  /** What Modrinth tells of the newest version in search results; not the id of one. */
+  /** Only in search results of Modrinth, and a version of the game, not of the project. */
   latestVersion?: string;
   /** False when the author allows downloads from the platform's own pages only. */
   allowDistribution: boolean;
@@ -147,7 +147,7 @@ export interface CurseforgeCategory {
 export interface ContentManifest {
   schemaVersion: number;
   content: ContentItem[];
-  /** What the modpack brought and somebody took away: it is the pack's again when it comes back. */
+  /** Items of the modpack whose files are missing. If a file comes back, its item does, too. */
   awayFromModpack?: ContentItem[];
   /** Present when the instance was built from a modpack. */
   modpackLink?: ModpackLink;
@@ -178,7 +178,7 @@ export interface ContentItem {
   /** In bytes. */
   size: number;
   enabled: boolean;
-  /** As its modpack had it: what differs is the player's choice. Absent where nobody noted it. */
+  /** `enabled` as the modpack set it. If the two differ, the player has chosen. Absent when unknown. */
   packEnabled?: boolean;
   origin: ContentOrigin;
   installedAt: string;
@@ -228,7 +228,7 @@ export interface ModUpdate {
 
 export interface ModUpdateCheckResult {
   instanceId: string;
-  /** With those that a platform told before and can't be asked about now; empty when none answered. */
+  /** If one platform doesn't answer, its last known updates are included, unless the other has none. */
   updates: ModUpdate[];
   /** Number of items that were looked at. */
   checked: number;

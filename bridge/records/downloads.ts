@@ -42,7 +42,7 @@ export type InstallFailureReason =
   | 'hash_mismatch'
   | 'unknown';
 
-/** Why an installation failed, when it wasn't for files that could not be downloaded. */
+/** Why an installation failed. For failed downloads there is a `DownloadFailureReport` instead. */
 export interface InstallFailure {
   reason: InstallFailureReason;
   retryable: boolean;

@@ -26,7 +26,7 @@ export type LaunchResult = SuccessResult<
   unknown,
   {
     code?: LaunchErrorCode;
-    /** The underlying error's own text, or what it is about. */
+    /** Shown with the message: the underlying reason, or the names of malicious mods. */
     details?: string;
   }
 >;
@@ -67,7 +67,7 @@ export interface GameOutput {
 export interface FailedStart {
   instanceId: string;
   instanceName: string;
-  /** For a player who has pressed "Play". What a shortcut could not start is tried again instead. */
+  /** If present, the page only shows it to the player. If absent, the page starts the game. */
   failure?: LaunchResult & { success: false };
 }
 
@@ -78,11 +78,11 @@ export interface InstalledAnswer {
   reason?: string;
 }
 
-/** A window starts the game after that. Where it was closed meanwhile, the back end does. */
+/** After an installation, the window starts the game. If it was closed meanwhile, the back end does. */
 export interface LaunchAfterInstall {
   launch: true;
   target?: QuickplayTarget | undefined;
-  /** After the installation that is under way. None is begun, also when that has just failed. */
+  /** Waits for the installation that is already under way and begins none, even if that one has failed. */
   isUnderWay?: boolean;
 }
 
@@ -92,7 +92,7 @@ export interface GameInstallResult {
   error?: string;
   /** The outcome was already announced as an event of the installation. */
   surfaced?: boolean;
-  /** The player has gone on to another game, which runs: what was to start then doesn't. */
+  /** The game isn't to be started: meanwhile the player has started another one. */
   isOvertaken?: boolean;
   runtimeRepairFailed?: boolean;
   contentRepairResult?: ContentRepairReport;
@@ -101,7 +101,7 @@ export interface GameInstallResult {
 export interface DefaultJvmArgs {
   success: boolean;
   args: string[];
-  /** "fallback": from the launcher, whose settings may have some for all instances. */
+  /** "manifest": the game version suggests them. "fallback": the launcher's settings or defaults. */
   source?: 'manifest' | 'fallback';
   error?: string;
 }

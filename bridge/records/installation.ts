@@ -110,7 +110,7 @@ export interface InstallationProgress extends InstallJobName, InstallJobProgress
 export interface InstallationCompleted extends InstallJobName {
   /** Without which the game may not start. */
   unmetNeeds?: UnmetNeed[];
-  /** The instance had none before, and the game looks for them in its worlds. */
+  /** The instance's first data pack: players may not know that the game looks for those in its worlds. */
   isFirstDataPack?: true;
 }
 

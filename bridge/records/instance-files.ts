@@ -38,7 +38,7 @@ export type ImportFolder = 'mods' | 'resourcepacks' | 'shaderpacks';
 export interface ImportFilesResult {
   imported: number;
   errors: string[];
-  /** What those are called now whose names were taken. */
+  /** The new names of files whose own names were taken. */
   renamed?: string[];
 }
 

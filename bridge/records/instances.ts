@@ -29,7 +29,7 @@ export interface InstanceRecord {
   installComplete?: boolean;
   /** The version that a built-in instance got last, with all of its files. */
   installedVersion?: string;
-  /** Where the format of the pack file is from of which the instance is still to be made. */
+  /** Set until the import of a pack file is complete: the source whose format the file has. */
   unfinishedImport?: Exclude<ContentSource, 'local'>;
   sessionCount?: number;
   lastPlayed?: string;

@@ -25,7 +25,7 @@ export type JavaInstallResult = SuccessResult<
   }
 >;
 
-/** With the code, a game runs or starts, and may need any runtime. */
+/** The code says that a game runs or starts: any runtime may be the one that it needs. */
 export type JavaDeleteResult = SuccessResult<unknown, { errorCode?: 'instance_running' }>;
 
 /** Paths are relative to the runtime's folder. */

@@ -28,7 +28,7 @@ export interface ImportItem {
   badges: ImportBadge[];
   /** The item plays in the folder that all profiles of its launcher share. */
   sharesGameDir: boolean;
-  /** The profile's own game folder. This and the following only for "official" and "tarnwick3". */
+  /** The profile's own game folder. Only "official" and "tarnwick3" have this and the next two fields. */
   gameDir?: string | null;
   /** Equal for profiles that play in the same folder. */
   gameDirKey?: string | null;

@@ -35,9 +35,9 @@ export interface TarnpackExportOptions {
 }
 
 /**
- * `skipped`: chosen files that are missing. `withheld`: names of those that whoever imports the pack
- * must fetch himself. `error`: an `ExportBlockReason`, "canceled" or a text.
- * `code`: the system's word for what went wrong, or "FILE_NAME": then `error` is the file for which
+ * `skipped`: chosen files that are missing. `withheld`: names of files that players must download
+ * themselves when they import the pack. `error`: an `ExportBlockReason`, "canceled" or a text.
+ * `code`: the error code, such as "ENOSPC", or "FILE_NAME": then `error` names a file because of which
  * every import would refuse the pack.
  */
 export type ExportResult = { skipped: string[]; withheld?: string[] } & SuccessResult<

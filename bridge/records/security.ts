@@ -24,7 +24,7 @@ export interface ManualScanResult {
 }
 
 export interface HostsScanResult {
-  /** Only Windows is. */
+  /** True only on Windows. */
   supported: boolean;
   path: string;
   entries: HostsEntry[];

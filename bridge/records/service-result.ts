@@ -1,6 +1,6 @@
 export type ServiceResultCode =
   | 'SUCCESS'
-  /** No Microsoft account plays, or the service refuses this request. */
+  /** No Microsoft account is active, or the service refuses this request. */
   | 'FORBIDDEN'
   /** The account's session has ended: only a new sign-in helps. */
   | 'SIGN_IN_NEEDED'

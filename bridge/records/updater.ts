@@ -13,7 +13,7 @@ export type UpdaterPhase =
 export interface UpdateLockState {
   /** The launcher must update before it can be used. */
   locked: boolean;
-  /** Locks: "policy", "unverified" and "stale". */
+  /** Only "policy", "unverified" and "stale" lock the launcher. */
   reason: 'clock-sanity' | 'ahead' | 'policy' | 'unverified' | 'grace' | 'stale' | 'none';
 }
 

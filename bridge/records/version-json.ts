@@ -5,8 +5,8 @@ import type { VersionType } from './versions.ts';
 export interface VersionJson {
   id: string;
   /**
-   * Who brought the description, where that isn't the publisher whose id it may bear. What belongs
-   * to it lies apart from what others use.
+   * Set when the description comes from a modpack or another launcher, and not from the publisher. It
+   * may have the id of a published version, so its files lie in a place of their own.
    */
   broughtBy?: 'pack' | 'launcher';
   /** The version that this one extends. */
@@ -52,7 +52,7 @@ export interface ResolvedVersion {
   assets: string;
   assetIndex: AssetIndexReference;
   javaVersion: JavaVersionReference;
-  /** What the game itself asks for, where its mods want a newer one. */
+  /** The version that the game itself asks for, when `javaVersion` is a newer one for its mods. */
   gameJavaVersion?: JavaVersionReference;
   clientDownload?: RemoteFile;
   clientMappingsDownload?: RemoteFile;
@@ -100,7 +100,7 @@ export interface LibraryEntry {
   extract?: { exclude?: string[] };
   rules?: Rule[];
   includeInClasspath?: boolean;
-  /** Below the libraries folder, in place of the one that all versions share. */
+  /** A folder below the libraries folder, for a library that other versions must not share. */
   folder?: string;
   /** False for a jar that no repository serves. */
   downloadable?: boolean;

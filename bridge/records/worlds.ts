@@ -23,7 +23,7 @@ export interface WorldInfo {
 
 /**
  * A move that copied the world but couldn't delete the original fails, yet names the new folder.
- * `code`: the system's word for what went wrong.
+ * `code`: the error code, such as "ENOSPC".
  */
 export type WorldOperationResult = SuccessResult<
   { newFolderName?: string },
