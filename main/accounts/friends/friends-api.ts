@@ -20,7 +20,7 @@ export interface FriendsRequest {
   method: 'GET' | 'POST' | 'PUT';
   path: '/friends' | '/presence' | '/privacy/blocklist' | '/player/attributes';
   body?: object;
-  /** The state of the answer that is at hand; the service answers only a newer one. */
+  /** Names the answer that the caller already has: the service then sends only a newer one. */
   etag?: string | null;
 }
 
@@ -28,14 +28,14 @@ export type FriendsReply =
   | { failure: ServiceResult<never> }
   | {
       failure?: undefined;
-      /** What is at hand is still right; there is no body. */
+      /** The answer that the caller has is still right, and `body` is empty. */
       isUnchanged: boolean;
       body: string;
       etag: string | null;
       retryAfterMs: number | undefined;
     };
 
-/** Sends one request to the friends services; everything but an answer to use is a failure. */
+/** Sends one request to the friends services. Anything but a usable answer is a failure. */
 export async function requestFriends(
   accounts: AccountManager,
   accountId: string,
@@ -59,8 +59,8 @@ export async function requestFriends(
 }
 
 /*
- * The interface of these services is young and changes: what can be understood is taken, and one odd
- * entry must not cost the others.
+ * The interface of these services is young and changes: what can be understood is taken, and an entry
+ * that can't is left out.
  */
 
 export function readFriendsList(body: string): FriendsList {
@@ -72,7 +72,7 @@ export function readFriendsList(body: string): FriendsList {
   };
 }
 
-/** The list stands alone or under its name. */
+/** The answer is the list itself, or an object that holds it as `presence`. */
 export function readPresenceList(body: string): PresenceList {
   const answer: unknown = JSON.parse(body);
   const entries = readEntries(isJsonObject(answer) ? answer.presence : answer);

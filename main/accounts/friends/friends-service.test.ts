@@ -122,7 +122,7 @@ describe('the friends list', () => {
     }
   });
 
-  it('changes by asking, accepting and ending', async () => {
+  it('follows when the player accepts a request and removes a friend', async () => {
     services.friends.of(steve).asked.add(alex);
     expect((await friends.getFriends()).data?.incomingRequests).toHaveLength(1);
     const accepted = await friends.mutateFriend({ profileId: steve.uuid, updateType: 'ADD' });
@@ -184,7 +184,7 @@ describe('a refused token', () => {
   });
 });
 
-it('answers a code when the service has trouble', async () => {
+it('returns an error code when the service has trouble', async () => {
   services.trouble('/privacy', { status: 502 }, 1);
   expect(await friends.getBlocklist()).toEqual({ code: 'SERVICE_NOT_AVAILABLE' });
   services.friends.of(alex).blocked.add(steve);

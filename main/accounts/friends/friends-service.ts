@@ -30,7 +30,7 @@ const log = createLogger('Accounts/Friends');
 
 const COOLDOWN_MS = 10_000;
 
-/** What the service leaves out is on. */
+/** A preference that the service leaves out is switched on. */
 const DEFAULT_FRIENDS_ATTRIBUTES: FriendsAttributes = {
   friends: 'ENABLED',
   acceptInvites: 'ENABLED',
@@ -83,7 +83,7 @@ export class FriendsService {
     });
   }
 
-  /** Answers the list as it is after the change. */
+  /** Returns the list as it is after the change. */
   async mutateFriend(mutation: FriendMutation): Promise<ServiceResult<FriendsList>> {
     const known = this.#active();
     if (!known) return { code: 'FORBIDDEN' };
@@ -96,7 +96,7 @@ export class FriendsService {
     return fresh(known.friends);
   }
 
-  /** Tells the friends what the player does, and answers what they do. */
+  /** Tells the friends what the player does, and returns what they do. */
   async postPresence(status: PresenceStatus): Promise<ServiceResult<PresenceList>> {
     const known = this.#active();
     if (!known) return { code: 'FORBIDDEN' };
@@ -115,7 +115,7 @@ export class FriendsService {
     });
   }
 
-  /** Answers the ids of the blocked profiles. */
+  /** Returns the ids of the blocked profiles. */
   async getBlocklist({ force = false }: Refresh = {}): Promise<ServiceResult<string[]>> {
     const known = this.#active();
     if (!known) return { code: 'FORBIDDEN' };
@@ -144,7 +144,7 @@ export class FriendsService {
   ): Promise<ServiceResult<FriendsAttributes>> {
     const known = this.#active();
     if (!known) return { code: 'FORBIDDEN' };
-    // Each change carries the other value along, which must be that of the change before.
+    // One after the other: each request also sends the value that an earlier one may have changed.
     return known.attributesInTurn(() => this.#changeAttributes(known, changes));
   }
 
@@ -159,7 +159,7 @@ export class FriendsService {
     return known ? fromCache(known.presence) : { code: 'FORBIDDEN' };
   }
 
-  /** An account that comes back starts from its cache file. */
+  /** Forgets the other accounts. One that becomes active again starts from its cache file. */
   #keepOnly(accountId: string | undefined): void {
     for (const id of this.#known.keys()) if (id !== accountId) this.#known.delete(id);
   }
@@ -178,7 +178,7 @@ export class FriendsService {
     request: FriendsRequest,
   ): Promise<FriendsReply> {
     const { method, path } = request;
-    // Other requests are a player's own wish.
+    // The launcher sends these by itself, and all others because the player wants something.
     const comesByItself = method === 'GET' || path === '/presence';
     const failure =
       comesByItself && refusals.standing(path, this.#accounts.getAccessToken(accountId));
@@ -198,7 +198,7 @@ export class FriendsService {
       etag: known.friendsEtag,
     });
     if (reply.failure) return reply.failure;
-    // The player changed the list meanwhile: this one may be older and would undo it on screen.
+    // The player changed the list meanwhile: this answer may be older, and would undo the change.
     const isOvertaken = known.friends !== before;
     if (reply.isUnchanged || isOvertaken) return fromCache(known.friends, reply.retryAfterMs);
     known.friends = readFriendsList(reply.body);
@@ -220,8 +220,8 @@ export class FriendsService {
     known: KnownFriends,
     { friends, acceptInvites }: Partial<FriendsAttributes>,
   ): Promise<ServiceResult<FriendsAttributes>> {
-    // The service takes both at once, and the one that stays may have been changed in the game: a
-    // player who wants to be hidden must not be shown.
+    // The service takes both preferences only together. One that isn't changed here may have changed in
+    // the game, so it is read first: a player who wants to be hidden must not be shown.
     if (!(friends && acceptInvites)) {
       const read = await this.#fetchAttributes(known);
       if (read.code !== 'SUCCESS') return read;
@@ -290,7 +290,7 @@ function fromCache<T>(data: T | undefined, retryAfterMs?: number): ServiceResult
   };
 }
 
-/** The change was made whatever the answer's text is like. */
+/** Empty when the answer can't be read: the change was made all the same. */
 function answeredAttributes(body: string): Partial<FriendsAttributes> {
   try {
     return readAttributes(body);

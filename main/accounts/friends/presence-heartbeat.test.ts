@@ -87,7 +87,7 @@ it('runs only with the friends list on and a Microsoft account', async () => {
   isDisabled = false;
   heartbeat.refreshFromState();
   await pass(10);
-  // Another account is told at its first tick.
+  // An account that becomes active is reported online at the next tick.
   active = { ...active!, id: 'b' };
   heartbeat.refreshFromState();
   await pass(10);

@@ -31,10 +31,10 @@ export class PresenceHeartbeat {
   readonly #clock: Clock;
   #stopTimer: CancelTimer | undefined;
   #accountId: string | undefined;
-  /** Milliseconds since the epoch, as the next one. */
+  /** Milliseconds since the epoch, like the next field. */
   #lastPostAt = 0;
   #nextAllowedPostAt = 0;
-  /** The next tick that may post does so, however short ago the last post was. */
+  /** The next tick that may post does so, even if the last post was a moment ago. */
   #dirty = true;
 
   constructor(options: PresenceHeartbeatOptions) {
@@ -56,7 +56,7 @@ export class PresenceHeartbeat {
     this.#start();
   }
 
-  /** Asks for a post at the next tick that may. */
+  /** Makes the next tick that may post do so. */
   markDirty(): void {
     this.#dirty = true;
   }

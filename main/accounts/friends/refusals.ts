@@ -5,15 +5,15 @@ const PAUSE_MS = { first: 60_000, most: 1_800_000 };
 
 interface Refusal {
   failure: ServiceResult<never>;
-  /** Another token may be welcome. */
+  /** The token that was refused. The service may accept another one. */
   accessToken: string | null;
   times: number;
   until: number;
 }
 
 /**
- * The service suspends accounts that go on with requests it refuses. Each that comes by itself is
- * left out for a while after a refusal, longer every time, and gets the same answer meanwhile.
+ * The service suspends accounts that go on with requests it refuses. So those that the launcher sends by
+ * itself pause after a refusal, longer every time, and get the same answer meanwhile.
  */
 export class Refusals {
   readonly #clock: Clock;

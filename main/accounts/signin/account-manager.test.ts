@@ -75,7 +75,7 @@ it('puts a player who signs in again in the old place, with new tokens', async (
   expect(accounts.getAccessToken()).not.toBe(oldToken);
 });
 
-it('leaves nothing of an account that signed out, and the others through any damage', async () => {
+it('leaves no trace of an account that signed out, and keeps the others when the file is damaged', async () => {
   accounts.loginOffline('Steve');
   const alexId = (await accounts.loginMicrosoft()).id;
   accounts.logout(alexId);
@@ -168,7 +168,7 @@ describe('refreshing tokens', () => {
     expect(start().getRefreshToken()).toBe(services.tokens('refresh')[0]);
   });
 
-  it('ends in the record that the account has by then', async () => {
+  it('works when the accounts are read anew meanwhile, and fails after a sign-out', async () => {
     const refresh = accounts.refreshToken(id, { force: true });
     accounts.initialize();
     await refresh;
@@ -210,7 +210,7 @@ describe('refreshing tokens', () => {
     expect(refreshCount()).toBe(2);
   });
 
-  it('uses a new token in this run that cannot be kept', async () => {
+  it('uses a new token for this run when it cannot be saved', async () => {
     rmSync(folder, { recursive: true });
     writeFileSync(folder, 'in the way');
     await accounts.ensureValidToken(id);
@@ -222,8 +222,8 @@ describe('refreshing tokens', () => {
     ['is good', () => {}, 0],
     ['has expired', () => clock.advance(3_600_000 - 60_000), 1],
     ['was revoked', () => services.revoke('minecraft'), 1],
-  ])('before a launch when the token %s', async (_, happen, refreshes) => {
-    // The check at that time is the launch's own, not the periodic one.
+  ])('happens before a launch only when needed: the token %s', async (_, happen, refreshes) => {
+    // With another account active, only the launch checks this one's token, and no timer.
     accounts.loginOffline('Steve');
     happen();
     await accounts.ensureValidToken(id);
@@ -322,7 +322,7 @@ describe('while the launcher runs', () => {
       () =>
         services.trouble('/minecraft/profile', { status: 401, body: { error: 'UNAUTHORIZED' } }),
     ],
-  ])('leaves who is refused %s the active account, whom no launch lets play', async (_, refuse) => {
+  ])('an account that is refused %s stays active, but starts no game', async (_, refuse) => {
     accounts.loginOffline('Steve');
     const { id } = await accounts.loginMicrosoft();
     refuse();

@@ -29,7 +29,7 @@ const log = createLogger('Accounts');
 const EXPIRY_MARGIN_MS = 60_000;
 const RECENT_REFRESH_MS = 300_000;
 const OFFLINE_NAME_LENGTH = { least: 3, most: 16 };
-/** Why no new token may come although the old one still lets the player play. */
+/** Reasons why a refresh fails that say nothing against the old token: the player can still play. */
 const PASSING_TROUBLE: readonly AuthFailureReason[] = [
   'network',
   'service_unavailable',
@@ -182,7 +182,7 @@ export class AccountManager {
     return this.#refreshOnce(() => this.#performRefresh(accountId, refreshToken), accountId);
   }
 
-  /** Before a launch: makes sure that the game will be let in, as far as that can be known. */
+  /** Before a launch: makes sure, as far as it can, that the account's token will be accepted. */
   async ensureValidToken(accountId: string): Promise<void> {
     const account = this.#find(accountId);
     if (account?.type !== 'microsoft') return;
@@ -220,7 +220,7 @@ export class AccountManager {
     return account?.type === 'microsoft' ? account : null;
   }
 
-  /** Of the active account when none is named, as in the next ones. */
+  /** For the active account when none is named, like the next methods. */
   getAccessToken(accountId: string | null = this.#activeId): string | null {
     return this.#find(accountId)?.accessToken ?? null;
   }
@@ -259,7 +259,7 @@ export class AccountManager {
   async #performRefresh(accountId: string, refreshToken: string): Promise<AccountSummary> {
     const ended = this.#endedSessions.get(refreshToken);
     if (ended) throw ended;
-    // What the record holds, unless the player signs in anew meanwhile: then the outcome is old.
+    // If the account has another token by now, the player has signed in anew: this refresh is outdated.
     let held = refreshToken;
     const overtaken = (): Account | undefined => {
       const account = this.#find(accountId);
@@ -289,7 +289,7 @@ export class AccountManager {
     try {
       this.#save();
     } catch (error) {
-      // It is good for this run all the same, and the next change of the accounts saves it too.
+      // The token is good for this run all the same, and the next change of the accounts saves it too.
       log.error(
         `Failed to persist rotated refresh token for ${username}, account will require re-login on next restart`,
         errorMessage(error),
@@ -299,7 +299,7 @@ export class AccountManager {
     return summaryOf(account);
   }
 
-  /** The player may have got another one since the last refresh. */
+  /** The player may have changed the name since the last refresh. */
   #takeName(accountId: string, profile: MinecraftProfile): void {
     const account = this.#find(accountId);
     const { username } = profile;
@@ -314,7 +314,7 @@ export class AccountManager {
     this.#tellChange();
   }
 
-  /** The record may have been read again since the refresh began: its successor gets the token. */
+  /** Looks the account up anew: its record may have been replaced since the refresh began. */
   #keepRefreshToken(accountId: string, refreshToken: string): void {
     const account = this.#find(accountId);
     if (!account) return;
@@ -361,7 +361,7 @@ export class AccountManager {
   }
 }
 
-/** What others do about a change must not stop it. */
+/** A listener that fails must not keep the others from hearing of a change. */
 function callAll<T>(listeners: Iterable<(value: T) => void>, value: T): void {
   for (const listener of listeners) {
     try {

@@ -34,7 +34,7 @@ interface AccountsFile {
 export class AccountStore {
   readonly #file: string;
   readonly #cipher: TokenCipher;
-  /** Their tokens can't be decrypted now; with the keyring of another start they can. */
+  /** Accounts whose tokens can't be decrypted now. At a later start the right keyring may be there. */
   #sealed: StoredAccount[] = [];
 
   constructor(file: string, cipher: TokenCipher) {
@@ -46,7 +46,7 @@ export class AccountStore {
     return this.#cipher.describe();
   }
 
-  /** Whose accounts wait for another start's keyring. */
+  /** The players whose accounts can't be decrypted now. */
   get sealedNames(): string[] {
     return this.#sealed.map(({ username }) => username);
   }

@@ -66,7 +66,7 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
     else {
       const address = authorizeAddress(options, redirectUri, state);
       options.openBrowser(address).catch((error: unknown) => {
-        // The address is only for the player.
+        // The address must not get into the log: it holds `state`.
         const reason = errorMessage(error).replace(address, 'the sign-in page');
         log.warn('No browser came up:', reason);
         options.onBrowserMissing(address);

@@ -3,12 +3,12 @@ import type { AddressInfo } from 'node:net';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { AuthError } from './auth-error.ts';
 
-// An import would also load all that the runtime has of a browser: 12 MB, at each start.
+// An import reads all exports, also those that load the runtime's WebSocket: 12 MB at each start.
 const { createServer } = process.getBuiltinModule('node:http');
 
 export interface LocalhostServers {
   port: number;
-  /** One for each address of the name. */
+  /** One for each address of "localhost". */
   servers: Server[];
 }
 

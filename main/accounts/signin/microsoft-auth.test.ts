@@ -43,7 +43,7 @@ function createAuth(options: Partial<MicrosoftAuthOptions> = {}): MicrosoftAuth 
   });
 }
 
-/** Opens no page, and answers the address that the browser was sent to. */
+/** Opens no page, and returns the address that the browser was sent to. */
 function openWithoutBrowser(options: Partial<MicrosoftAuthOptions> = {}) {
   const { promise: address, resolve } = Promise.withResolvers<URL>();
   const openBrowser = async (url: string): Promise<void> => resolve(new URL(url));
@@ -218,7 +218,7 @@ describe('a sign-in that a service refuses', () => {
       'Minecraft auth failed: HTTP 429',
     ],
     ['/minecraft/profile', 'hang', 'network', 'Failed to get profile: '],
-  ] as const)('at %s', async (path, trouble, reason, message) => {
+  ] as const)('tells what went wrong at %s', async (path, trouble, reason, message) => {
     services.trouble(path, trouble);
     const error = await createAuth(trouble === 'hang' ? { requestTimeoutMs: 300 } : {})
       .login()
@@ -231,7 +231,7 @@ describe('a sign-in that a service refuses', () => {
     [true, 'no_name', 'This account has no player name yet'],
     [false, 'no_game', 'This account does not own Minecraft Java Edition'],
     [undefined, 'no_game', 'No Minecraft profile found. The account may not own the game.'],
-  ])('without a profile, when the game is owned: %s', async (ownsGame, reason, message) => {
+  ])('tells why there is no profile (game owned: %s)', async (ownsGame, reason, message) => {
     Object.assign(player, { hasProfile: false, ownsGame });
     if (ownsGame === undefined) services.trouble('/entitlements/mcstore', { status: 503 });
     await expect(createAuth().login()).rejects.toMatchObject({ reason, message });

@@ -74,7 +74,7 @@ export class MicrosoftAuth {
     this.#login = login;
     const { signal } = login;
     try {
-      // Whatever a cancelled one still learns, it must sign nobody in.
+      // A sign-in that was cancelled must sign nobody in, even if the services still answer it.
       return await unlessAborted(this.#signIn(clientId, signal), signal);
     } finally {
       if (this.#login === login) this.#login = undefined;
@@ -107,7 +107,7 @@ export class MicrosoftAuth {
     }
   }
 
-  /** Only chooses between texts, so that it must not be what fails: undefined when nobody knows. */
+  /** Undefined when the service doesn't say: no failure, as this only chooses between error texts. */
   async #ownsGame(accessToken: string): Promise<boolean | undefined> {
     try {
       return await this.#chain.ownsGame(accessToken);
@@ -134,7 +134,7 @@ export class MicrosoftAuth {
     return this.#signedIn(microsoft, await this.#chain.minecraftToken(microsoft.access_token));
   }
 
-  /** Whose a token is for the game's services; "unknown" when they don't say. */
+  /** Asks the game's services to whom a token belongs; "unknown" when they don't say. */
   async validateToken(accessToken: string): Promise<MinecraftProfile | 'invalid' | 'unknown'> {
     try {
       const answer = await requestService(

@@ -29,7 +29,7 @@ export function wornSkin({ skins }: ProfileAnswer): MinecraftProfile['skin'] {
   return { url: worn.url, variant };
 }
 
-/** Whatever else the service may write there one day must not keep the player from signing in. */
+/** The entries with an address. Others are skipped, and must not keep the player from signing in. */
 export function withAddress<T extends { url?: string }>(
   textures: readonly T[] | undefined,
 ): (T & { url: string })[] {

@@ -95,7 +95,7 @@ export class PeriodicRefresh {
     );
   }
 
-  /** The next pass tries again whatever the count says; it only keeps the log short. */
+  /** The count only keeps the log short: the next pass tries again in any case. */
   #countFailure(accountId: string, error: unknown): void {
     const { attempts, lastRetryTime } = this.#failures.get(accountId) ?? {
       attempts: 0,

@@ -5,7 +5,7 @@ import {
   type ResponseHeaders,
 } from '../../base/network/net-fetch.ts';
 
-/** One stalled service must not hold up every later launch. */
+/** Without it, a service that never answers would hold up every launch. */
 export const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface ServiceAnswer {
@@ -49,7 +49,7 @@ export function isForeign({ body }: ServiceAnswer): boolean {
   return body.trim() !== '' && parseJson(body) === undefined;
 }
 
-/** Undefined for anything else. */
+/** Undefined for a text that isn't JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -117,7 +117,7 @@ export class TokenChain {
     } catch (error) {
       throw new AuthError(`${label}: ${errorMessage(error)}`, 'network');
     }
-    // "Too many tries" counts from a filter on the way too.
+    // Status 429, "too many requests", counts even if a filter on the way has answered it.
     if (answer.status !== 429 && isForeign(answer)) throw unusable(label, answer);
     return answer;
   }

@@ -21,7 +21,7 @@ const UPLOAD_REFUSALS = {
 
 /**
  * What the active Microsoft account wears. Without such an account every answer is "FORBIDDEN";
- * no method fails for want of a network or a service.
+ * no method fails when the network or a service is missing.
  */
 export class AppearanceService {
   readonly #accounts: AccountManager;
@@ -64,9 +64,9 @@ export class AppearanceService {
   }
 
   /**
-   * Puts on a whole look: the skin first, then the cape, each only when it isn't worn. What is worn
-   * is asked first: it may have been changed elsewhere. All of it goes to the account that was active
-   * at the beginning. `beforeReplaced` gets a look that was never saved while its skin still can be.
+   * Puts on a whole look: the skin first, then the cape, each only when it isn't worn. The service is
+   * asked first what is worn: that may have been changed elsewhere. All of it goes to the account that
+   * was active at the beginning. `beforeReplaced` can save a worn look that was never saved.
    */
   async applyAppearance(
     look: AppearanceRequest,
@@ -89,8 +89,8 @@ export class AppearanceService {
     let result = worn;
     if (isOtherPicture || isOtherModel) {
       if (!wanted) return { code: 'NOT_FOUND' };
-      // A picture that can't be had would only be waited for once more. One that was saved before, and
-      // isn't among the looks now, the player has replaced there himself.
+      // A worn look whose picture can't be had can't be saved either. One that was saved before isn't
+      // saved again: if it is gone from the saved looks, the player has replaced or deleted it.
       const isUnsaved =
         wornPicture && !this.#savedPictures.has(`${uuid} ${textureIdOf(wornPicture)}`);
       if (isUnsaved) await beforeReplaced(worn.data);
@@ -102,7 +102,7 @@ export class AppearanceService {
     return cape.code !== 'SUCCESS' && result !== worn ? { ...result, partial: 'cape' } : cape;
   }
 
-  /** Saves what the account wears as a preset, unless there is one; answers whether it did. */
+  /** Saves what the account wears as a preset, unless there is one; returns whether it did. */
   async ensureWornSaved({ uuid, skin, activeCapeId }: Appearance): Promise<boolean> {
     // The skin may have been changed elsewhere since it was kept here.
     const bytes = skin && (await this.#bringInStep(uuid, skin.url));
@@ -116,7 +116,7 @@ export class AppearanceService {
     return isNew;
   }
 
-  /** Keeps the skin at the address as that of the active account; no address: it has none. */
+  /** Caches the active account's skin from this address. Without one, the account has no skin. */
   async refreshActiveAvatar(url: string | null | undefined): Promise<Uint8Array | null> {
     const account = this.#active();
     if (!account) return null;

@@ -27,7 +27,7 @@ export function readProfileRequest(): AccountRequest {
   return { url: endpointTable.MINECRAFT_PROFILE_URL, label: 'GET /profile' };
 }
 
-/** Reads or changes the profile of a Microsoft account and answers what it then looks like. */
+/** Reads or changes the profile of a Microsoft account and returns what it then looks like. */
 export async function runProfileRequest(
   accounts: AccountManager,
   accountId: string,

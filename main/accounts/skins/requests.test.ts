@@ -63,7 +63,7 @@ const changes = () =>
     .filter(({ method }) => method !== 'GET')
     .map(({ method, path }) => `${method} ${path.replace('/minecraft/profile', '')}`);
 
-/** What is worn at the start, with other wishes. */
+/** The look that is worn at the start, with changes. */
 const look = (more: Partial<AppearanceRequest> = {}): AppearanceRequest => ({
   texture: { kind: 'current' },
   variant: 'classic',
@@ -114,17 +114,17 @@ describe('putting on a look', () => {
   });
 
   it.each<[string, Partial<AppearanceRequest>, string[]]>([
-    ['the same', { texture: { kind: 'bytes', bytes: red } }, []],
+    ['the same look', { texture: { kind: 'bytes', bytes: red } }, []],
     ['the other model', { variant: 'slim' }, ['POST /skins']],
     ['another picture', { texture: { kind: 'bytes', bytes: blue } }, ['POST /skins']],
     ['another cape', { capeId: 'dusk' }, ['PUT /capes/active']],
     ['no cape', { capeId: null }, ['DELETE /capes/active']],
-    ['whatever cape is worn', { variant: 'slim', capeId: undefined }, ['POST /skins']],
-  ])('takes no request too many: %s', async (_name, wanted, expected) => {
+    ['the other model with any cape', { variant: 'slim', capeId: undefined }, ['POST /skins']],
+  ])('sends only the requests that are needed for %s', async (_name, wanted, expected) => {
     const { code, data } = await api.skin.apply(look(wanted));
     expect(code).toBe('SUCCESS');
     expect(changes()).toEqual(expected);
-    // And the question what is worn.
+    // One more request asks what is worn.
     expect(services.requests).toHaveLength(1 + expected.length);
     expect(data?.skin?.variant).toBe(wanted.variant ?? 'classic');
     expect(data?.activeCapeId).toBe(wanted.capeId === undefined ? 'pine' : wanted.capeId);
@@ -212,7 +212,7 @@ describe('putting on a look before the worn one was ever saved', () => {
   });
 });
 
-it('does not report another model without a picture to send', async () => {
+it('does not change the model when the worn picture cannot be fetched', async () => {
   services.trouble('/texture', { status: 404 });
   expect(await api.skin.apply(look({ variant: 'slim' }))).toEqual({ code: 'NOT_FOUND' });
 });
@@ -229,7 +229,7 @@ it.each([
   expect(services.requests).toEqual([]);
 });
 
-it('uploads and resets the skin, and the kept one follows', async () => {
+it('uploads and resets the skin, and the cached one follows', async () => {
   const oldLayout = await drawCape('#000000', '#ffffff');
   expect((await api.skin.upload(oldLayout, 'slim')).code).toBe('SUCCESS');
   expect(await api.skin.get(alex.uuid, 'microsoft')).toEqual(new Uint8Array(oldLayout));

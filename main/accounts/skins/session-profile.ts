@@ -42,7 +42,7 @@ interface SessionProfile {
   properties?: { name?: string; value?: unknown }[];
 }
 
-/** Where the skin or cape lies that a public profile names. */
+/** The address of the skin or cape that a public profile names. */
 export function textureUrlFromProfile(
   profile: unknown,
   kind: 'SKIN' | 'CAPE',

@@ -59,7 +59,7 @@ it('fetches a skin once for all who want it, and keeps it', async () => {
   expect(readdirSync(folder)).toContain(`${steve.uuid}.png`);
 });
 
-it('answers an old skin at once and tells when there is another', async () => {
+it('returns an old skin at once and tells when there is another', async () => {
   services.wardrobe.dress(steve, red);
   await skins.getCachedSkin(steve.uuid, 'microsoft');
   services.wardrobe.dress(steve, blue);
@@ -153,7 +153,7 @@ describe('a player without a picture', () => {
     expect(await ask()).toEqual(red);
   });
 
-  it('does not wear the page of a filter', async () => {
+  it('does not get the web page of a filter as a skin', async () => {
     services.wardrobe.dress(steve, red);
     const { url } = steve.skins[0]!;
     services.trouble('/texture', { status: 200, body: page.toString() });

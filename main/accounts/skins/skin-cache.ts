@@ -44,7 +44,7 @@ type Download = Uint8Array | 'none' | 'failed';
 
 /**
  * The skin picture of any player, from its file when there is one. No method fails: without a
- * network or a skin the answer is null.
+ * network or a skin they return null.
  */
 export class SkinCache {
   readonly #folder: string;
@@ -59,7 +59,7 @@ export class SkinCache {
     this.#clock = clock;
   }
 
-  /** Answers an old skin at once and checks it in the background. */
+  /** Returns an old skin at once and checks it in the background. */
   async getCachedSkin(uuid: string, accountType: AccountType): Promise<Uint8Array | null> {
     const player = toPlayer(uuid, accountType);
     if (!player) return null;
@@ -113,15 +113,15 @@ export class SkinCache {
     await this.#revalidate(player, cached?.bytes ?? new Uint8Array());
   }
 
-  /** The skin of a Microsoft account, if the kept one is that of the address. */
+  /** The cached skin of a Microsoft account, if it comes from this address. */
   async getSkinAt(uuid: string, address: string): Promise<Uint8Array | null> {
     const player = toPlayer(uuid, 'microsoft');
     return (player && (await this.#readAt(player, address))) ?? null;
   }
 
   /**
-   * Keeps the skin that a Microsoft account wears. As long as its address stays the same so do these
-   * bytes: the services may pack an uploaded picture anew, and it would look like another one.
+   * Keeps the skin that a Microsoft account wears. While its address stays the same, it isn't
+   * downloaded again: the services may pack an uploaded picture anew, and it would look like another one.
    */
   storeSkin(uuid: string, bytes: Uint8Array, address: string | undefined): void {
     const player = toPlayer(uuid, 'microsoft');
@@ -216,7 +216,7 @@ export class SkinCache {
     const file = this.#fileOf(player);
     try {
       const [bytes, { mtimeMs }] = await Promise.all([readFile(file), stat(file)]);
-      // A crash may leave an empty file, and earlier versions have kept the pages of filters.
+      // A crash may leave an empty file, and earlier versions also saved what network filters answered.
       return isPng(bytes) ? { bytes, storedAt: mtimeMs } : undefined;
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') log.debug(`Can't read ${file}:`, errorMessage(error));
@@ -224,7 +224,7 @@ export class SkinCache {
     }
   }
 
-  /** What an address of the game vendor shows never changes. */
+  /** The cached skin, if it comes from this address: what the vendor shows there never changes. */
   async #readAt(player: Player, address: string): Promise<Uint8Array | undefined> {
     const texture = toTextureAddress(address)?.href;
     if (!texture) return undefined;
@@ -234,7 +234,7 @@ export class SkinCache {
 
   #write(player: Player, bytes: Uint8Array, address: string | undefined): void {
     const texture = address && toTextureAddress(address)?.href;
-    // Never beside another picture than its own, also after a crash.
+    // The old address is deleted first: after a crash, it must not lie beside the new picture.
     removeFileSync(this.#addressFileOf(player));
     writeBytesAtomic(this.#fileOf(player), bytes);
     if (texture) writeTextAtomic(this.#addressFileOf(player), texture);
@@ -242,7 +242,7 @@ export class SkinCache {
 
   async #markChecked(player: Player): Promise<void> {
     const now = new Date(this.#clock.now());
-    // Otherwise it is only checked again sooner.
+    // If this fails, the skin is only checked again sooner.
     await utimes(this.#fileOf(player), now, now).catch(() => {});
   }
 

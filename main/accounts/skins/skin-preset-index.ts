@@ -23,7 +23,7 @@ export interface SkinPresetIndex {
   isComplete: boolean;
 }
 
-/** The form before version 2, which knew no order and always kept the cape. */
+/** The form before version 2. Its looks have no order; one without a cape keeps the worn one. */
 interface LegacySavedSkinIndex {
   skins: LegacySavedSkin[];
 }
@@ -39,7 +39,7 @@ interface LegacySavedSkin {
   addedAt: number;
 }
 
-/** Reads the saved looks of all accounts. Pictures are only safe to sweep by a complete index. */
+/** Reads the saved looks of all accounts. Only a complete index tells which pictures are unused. */
 export function readPresetIndex(file: string): SkinPresetIndex {
   const read = readJsonWithBackup(file, isJsonObject);
   if (!read) {

@@ -90,7 +90,7 @@ it.each<[PresetCape, string | null, boolean]>([
   expect(store.findMatching(alex, { ...worn, variant: 'slim' })).toBeNull();
 });
 
-describe('the pictures at a start', () => {
+describe('pictures that no look needs', () => {
   const damage = (change: (index: { version: number; presets: object[] }) => void): void => {
     const index = JSON.parse(readFileSync(indexFile(), 'utf8'));
     change(index);
@@ -112,7 +112,7 @@ describe('the pictures at a start', () => {
       () => damage((index) => Object.assign(index.presets[0]!, { file: '../presets.json' })),
       { swept: false, left: 1 },
     ],
-  ])('go when no look needs them and the index is good: %s', (_name, change, { swept, left }) => {
+  ])('go at the next start only if the index is good: %s', (_name, change, { swept, left }) => {
     const store = open();
     add(store);
     add(store, blue);

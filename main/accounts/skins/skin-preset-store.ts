@@ -19,7 +19,7 @@ const MAX_PRESETS_PER_ACCOUNT = 200;
 
 /**
  * The saved looks of all Microsoft accounts. Looks with the same picture share its file.
- * Whatever can't be written fails the call and changes nothing.
+ * When something can't be written, the call fails and changes nothing.
  */
 export class SkinPresetStore {
   readonly #indexFile: string;

@@ -23,7 +23,7 @@ export async function fetchTexture(address: string): Promise<Uint8Array | null> 
   return null;
 }
 
-/** The vendor's profiles name their pictures with http, and no other host has any of them. */
+/** The address with https, where profiles say http; undefined for any host but the vendor's. */
 export function toTextureAddress(address: string): URL | undefined {
   const url = URL.parse(address);
   const server = new URL(endpointTable.MINECRAFT_TEXTURES_BASE);
