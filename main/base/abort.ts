@@ -14,10 +14,7 @@ export function endedOrAborted(
   });
 }
 
-/**
- * What the work brings, unless the signal comes first: then this fails with the signal's reason,
- * and the work goes on alone.
- */
+/** The work's result. Fails with the signal's reason if the signal comes first; the work then goes on. */
 export async function unlessAborted<T>(
   work: Promise<T>,
   signal: AbortSignal | undefined,

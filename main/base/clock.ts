@@ -22,7 +22,7 @@ export const systemClock: Clock = {
   },
 };
 
-/** Nothing else happens in the program meanwhile. */
+/** Blocks the thread: nothing else in it runs meanwhile. */
 export function pauseThread(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }

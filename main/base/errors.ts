@@ -2,7 +2,7 @@ import { constants } from 'node:os';
 
 export { errorMessage } from '../../bridge/error-message.ts';
 
-/** Node.js has no word for it. */
+/** The code that Node.js gives when a disk quota is used up: it has no name for EDQUOT. */
 const QUOTA_USED_UP = `Unknown system error -${constants.errno.EDQUOT}`;
 
 /** The system's code word of a failure, such as "ENOENT". */
@@ -19,7 +19,7 @@ export function isDiskFull(error: unknown): boolean {
   return DISK_IS_FULL.has(errorCode(error) ?? '');
 }
 
-/** A failure that ends the start of the program with one clear line. */
+/** Why the program can't start, in one line that the player gets to see. */
 export class StartError extends Error {
   override name = 'StartError';
 }

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { createLogger, openLog } from './log.ts';
 
-test('a full file makes room for a new one while the program runs', () => {
+test('a full log file is renamed, and a new one begins while the program runs', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'log-'));
   const file = path.join(folder, 'main.log');
   openLog(file);

@@ -6,7 +6,7 @@ export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
 
 export type Logger = Record<LogLevel, (message: string, ...details: unknown[]) => void>;
 
-/** The previous file is kept beside the live one once it has grown past this. */
+/** A file that has grown past this is renamed to ".old", and a new one begins. */
 const ROTATE_BYTES = 8 * 1024 * 1024;
 
 let file: string | undefined;
@@ -62,7 +62,7 @@ function open(file: string): number {
   try {
     renameSync(file, `${file}.old`);
   } catch {
-    // Somebody has it open, and Windows then refuses. It grows by as much again before the next try.
+    // Windows refuses while another program has the file open. Tried again after ROTATE_BYTES more.
   }
   size = 0;
   return openSync(file, 'a');

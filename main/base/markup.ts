@@ -6,7 +6,7 @@ const REFERENCES: Record<string, string> = {
   "'": '&#39;',
 };
 
-/** A text as it must stand in HTML and XML to be nothing but text. */
+/** Escapes a text for HTML and XML, so that nothing in it counts as markup. */
 export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"']/g, (character) => REFERENCES[character]!);
 }
@@ -15,11 +15,11 @@ const CHARACTERS: Record<string, string> = {
   ...Object.fromEntries(
     Object.entries(REFERENCES).map(([character, reference]) => [reference, character]),
   ),
-  // XML's own word for it.
+  // XML's own name for the apostrophe.
   '&apos;': "'",
 };
 
-/** The way back. */
+/** Undoes `escapeMarkup`. */
 export function unescapeMarkup(markup: string): string {
   return markup.replace(/&(?:amp|lt|gt|quot|apos|#39);/g, (reference) => CHARACTERS[reference]!);
 }

@@ -12,14 +12,14 @@ export const OWN_PROGRAMS = {
 
 const isBuilt = import.meta.filename.endsWith('.js');
 
-/** Once built, they lie beside the program's other files. */
+/** Where such a program lies: its source, or in the built launcher a file beside all others. */
 export function ownProgramFile(name: keyof typeof OWN_PROGRAMS): string {
   return isBuilt
     ? path.join(import.meta.dirname, `${name}.js`)
     : path.join(import.meta.dirname, '..', OWN_PROGRAMS[name]);
 }
 
-/** Has the stack traces of a built program name the sources' lines. */
+/** An option of Node.js: stack traces of the built program then name the lines of the sources. */
 export const NAME_SOURCES = '--enable-source-maps';
 
 export function startThread(name: keyof typeof OWN_PROGRAMS, workerData: unknown): Worker {

@@ -1,12 +1,12 @@
 import { errorCode } from './errors.ts';
 
-/** Whether there is a process with an id, or with a negative one the group that it leads. */
+/** Whether a process with this id runs. A negative id asks for the group that the process leads. */
 export function isThere(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    // It belongs to somebody else.
+    // The process runs, but belongs to another user.
     return errorCode(error) === 'EPERM';
   }
 }

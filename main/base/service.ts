@@ -6,7 +6,7 @@ export function service<T>(create: () => T): () => T {
   return replaceableService(create)[0];
 }
 
-/** A service whose users can't be handed another one: tests put theirs in its place. */
+/** Like `service`, but tests can put theirs in its place: for code that can't be handed another one. */
 export function replaceableService<T>(
   create: () => T,
 ): [get: () => T, replace: (create: () => T) => void] {
@@ -21,8 +21,8 @@ export function replaceableService<T>(
 }
 
 /**
- * What code in lower rooms asks of a higher one: they import the getter, and the module that holds
- * the service says with `provide` who answers.
+ * For a service of a higher room that lower rooms need: they import the getter, and the module that holds
+ * the service sets with `provide` what it returns.
  */
 export function providedService<T>(
   name: string,

@@ -1,4 +1,4 @@
-/** Callers that ask for the same, by its key, while an answer is on its way share that answer. */
+/** Calls with the same key share one result while it is on its way: only the first one runs `start`. */
 export function singleFlight<T>(): (start: () => Promise<T>, key?: string) => Promise<T> {
   const running = new Map<string, Promise<T>>();
   return (start, key = '') => {

@@ -4,8 +4,8 @@ import { errorMessage, StartError } from './errors.ts';
 const problems: StartError[] = [];
 
 /**
- * Fails with the first problem of a file that was read while the modules loaded: at that time
- * nobody could have shown it as one clear line.
+ * Fails with the first problem of the files that were read while the modules loaded: at that time,
+ * nothing could have shown it to the player.
  */
 export function checkStartFiles(): void {
   if (problems[0]) throw problems[0];

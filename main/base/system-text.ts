@@ -8,7 +8,7 @@ import { windowsProgram } from './windows-program.ts';
 
 const log = createLogger('System');
 
-/** Code pages of Windows that "windows-" and their number don't name. */
+/** The names of those code pages of Windows that aren't called "windows-" and their number. */
 const CODE_PAGES: Record<string, string> = {
   '932': 'shift_jis',
   '936': 'gbk',
@@ -29,7 +29,7 @@ export function decoderOf(codePage: string): TextDecoder {
   try {
     return new TextDecoder(CODE_PAGES[codePage] ?? `windows-${codePage}`);
   } catch {
-    // One that nobody has used for long. Most of its text is ASCII.
+    // A rare code page that the runtime doesn't know. Most of its text is ASCII, the same as in UTF-8.
     return new TextDecoder();
   }
 }

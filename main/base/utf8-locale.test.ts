@@ -6,6 +6,6 @@ test.each<[NodeJS.ProcessEnv, string | undefined]>([
   [{ LC_ALL: 'C', LANG: 'pl_PL.UTF-8' }, 'C.UTF-8'],
   [{ LANG: 'pl_PL.utf8' }, undefined],
   [{ LC_ALL: '', LC_CTYPE: 'pl_PL.UTF-8', LANG: 'C' }, undefined],
-])('on Linux, programs know all letters with %j', (env, expected) => {
+])('the environment %j ends up with a UTF-8 locale', (env, expected) => {
   expect(withUtf8(env)).toEqual({ ...env, ...(expected && { LC_ALL: expected }) });
 });

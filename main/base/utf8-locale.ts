@@ -1,6 +1,6 @@
 /**
- * On Linux, Java finds no file with a letter that the locale doesn't know, and a browser whose profile
- * lies below such a folder becomes slower and slower.
+ * Adds a UTF-8 locale where there is none. Without it, Java on Linux finds no file with a letter that the
+ * locale doesn't know, and a browser whose profile lies below such a folder becomes slower and slower.
  */
 export function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   // The first that says something counts.

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { platformInfo } from '../platform-info.ts';
 import { removeFileSync, renameFileSync } from './held-files.ts';
 
-/** What is being written lies beside its target under this ending until it is complete. */
+/** The ending of a file that isn't complete yet. It lies beside the one that it will replace. */
 export const TEMP_SUFFIX = '.tmp';
 
 export interface WriteOptions {

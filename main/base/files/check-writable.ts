@@ -3,8 +3,8 @@ import path from 'node:path';
 import { isDiskFull } from '../errors.ts';
 
 /**
- * Fails when nothing may be made in a folder. Windows tells that of no folder unless somebody tries.
- * On a full disk it may, once there is room again.
+ * Fails when this user may create nothing in a folder. On Windows only an attempt shows that. A full disk
+ * is no failure: there may be room again later.
  */
 export function checkWritable(folder: string): void {
   try {

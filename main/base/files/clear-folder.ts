@@ -9,7 +9,7 @@ const log = createLogger('Files');
 
 const REMOVALS_AT_ONCE = 20;
 
-/** Where the folder is a link, only that goes, for a new one: what it leads to may be another launcher's. */
+/** Empties a folder. If it is a link, a new folder replaces it: its target may be another launcher's. */
 export async function emptyOwnFolder(folder: string): Promise<void> {
   const status = await lstat(folder).catch(() => undefined);
   if (status?.isSymbolicLink()) {

@@ -32,7 +32,7 @@ const inside = (name: string) => path.join(folder, name);
 const tree = { source: '', destination: '' };
 beforeEach(() => Object.assign(tree, { source: inside('from'), destination: inside('to/copy') }));
 
-/** As on a drive of another kind, which `change` makes of the file system of another process. */
+/** Copies in another process. `change` makes the file system behave there like another kind of drive. */
 async function copyToDrive(change: string): Promise<void> {
   const preload = `const fs = require('fs'); ${change} require('module').syncBuiltinESMExports();`;
   writeFileSync(inside('drive.cjs'), preload);
@@ -44,7 +44,7 @@ async function copyToDrive(change: string): Promise<void> {
 }
 
 it.skipIf(process.platform === 'win32')(
-  'copies what links lead to, but not without end',
+  'a copy that follows links never goes in circles',
   async () => {
     symlinkSync(inside('shared'), inside('from/linked'));
     symlinkSync(inside('from'), inside('from/inner/back'));
@@ -58,7 +58,7 @@ it.skipIf(process.platform === 'win32')(
 );
 
 it.skipIf(process.platform === 'win32')(
-  'keeps links, and the dates of all that it copies',
+  'a copy keeps links, and the dates of files and folders',
   async () => {
     symlinkSync('inner/a', inside('from/link'));
     symlinkSync('nowhere', inside('from/lost'));
@@ -76,7 +76,7 @@ it.skipIf(process.platform === 'win32')(
 );
 
 it.skipIf(process.platform === 'win32')(
-  'copies what links lead to where the drive knows none',
+  'on a drive without links, a copy holds what they lead to',
   async () => {
     symlinkSync('inner/a', inside('from/link'));
     symlinkSync('inner', inside('from/folder'));
@@ -91,7 +91,7 @@ it.skipIf(process.platform === 'win32')(
 );
 
 it.runIf(process.platform === 'linux')(
-  'leaves out nothing where the drive takes two names for one',
+  'files whose names differ only in case all reach a drive that ignores case',
   async () => {
     mkdirSync(inside('from/Inner'));
     writeFileSync(inside('from/Inner/a'), 'other');
@@ -110,23 +110,23 @@ it.runIf(process.platform === 'linux')(
   },
 );
 
-it('fails with the reason of the system', async () => {
+it('a copy that fails gives the error code of the system', async () => {
   const missing = { source: inside('missing'), destination: inside('to/missing') };
   await expect(copyTrees([tree, missing])).rejects.toMatchObject({ code: 'ENOENT' });
   expect(await listFilesRecursive(tree.destination)).toEqual(['inner/a']);
 });
 
-it('a world whose copy is broken off is none', async () => {
+it('a copy of a world that breaks off has no level.dat', async () => {
   for (const name of ['level.dat', 'level.dat_old']) writeFileSync(inside(`from/${name}`), '');
   mkdirSync(inside('from/region'));
   mkdirSync(tree.destination);
-  // In the way of the region.
+  // This file is in the way of the folder "region".
   writeFileSync(inside('to/copy/region'), '');
   await expect(copyTrees([tree])).rejects.toMatchObject({ code: 'EEXIST' });
   expect((await listFilesRecursive(tree.destination)).sort()).toEqual(['inner/a', 'region']);
 });
 
-it('ends when it is told to', async () => {
+it('a copy can be cancelled', async () => {
   const stopping = new AbortController();
   const copying = copyTrees([tree], { signal: stopping.signal });
   stopping.abort(new Error('Enough'));

@@ -6,8 +6,8 @@ export interface CopiedTree {
   /** Its parent folder must exist. */
   destination: string;
   /**
-   * Makes a link with this text instead, as an archive may want it. The source is what it leads to,
-   * and is copied only where the drive knows no links.
+   * For a link from an archive: the path that it holds. Then a link is made, and no copy. `source`, to
+   * which it leads, is copied only where the drive knows no links.
    */
   linkText?: string;
 }
@@ -30,7 +30,7 @@ export interface CopyWork {
   trees: readonly CopiedTree[];
   leaveOut: RegExp | undefined;
   followLinks: boolean;
-  /** 1 once it is to end. */
+  /** Its one number becomes 1 when the thread is to end. */
   isCancelled: Int32Array;
 }
 
@@ -42,8 +42,8 @@ export interface CopyMessage {
 }
 
 /**
- * Copies one tree after the other, with the dates of its files. What stands at the destination
- * already stays as it is. After this has ended, well or not, nothing is written any more.
+ * Copies one tree after the other, with the dates of its files. What the destination already holds
+ * stays as it is. After this has ended, well or not, nothing is written any more.
  */
 export async function copyTrees(
   trees: readonly CopiedTree[],

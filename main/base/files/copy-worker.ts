@@ -19,8 +19,8 @@ import { errorCode, errorMessage } from '../errors.ts';
 import type { CopyMessage, CopyWork } from './copy-trees.ts';
 import { findFreeName } from './free-name.ts';
 
-// Runs beside the program: thousands of small files are copied fastest one after the other, and
-// the program's other work would have to wait for that.
+// Runs in a thread of its own: thousands of small files are copied fastest with calls that block, and the
+// program's other work must not wait for them.
 
 const TELL_EVERY = 50;
 const MAYBE = { throwIfNoEntry: false } as const;
@@ -68,18 +68,18 @@ function copyFolder(source: string, destination: string): void {
     const place = destination + path.sep + (isNew ? freeNameIn(destination, name) : name);
     copy(source + path.sep + name, place, kindOf(entry), name);
   }
-  // Fails for one that was deleted meanwhile: it has not come as a whole.
+  // Fails when the folder was deleted meanwhile: its copy isn't complete then.
   const status = statSync(source);
   if (isNew) setDate(destination, status);
   passed.pop();
 }
 
-/** Without these nobody sees a world. They come last: half of one must not pass for a whole one. */
+/** The files by which the game knows a world. They come last, so that it never finds half of one. */
 function makesWorld({ name }: Dirent): boolean {
   return name === 'level.dat' || name === 'level.dat_old';
 }
 
-/** In a new folder a name is taken only where the drive takes it for another one: "Home" for "home". */
+/** In a new folder a name is taken only if the drive takes two for the same, such as "Home" and "home". */
 function freeNameIn(folder: string, name: string): string {
   const { name: stem, ext } = path.parse(name);
   return findFreeName(folder, name, (copy) => `${stem} (${copy})${ext}`) ?? name;
@@ -92,7 +92,7 @@ function copyFile(source: string, destination: string): void {
   } catch (error) {
     const code = errorCode(error);
     if (code === 'EEXIST') return;
-    // A game that runs there renames its files at any time.
+    // A running game may have renamed the file meanwhile.
     if (code === 'ENOENT' && !existsSync(source)) return;
     throw error;
   }
@@ -109,7 +109,7 @@ function makeLink(text: string, target: string, destination: string): void {
       return;
     } catch (error) {
       if (errorCode(error) === 'EEXIST') return;
-      // Every system has its own word for a drive without links. Other troubles meet the copy too.
+      // Each system reports a drive without links differently. After other failures, the copy fails too.
     }
   }
   copyTarget(target, destination);

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 
-/** Makes folders with their parents, each only once. One such function serves one piece of work. */
+/** Makes folders with their parents, each only once: for one piece of work, in which none is deleted. */
 export function createFolderOnce(): (folder: string) => Promise<void> {
   const made = new Map<string, Promise<void>>();
   return (folder) => {

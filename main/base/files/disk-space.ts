@@ -23,7 +23,7 @@ export async function getDiskSpace(folder: string): Promise<DiskSpace> {
   }
 }
 
-/** Fails when the volume lacks the space; one that doesn't tell is taken to have it. */
+/** Fails when fewer bytes are free. Passes when the system doesn't tell how many are. */
 export async function ensureFreeSpace(folder: string, bytes: number): Promise<void> {
   const { totalBytes, freeBytes } = await getDiskSpace(folder);
   if (totalBytes === 0 || freeBytes >= bytes) return;

@@ -14,8 +14,8 @@ const log = createLogger('Files');
 const FLUSHES_AT_ONCE = 8;
 
 /**
- * Resolves when the files below a folder are on the disk and no longer in memory alone. For callers
- * that then remove what these replace. Fails when the drive has gone since the folder was filled.
+ * Resolves when the files below a folder are on the disk and no longer in memory alone: only then may
+ * a caller delete what they replace. Fails when the drive has gone since the folder was filled.
  */
 export async function flushFolder(folder: string): Promise<void> {
   if (platformInfo.isWindows) {
@@ -24,10 +24,10 @@ export async function flushFolder(folder: string): Promise<void> {
   await flushNames(folder);
 }
 
-/** Enough where files and folders have only been moved there. Fails likewise. */
+/** For a folder into which files were only moved, and not written. Fails like `flushFolder`. */
 export async function flushNames(folder: string): Promise<void> {
   if (!platformInfo.isWindows) {
-    // On all drives, one that is slow or no longer answers would hold it up.
+    // On Linux only the folder's own drive: another one that is slow or dead would hold up a flush of all.
     const command = promisify(execFile)('sync', platformInfo.isLinux ? ['-f', folder] : []);
     await command.catch((error: unknown) => warn(folder, error));
   }
@@ -38,7 +38,7 @@ function warn(folder: string, error: unknown): void {
   log.warn(`${folder} was not flushed:`, errorMessage(error));
 }
 
-/** The flush itself ends well on one that was cut off. */
+/** The flush itself reports no failure when the drive was cut off. */
 async function checkDriveIsThere(folder: string): Promise<void> {
   const probe = path.join(folder, `.try-${randomUUID().slice(0, 8)}`);
   try {
@@ -50,7 +50,7 @@ async function checkDriveIsThere(folder: string): Promise<void> {
   }
 }
 
-/** Windows has no command for all of them. */
+/** Windows has no command that flushes all files. */
 async function flushEach(folder: string): Promise<void> {
   const limit = createLimiter(FLUSHES_AT_ONCE);
   const flush = async (name: string): Promise<void> => {
@@ -58,7 +58,7 @@ async function flushEach(folder: string): Promise<void> {
     await file.sync();
   };
   const files = await listFilesRecursive(folder);
-  // One that a virus scanner holds, or that is write-protected, doesn't keep the others from it.
+  // A file that is write-protected or held by a virus scanner must not stop the flush of the others.
   const results = await Promise.allSettled(files.map((name) => limit(() => flush(name))));
   const failure = results.find((result) => result.status === 'rejected');
   if (failure) throw failure.reason;

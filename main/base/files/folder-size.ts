@@ -11,7 +11,7 @@ const QUERIES_AT_ONCE = 50;
 /** Folders and files that others delete meanwhile, or that aren't ours to read. */
 const EXPECTED = new Set(['ENOENT', 'EACCES', 'EPERM']);
 
-/** Bytes of all regular files below a folder; an aborted walk answers what it has so far. */
+/** Bytes of all regular files below a folder; an aborted walk returns what it has so far. */
 export function folderSize(folder: string, signal?: AbortSignal): Promise<number> {
   return sumFolder(folder, createLimiter(QUERIES_AT_ONCE), signal);
 }

@@ -32,7 +32,7 @@ test.each([
   [{}, ['a.txt', 'one/b.txt', 'one/two/c.txt', 'to-file']],
   [{ maxDepth: 0 }, ['a.txt', 'to-file']],
   [{ maxDepth: 1, skipDotDirs: false }, ['.dot/d.txt', 'a.txt', 'one/b.txt', 'to-file']],
-])('a walk with %j', async (options, files) => {
+])('a walk with the options %j finds the right files', async (options, files) => {
   expect((await walkDirectory(folder, options)).sort()).toEqual(files);
 });
 
@@ -60,7 +60,7 @@ test('sizes count each file once, whatever links lead to it', async () => {
   expect(await folderSize(path.join(folder, 'missing'))).toBe(0);
 });
 
-test('what is being made is no leftover', async () => {
+test('clearing leftovers spares a folder that is still being made', async () => {
   const make = async (place: string): Promise<void> => {
     mkdirSync(place);
     await clearHiddenLeftovers(folder);
@@ -81,7 +81,7 @@ test('what another launcher makes in a shared folder stays for a day', async () 
   expect(names.some(isThere)).toBe(false);
 });
 
-test('a volume without the space and a folder that is none are refused', async () => {
+test('a drive without enough space is refused, and so is a file in place of a folder', async () => {
   expect((await getDiskSpace(folder)).freeBytes).toBeGreaterThan(0);
   expect(await getDiskSpace(path.join(folder, 'missing'))).toEqual({ totalBytes: 0, freeBytes: 0 });
   await ensureFreeSpace(folder, 1);

@@ -4,8 +4,8 @@ import path from 'node:path';
 const LAST_COPY = 999;
 
 /**
- * The name itself while the folder has nothing like it, else the first free one of those that
- * `numbered` makes. Undefined when all are taken.
+ * The name itself if it is free in the folder, else the first free one of those that `numbered` makes.
+ * Undefined when all are taken.
  */
 export function findFreeName(
   folder: string,

@@ -11,11 +11,11 @@ function failing(times: number, code: string): { attempt: () => void; count: () 
 }
 
 test.each([
-  { name: 'a scanner lets go', system: 'win32', failures: 3, code: 'EPERM', attempts: 4 },
-  { name: 'a game keeps the file', system: 'win32', failures: 99, code: 'EBUSY', fails: true },
-  { name: 'the file is missing', system: 'win32', failures: 99, code: 'ENOENT', attempts: 1 },
-  { name: 'no right to do it', system: 'linux', failures: 99, code: 'EACCES', attempts: 1 },
-] as const)('$name', async ({ system, failures, code, ...expected }) => {
+  { name: 'until a scanner lets go', system: 'win32', failures: 3, code: 'EPERM', attempts: 4 },
+  { name: 'in vain if a game has it', system: 'win32', failures: 99, code: 'EBUSY', fails: true },
+  { name: 'never if it is missing', system: 'win32', failures: 99, code: 'ENOENT', attempts: 1 },
+  { name: 'never without the rights', system: 'linux', failures: 99, code: 'EACCES', attempts: 1 },
+] as const)('a file is tried again: $name', async ({ system, failures, code, ...expected }) => {
   for (const isAsync of [true, false]) {
     const { attempt, count } = failing(failures, code);
     let waited = 0;

@@ -15,7 +15,7 @@ const STILL_FILLED = 'ENOTEMPTY';
 
 /** Together about a second. */
 const WAITS_MS = [10, 20, 40, 80, 160, 300, 400];
-/** Together about ten: a folder is held by each file in it. */
+/** Together about ten seconds: each open file in a folder holds the folder too. */
 const FOLDER_WAITS_MS = [...WAITS_MS, ...Array.from({ length: 18 }, () => 500)];
 
 interface Patience {
@@ -54,7 +54,7 @@ export function removeFileSync(file: string): void {
   }
 }
 
-/** Whether a failure may be another program's, which has the file open. */
+/** Whether a failure may mean that another program has the file open. */
 export function isHeld(error: unknown): boolean {
   return HELD.has(errorCode(error) ?? '');
 }
@@ -90,7 +90,7 @@ export function retryWhileHeldSync(
 }
 
 function isPassing(error: unknown, system: PlatformName): boolean {
-  // Elsewhere a refusal is about rights, and stays.
+  // On other systems a refusal is about rights, and trying again doesn't help.
   return errorCode(error) === STILL_FILLED || (system === 'win32' && isHeld(error));
 }
 

@@ -49,7 +49,7 @@ test('a save over a damaged file leaves the good backup alone and puts the file 
   expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('torn');
 });
 
-test('former content can be made to go for good', () => {
+test('forgetting former content removes it from the backup and from damaged copies', () => {
   writeJsonWithBackup(file, { n: 1 });
   writeFileSync(file, 'torn');
   writeJsonWithBackup(file, { n: 2 });
@@ -62,11 +62,11 @@ test('former content can be made to go for good', () => {
   if (process.platform !== 'win32') expect(statSync(`${file}.bak`).mode & 0o777).toBe(0o600);
 });
 
-test('answers nothing when neither copy is usable', () => {
+test('reading gives undefined when neither the file nor its backup is usable', () => {
   expect(readJsonWithBackup(file, isRecord)).toBeUndefined();
 });
 
-test.skipIf(process.platform === 'win32')('both copies get the permissions asked for', () => {
+test.skipIf(process.platform === 'win32')('file and backup get the permissions asked for', () => {
   writeJsonWithBackup(file, { n: 1 });
   writeJsonWithBackup(file, { n: 2 }, { mode: 0o600 });
   expect([file, `${file}.bak`].map((name) => statSync(name).mode & 0o777)).toEqual([0o600, 0o600]);

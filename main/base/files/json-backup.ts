@@ -21,8 +21,8 @@ export function backupPath(file: string): string {
 }
 
 /**
- * Writes a value as JSON and keeps the content before it as the backup. A damaged live file
- * never becomes the backup: the good copy there is what it will be restored from. It is put aside.
+ * Writes a value as JSON and keeps the content before it as the backup. A damaged live file is put
+ * aside instead, so that it doesn't replace the good copy in the backup.
  */
 export function writeJsonWithBackup(
   file: string,
@@ -32,7 +32,7 @@ export function writeJsonWithBackup(
   writeJsonAtomic(file, value, { ...options, beforeReplace: () => keepBackup(file, options.mode) });
 }
 
-/** Answers the first of the live file and its backup that parses and passes `validate`. */
+/** Returns the first of the live file and its backup that parses and passes `validate`. */
 export function readJsonWithBackup<T>(
   file: string,
   validate: (value: unknown) => value is T,
@@ -45,7 +45,7 @@ export function readJsonWithBackup<T>(
   return { data: backup.value, source: 'backup', liveState };
 }
 
-/** For content that must not come back: nothing but what the file holds now is left of it. */
+/** Removes former content for good: afterwards the backup, too, holds what the file holds now. */
 export function forgetFormerContent(file: string): void {
   for (const name of [file, backupPath(file)]) removeFileSync(damagedPath(name));
   removeFileSync(backupPath(file));

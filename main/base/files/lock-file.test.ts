@@ -32,7 +32,7 @@ test('programs that change one file lose none of their changes', async () => {
   expect(readFileSync(file, 'utf8')).toBe('150');
 });
 
-test('a program that was killed holds up the others only once', () => {
+test('the lock file of a killed program holds up others only once', () => {
   writeFileSync(`${file}.lock`, '');
   expect(withLockFile(file, () => 'done')).toBe('done');
   expect(existsSync(`${file}.lock`)).toBe(false);
@@ -51,6 +51,6 @@ test('a lock file that can’t be removed holds up nobody twice, and goes as soo
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
-test('a folder that takes no lock file keeps nobody from his task', () => {
+test('where no lock file can be made, the task runs without it', () => {
   expect(withLockFile(path.join(folder, 'missing', 'file'), () => 'done')).toBe('done');
 });

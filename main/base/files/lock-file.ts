@@ -7,15 +7,15 @@ import { removeFileSync, retryWhileHeldSync } from './held-files.ts';
 const log = createLogger('Files');
 
 const PAUSE_MS = 10;
-/** A program that was killed has left its lock file. */
+/** The longest wait for a lock. A file that stays longer was left by a program that was killed. */
 const PATIENCE_MS = 2000;
 
-/** Those that couldn't be removed, as on a disk that has turned read-only: nobody waits for them again. */
+/** Lock files that can't be removed, as on a disk that has turned read-only: nobody waits for them again. */
 const stuck = new Set<string>();
 
 /**
- * For whoever reads a file and then writes it anew, where a launcher on another computer may do so too:
- * the second would undo what the first has written in between. A lock file keeps them apart.
+ * Runs a task that reads a file and then writes it anew. A lock file keeps launchers on other computers
+ * from doing so at the same time: one of them would undo what the other has written.
  */
 export function withLockFile<T>(file: string, task: () => T): T {
   const lock = `${file}.lock`;
@@ -27,9 +27,9 @@ export function withLockFile<T>(file: string, task: () => T): T {
   }
 }
 
-/** Where no lock file can be made, the task has to do without: it may be what makes room on the disk. */
+/** False when no lock file can be made. The task runs all the same: it may make room on a full disk. */
 function takeLock(lock: string): boolean {
-  // Each attempt takes its time on a slow drive.
+  // A time and not a number of attempts: on a slow drive each attempt takes long.
   const deadline = performance.now() + PATIENCE_MS;
   for (;;) {
     try {

@@ -5,7 +5,7 @@ import { renameReplacing } from './move.ts';
 
 /**
  * Moves all that a folder holds to its place in another one. Files there are replaced, folders are
- * joined; neither gives way to the other. Answers the paths of what had to stay for that.
+ * joined. A file never replaces a folder, nor a folder a file: those stay, and their paths are returned.
  */
 export async function mergeFolder(source: string, target: string): Promise<string[]> {
   await mkdir(target, { recursive: true });
@@ -20,7 +20,7 @@ export async function mergeFolder(source: string, target: string): Promise<strin
   return left;
 }
 
-/** Below a link, the target may lie on another volume. */
+/** The target may lie on another drive if a folder above it is a link. */
 async function move(from: string, to: string): Promise<void> {
   try {
     await renameReplacing(from, to);

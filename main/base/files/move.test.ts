@@ -17,7 +17,7 @@ async function makeFolder(name: string, file: string): Promise<string> {
   return made;
 }
 
-test('replaces a folder that holds files', async () => {
+test('a moved folder replaces one that holds files', async () => {
   const source = await makeFolder('source', 'new.txt');
   const destination = await makeFolder('destination', 'old.txt');
   await renameReplacing(source, destination);
@@ -25,7 +25,7 @@ test('replaces a folder that holds files', async () => {
   expect(await readdir(destination)).toEqual(['new.txt']);
 });
 
-test('a failure that replacing cannot mend passes on', async () => {
+test('moving a missing folder fails and leaves the destination alone', async () => {
   const destination = await makeFolder('destination', 'old.txt');
   await expect(renameReplacing(path.join(folder, 'none'), destination)).rejects.toThrow('ENOENT');
   expect(await readdir(destination)).toEqual(['old.txt']);
@@ -33,7 +33,7 @@ test('a failure that replacing cannot mend passes on', async () => {
 
 // Root may do everything, so nothing can be locked for it.
 test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
-  'keeps the destination when it is the source that is locked',
+  'when a file can’t be moved out of its folder, the destination stays as it is',
   async () => {
     const locked = await makeFolder('locked', 'new.txt');
     const destination = path.join(folder, 'old.txt');

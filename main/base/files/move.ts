@@ -10,8 +10,8 @@ const log = createLogger('Files');
 const OBSTRUCTED = new Set(['EEXIST', 'EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY']);
 
 /**
- * Renames, replacing whatever stands at the destination. That is only moved aside until the
- * rename has worked, because "access refused" may as well be about the source.
+ * Renames, and replaces whatever stands at the destination. It is deleted only after the rename has
+ * worked: "access refused" may be about the source instead.
  */
 export async function renameReplacing(source: string, destination: string): Promise<void> {
   try {

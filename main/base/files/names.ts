@@ -16,7 +16,7 @@ export function isVersionName(name: string): boolean {
   return /^[\w.+&'()[\]-]+(?: [\w.+&'()[\]-]+)*$/.test(name) && !name.endsWith('.');
 }
 
-/** Whether a text can name something directly in a folder, on this system if not on every one. */
+/** Whether a text is a single name and not a path. Some systems may still refuse it. */
 export function isPlainName(name: unknown): name is string {
   return typeof name === 'string' && name.trim() !== '' && !/^\.{1,2}$|[/\\]/.test(name);
 }

@@ -1,5 +1,5 @@
 const SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
-/** The end of the width and the height, with which a PNG's first chunk begins. */
+/** The first bytes of a PNG, which end with its width and height. */
 const HEAD_BYTES = 24;
 
 /** The measures of a PNG picture in pixels; undefined for any other bytes. */

@@ -2,8 +2,8 @@ import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 
 /**
- * Where something lies, whatever links lead to it; also for what is still to be made. Some drives can't
- * tell: there it is the path itself.
+ * The real path of a file or folder, without links. It need not exist yet. Where the drive can't tell, the
+ * path stays as it is.
  */
 export async function realPlace(target: string): Promise<string> {
   try {

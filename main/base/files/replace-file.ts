@@ -3,8 +3,8 @@ import { TEMP_SUFFIX } from './atomic.ts';
 import { renameReplacing } from './move.ts';
 
 /**
- * For a file that takes its time: `write` makes it under another name, and only when it is complete
- * does it take its place.
+ * For a file that takes long to write: `write` makes it under another name, and only when it is
+ * complete does it replace the old one.
  */
 export async function replaceFile(
   file: string,

@@ -17,12 +17,12 @@ test.each([
   ['mods\\..\\x', 'Refusing unsafe traversal segment in path: mods\\..\\x'],
   ['config/aux.toml', 'Refusing unsafe reserved device name in path: config/aux.toml'],
   ['LPT1', 'Refusing unsafe reserved device name in path: LPT1'],
-])('refuses %s', (name, message) => {
+])('the path %s is refused', (name, message) => {
   expect(() => assertSafeArchivePath(name)).toThrow(message);
 });
 
 test.each(['mods/a.jar', 'config/auxiliary.toml', 'a..b/...c', 'com/mojang/X.class', 'dir/'])(
-  'allows %s',
+  'the path %s is allowed',
   (name) => assertSafeArchivePath(name),
 );
 
@@ -35,11 +35,11 @@ test.each([
   ['//server/x', '/server/x'],
   ['.a/b./..c', '.a/b./..c'],
   ['a/../b', 'a/../b'],
-])('the one name of %s is %s', (name, plain) => {
+])('the path %s becomes %s', (name, plain) => {
   expect(toForwardSlashes(name)).toBe(plain);
 });
 
-test('joins below the folder and refuses the folder itself', () => {
+test('a joined path must lie below its folder, and not be the folder itself', () => {
   const base = path.resolve('/instances/one');
   expect(safeJoinInside(base, 'mods', 'sub\\a.jar')).toBe(path.join(base, 'mods', 'sub', 'a.jar'));
   for (const parts of [[], [''], ['.'], ['mods', '../../two']]) {
@@ -47,7 +47,7 @@ test('joins below the folder and refuses the folder itself', () => {
   }
 });
 
-test('a folder with a longer name is not inside', () => {
+test('"/database" is not inside "/data"', () => {
   const folder = path.resolve('/data');
   expect(isInsidePath(path.join(folder, 'x'), folder)).toBe(true);
   expect(isInsidePath(folder, folder)).toBe(true);

@@ -3,8 +3,8 @@ import { platformInfo } from '../platform-info.ts';
 import { isReservedWindowsName } from './names.ts';
 
 /**
- * The one name of what a relative path means: "/" between folders, and none of the "." and empty
- * parts that some writers leave. A folder may end in "/".
+ * A relative path in its plain form, the same for all ways to write it: "/" between folders, and none of
+ * the "." and empty parts that some writers leave. A folder may end in "/".
  */
 export function toForwardSlashes(name: string): string {
   return name

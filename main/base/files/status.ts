@@ -2,8 +2,8 @@ import { stat, statSync, type Stats } from 'node:fs';
 import { isSamePath } from './safe-paths.ts';
 
 /**
- * None when there is no file, or none that can be asked. With a callback the question costs a
- * quarter of what it costs with a promise of the runtime, which counts with thousands of files.
+ * Undefined when there is no file, or the system doesn't tell. The callback takes a quarter of the time
+ * that a promise of the runtime takes, which counts with thousands of files.
  */
 export function statusOf(file: string): Promise<Stats | undefined> {
   return new Promise((resolve) => {
@@ -12,8 +12,8 @@ export function statusOf(file: string): Promise<Stats | undefined> {
 }
 
 /**
- * Asks at once. Where the file's folder was just dealt with, the system holds the answer in memory,
- * and waiting for another thread costs many times more than the question.
+ * The same without a promise, for files whose folder was just read or written: the system still has the
+ * answer in memory, and waiting for another thread would take many times longer.
  */
 export function statusAtOnce(file: string): Stats | undefined {
   try {
@@ -24,12 +24,12 @@ export function statusAtOnce(file: string): Stats | undefined {
 }
 
 /**
- * Equal for all paths that lead to one file or folder, whatever their letters. None when there is
- * nothing, and where the file system numbers nothing.
+ * An id that is the same for all paths that lead to one file or folder. Undefined when nothing is there,
+ * and where the file system doesn't number its files.
  */
 export function identityOf(file: string): string | undefined {
   try {
-    // Windows has numbers that are only exact as big ones.
+    // Some of Windows' numbers are too large to be exact without `bigint`.
     const status = statSync(file, { bigint: true, throwIfNoEntry: false });
     return status?.ino ? `${status.dev}:${status.ino}` : undefined;
   } catch {
@@ -37,7 +37,7 @@ export function identityOf(file: string): string | undefined {
   }
 }
 
-/** Whether two paths lead to one file or folder, or would if there were one. */
+/** Whether two paths lead to the same file or folder. Equal ones do, even if nothing is there. */
 export function isSameFile(a: string, b: string): boolean {
   if (isSamePath(a, b)) return true;
   const identity = identityOf(a);

@@ -10,7 +10,7 @@ import { removeAll, renameFile } from './held-files.ts';
 
 const log = createLogger('Files');
 
-/** Exactly as `hiddenName` makes them: a player's own world may begin alike. */
+/** Only the names that `hiddenName` makes: those of a player's worlds may begin the same. */
 const HIDDEN = /^\.(?:unfinished|deleted)-([\da-f]{4})[\da-f]{4}$/;
 
 /** No launcher takes longer to make or delete something. */
@@ -26,7 +26,7 @@ const beingMade = new Set<string>();
 
 /**
  * For a file or folder that takes its time: `make` makes it where nobody looks. Only when it is
- * complete does it get its place, under the name that is free then. Answers that place.
+ * complete does it get its place, under the name that is free then. Returns that place.
  */
 export async function addWhenComplete(
   folder: string,
@@ -37,7 +37,7 @@ export async function addWhenComplete(
   beingMade.add(path.basename(hidden));
   try {
     await mkdir(hidden);
-    // One level deeper, where the game finds no world either.
+    // One level deeper, since the game takes even a hidden folder for a world.
     const made = path.join(hidden, 'new');
     await make(made);
     const place = path.join(folder, chooseName());
@@ -50,8 +50,8 @@ export async function addWhenComplete(
 }
 
 /**
- * Deletes a folder as a whole, or leaves it as it is. Under another name first: Windows refuses that
- * when any file in it is open. One that is gone already is no failure.
+ * Deletes a folder as a whole, or leaves it as it is: it is renamed first, which Windows refuses while
+ * any file in it is open. A folder that is gone already is no failure.
  */
 export async function removeAsWhole(target: string): Promise<void> {
   let hidden: string;
@@ -64,34 +64,35 @@ export async function removeAsWhole(target: string): Promise<void> {
   try {
     await removeAll(hidden);
   } catch (error) {
-    // Where the player finds what is left of it.
+    // Under its old name, the player finds what is left of it.
     await renameFile(hidden, target).catch(() => {});
     throw error;
   }
 }
 
-/** The first half of it, for callers that may still want the folder back. Answers the new place. */
+/** The first half of `removeAsWhole`: the caller may still want the folder back. Returns its new place. */
 export async function hideForDeletion(target: string): Promise<string> {
   const hidden = hiddenName(path.dirname(target), 'deleted');
   await renameFile(target, hidden);
   return hidden;
 }
 
-/** The second half, and for callers whose own failure matters more than what stays. */
+/** The second half, also for other clean-ups. What can't be removed is only logged. */
 export async function removeIfPossible(target: string): Promise<void> {
   await removeAll(target).catch((error: unknown) =>
     log.warn(`${target} stays for now:`, errorMessage(error)),
   );
 }
 
-/** What is being made or deleted, or what a program that was ended meanwhile has left of it. */
+/** Whether something with this name is only half made, or half deleted. */
 export function isHidden(name: string): boolean {
   return HIDDEN.test(name);
 }
 
 /**
- * To be called while this program adds or removes nothing there; once it was called, that may begin
- * again. What is being made by another path to the same folder stays in any case.
+ * Removes what programs that were ended have left in a folder. To be called while this program makes or
+ * deletes nothing there. That may begin again right after the call, which removes only what was there by
+ * then. What is being made through another path to the same folder always stays.
  */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
   const names = readdirSync(folder).filter((name) => isHidden(name) && !beingMade.has(name));

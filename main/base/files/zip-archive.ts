@@ -9,7 +9,7 @@ import { DEFLATED, ENTRY_HEADER, ENTRY_HEADER_BYTES, STORED } from './zip-format
 /** A ZIP archive: the path of a file, or its bytes. */
 export type ZipSource = string | Uint8Array;
 
-/** Read along with an entry, so that its header and data come with one read. */
+/** Room for the extra field between an entry's header and data, so that one read brings it all. */
 const EXTRA_FIELD_BYTES = 256;
 /** A smaller entry is inflated faster than another thread could take it over. */
 const INFLATE_AT_ONCE_BYTES = 64 * 1024;
@@ -53,14 +53,14 @@ export class ZipArchive implements AsyncDisposable {
     return this.entries.find((entry) => entry.name === name && !entry.isDirectory);
   }
 
-  /** The bytes of an entry; a folder has none. Fails for one that only `pipe` can handle. */
+  /** The bytes of an entry; a folder has none. Fails for one too large for memory: use `pipe`. */
   async read(entry: ZipRecord): Promise<Buffer> {
     if (entry.isDirectory) return Buffer.alloc(0);
     if (entry.uncompressedSize > LARGEST_IN_MEMORY_BYTES) {
       throw new Error(`The archive entry is too large to be read at once: ${entry.storedName}`);
     }
     const data = await this.#readData(entry);
-    // A copy: a part of it would keep the whole archive in memory.
+    // A copy, since a view of these bytes would keep the whole archive in memory.
     const bytes = entry.method === STORED ? Buffer.from(data) : await inflate(entry, data);
     if (bytes.length !== entry.uncompressedSize) throw damaged(entry);
     return bytes;

@@ -14,7 +14,7 @@ import {
 /** Where the bytes of an archive come from: a file or memory. */
 export interface ByteSource {
   readonly size: number;
-  /** Answers fewer bytes only at the end. */
+  /** Returns fewer bytes only at the end. */
   read(position: number, length: number): Promise<Buffer>;
 }
 
@@ -22,7 +22,7 @@ export interface ByteSource {
 export interface ZipRecord {
   /** As it stands in the archive. */
   storedName: string;
-  /** As every careful writer would have it. */
+  /** The same with "/" between folders, as every careful writer would have stored it. */
   name: string;
   isDirectory: boolean;
   isEncrypted: boolean;

@@ -12,7 +12,7 @@ import type { ZipRecord } from './zip-directory.ts';
 const AT_ONCE_BYTES = 1024 * 1024;
 const WRITERS = 16;
 
-/** Answers the path below the folder that an entry gets; nothing leaves the entry out. */
+/** Returns the path that an entry gets below the folder, or undefined to leave the entry out. */
 export type PlaceEntry = (name: string) => string | undefined;
 
 /** Unpacks one entry to a path. An equal file there stays; another one is replaced as a whole. */
@@ -29,8 +29,8 @@ export async function extractZipEntry(
 }
 
 /**
- * Unpacks an archive below a folder, over what is there. The first name that could leave the
- * folder ends it, also when that entry would be left out. Once aborted, it begins no further entry.
+ * Unpacks an archive below a folder, over what is there. Fails at the first name that could lead out of
+ * the folder, even if that entry is to be left out. Once aborted, it begins no further entry.
  */
 export async function extractZip(
   file: string,
@@ -41,7 +41,7 @@ export async function extractZip(
   await using archive = await ZipArchive.open(file);
   const createFolder = createFolderOnce();
   await createFolder(folder);
-  // A small archive can hold more than any disk, and a full one would trouble all programs.
+  // A small archive can unpack to more than the disk holds, and a full disk troubles all programs.
   const wanted = archive.entries.filter(({ name }) => placeOf(name) !== undefined);
   const bytes = wanted.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
   await ensureFreeSpace(folder, bytes);

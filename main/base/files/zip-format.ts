@@ -11,7 +11,7 @@ export const END_64 = 0x06064b50;
 export const END_64_BYTES = 56;
 export const LOCATOR_64 = 0x07064b50;
 export const LOCATOR_64_BYTES = 20;
-/** A field of 16 or 32 bits whose value stands in the 64-bit records, or in an entry's extra field. */
+/** Stands in a field of 16 or 32 bits when the value itself is in a 64-bit record or an extra field. */
 export const SEE_64_BIT = { short: 0xffff, long: 0xffffffff };
 
 /** How an entry is packed. */

@@ -19,7 +19,7 @@ export interface ZipEntry extends ZipEntryInfo {
 
 /** A file up to this size is read as a whole when all of its entries are wanted. */
 const IN_MEMORY_BYTES = 64 * 1024 * 1024;
-/** A larger entry is summed up piece by piece. */
+/** The checksum of a larger entry is computed piece by piece. */
 const AT_ONCE_BYTES = 1024 * 1024;
 
 /** What an archive holds, from its directory alone. Fails on a name that could leave its folder. */
@@ -32,8 +32,8 @@ export async function listZipEntries(file: string): Promise<ZipEntryInfo[]> {
 }
 
 /**
- * Every entry with its bytes, by name. Of equal names the first counts. Fails when all of them have
- * more than `maxBytes`.
+ * Every entry with its bytes, by name. Of equal names the first counts. Fails when the entries have more
+ * than `maxBytes` together.
  */
 export async function readAllZipEntries(
   source: ZipSource,
@@ -51,7 +51,7 @@ export async function readAllZipEntries(
   return entries;
 }
 
-/** The bytes of those named entries that exist and are files, without any above `maxBytes`. */
+/** The bytes of the named files. Those that are missing or larger than `maxBytes` are left out. */
 export async function readZipEntries(
   source: ZipSource,
   names: readonly string[],

@@ -16,7 +16,7 @@ export type ZipWriteEntry =
 const AHEAD = 16;
 /** A larger file is packed piece by piece when its turn comes. */
 const AT_ONCE_BYTES = 4 * 1024 * 1024;
-/** Less is packed faster than another thread could take it over. */
+/** Fewer bytes are packed faster than another thread could take them over. */
 const PACK_HERE_BYTES = 16 * 1024;
 
 /** Writes a new archive. Nothing stands at the destination until it is complete. */
@@ -34,7 +34,7 @@ export async function writeZip(
     while (next < entries.length || packing.length > 0) {
       while (next < entries.length && packing.length < AHEAD) {
         const packed = pack(entries[next++]!);
-        // Its turn comes later; until then nobody waits for it.
+        // Nobody awaits it before its turn, and until then a failure must not count as unhandled.
         packed.catch(() => {});
         packing.push(packed);
       }
@@ -60,7 +60,7 @@ const deflateElsewhere = promisify<Uint8Array, ZlibOptions, Buffer>(deflateRaw);
 
 /** What doesn't get smaller is kept as it is. */
 async function deflate(bytes: Uint8Array): Promise<Omit<PackedBytes, 'name'>> {
-  // One piece: to make several of the usual size takes longer than to pack a small file.
+  // One buffer for the result: to make several of the usual size takes longer than to pack a small file.
   const options = { chunkSize: bytes.length + 64 };
   const packed =
     bytes.length <= PACK_HERE_BYTES

@@ -18,7 +18,7 @@ import {
   STORED,
 } from './zip-format.ts';
 
-/** An entry in memory, `packed` if that made it smaller, or a large file that is packed on its way. */
+/** An entry in memory, with `packed` if that is smaller, or a large file, packed while it is written. */
 export type PackedEntry = PackedBytes | PackedFile;
 
 interface EntryName {
@@ -50,7 +50,7 @@ const VERSION_64 = 45;
 const MADE_ON_UNIX = 3 << 8;
 const EXECUTABLE_FILE = 0o100755;
 const UTF8_NAMES = 0x0800;
-/** A file near the limit may cross it when it is packed. */
+/** Larger files get 64-bit fields: when they are packed, they may grow past the limit of 32 bits. */
 const LARGEST_SURE_BYTES = 0xff000000;
 const WRITE_BYTES = 1024 * 1024;
 
@@ -94,7 +94,7 @@ export class ZipWriter {
     await this.#flush();
   }
 
-  /** Its header is written last, when all is known. */
+  /** The entry's header is written last, when its sizes and checksum are known. */
   async #addFile(entry: PackedFile): Promise<void> {
     const { file: source } = entry;
     await this.#flush();
@@ -131,7 +131,7 @@ export class ZipWriter {
     return entryHeader(facts, this.#time, options);
   }
 
-  /** The entry begins at the present position. */
+  /** Adds an entry to the directory. It begins at the present position. */
   #list(facts: Facts): void {
     this.#directory.push(directoryRecord(facts, this.#time, this.#position));
   }
@@ -193,7 +193,7 @@ function directoryRecord(
   const extra = extra64([size, packedSize, start].filter(isLarge));
   const record = Buffer.alloc(DIRECTORY_RECORD_BYTES);
   record.writeUInt32LE(DIRECTORY_RECORD, 0);
-  // All others get the usual permissions of whoever unpacks them.
+  // Files that aren't executable get the usual permissions of whoever unpacks them.
   record.writeUInt16LE(isExecutable ? MADE_ON_UNIX | VERSION_64 : VERSION_64, 4);
   record.writeUInt16LE(extra.length > 0 ? VERSION_64 : VERSION, 6);
   record.writeUInt16LE(UTF8_NAMES, 8);
@@ -230,7 +230,7 @@ function endOf(count: number, size: number, start: number): Buffer {
   return end;
 }
 
-/** With the record that tells where it is. */
+/** The 64-bit end of the archive, and the record that tells where that end begins. */
 function end64(count: number, size: number, start: number): Buffer {
   const end = Buffer.alloc(END_64_BYTES + LOCATOR_64_BYTES);
   end.writeUInt32LE(END_64, 0);

@@ -58,7 +58,7 @@ test('files and bytes come back from an archive', async () => {
 });
 
 test.skipIf(process.platform === 'win32')(
-  'a program is still one for other unpackers',
+  'the archive marks an executable file as such, for any program that unpacks it',
   async () => {
     const source = path.join(folder, 'start');
     await writeFile(source, '#!/bin/sh', { mode: 0o755 });
@@ -84,7 +84,7 @@ test('an archive holds large files, and more files than its short fields can cou
   expect(read.get('small/65999')!.toString()).toBe('65999');
 });
 
-test('an archive is only read at once when all of it together fits', async () => {
+test('reading a whole archive fails when its entries are larger than allowed', async () => {
   const entry = (dest: string) => ({ kind: 'data', data: Buffer.alloc(1000), dest }) as const;
   await writeZip([entry('a'), entry('b')], file);
   expect((await readAllZipEntries(file, { maxBytes: 2000 })).size).toBe(2);
@@ -133,7 +133,7 @@ test.each([
   expect(await readdir(target)).toEqual(['good.txt']);
 });
 
-test('only what the filter wants is unpacked, over what is there', async () => {
+test('unpacking leaves out what the filter refuses, and replaces files that are there', async () => {
   await write({ 'META-INF/x': '', 'a.so': 'new' });
   await writeFile(path.join(folder, 'a.so'), 'old and longer');
   await extractZip(file, folder, (name) => (name.startsWith('META-INF/') ? undefined : name));
@@ -196,8 +196,8 @@ test('an entry that unpacks to more than it says is refused', async () => {
 });
 
 test.each([
-  ['text', Buffer.from('hello, this is no archive at all')],
-  ['nothing', Buffer.alloc(0)],
+  ['a text', Buffer.from('hello, this is no archive at all')],
+  ['an empty file', Buffer.alloc(0)],
 ])('%s is not an archive', async (_name, bytes) => {
   await expect(readAllZipEntries(bytes)).rejects.toThrow('This is not a ZIP archive');
 });

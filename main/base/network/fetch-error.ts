@@ -64,7 +64,7 @@ export class MismatchError extends Error {
   }
 }
 
-/** A server may never end its answer. */
+/** For an answer that goes on after this many bytes: a server may never end it. */
 export function tooLong(maxBytes: number): FetchError {
   return new FetchError('unknown', `The answer is longer than ${formatBytes(maxBytes)}`);
 }
@@ -121,7 +121,7 @@ function kindOf(error: unknown): FetchErrorKind {
   if (error instanceof TypeError && /fetch failed/i.test(error.message)) return 'offline';
   const codes = [errorCode(error), errorCode(error.cause)].filter((code) => code !== undefined);
   if (codes.some((code) => CLIENT_TIMEOUTS.has(code))) return 'timeout';
-  // Messages with a code are the system's own, and may hold a path with any words.
+  // If there are codes, only they count: the message may name a path that holds such a word.
   const text = codes.length > 0 ? codes.join(' ') : `${error.name} ${error.message}`;
   return OFFLINE.test(text) ? 'offline' : 'unknown';
 }
@@ -160,7 +160,7 @@ export function parseRetryAfter(
   return Number.isNaN(date) ? undefined : Math.max(0, date - now);
 }
 
-/** The error that a request handler throws: pages read the kind off its beginning. */
+/** For request handlers to throw: pages read the kind from the beginning of the message. */
 export function toRendererError(error: unknown, fallback: string): Error {
   if (error instanceof FetchError) return new Error(`${error.kind}: ${error.message}`);
   return error instanceof Error ? error : new Error(fallback);

@@ -16,7 +16,7 @@ export interface ExpectedFile {
   path: string;
   /** In bytes; 0 when unknown. Documents may be wrong about it. */
   size: number;
-  /** Where a server that never ends its answer is given up, whatever size it or a document names. */
+  /** The download is given up beyond this, whatever size was named: a server may never end its answer. */
   maxBytes: number;
   /** In lower-case hex. */
   expectedHash: string | undefined;
@@ -41,7 +41,7 @@ export interface FetchFileOptions {
   tempSuffix?: string | undefined;
 }
 
-/** For archives of any kind: more than that only a newer form of ZIP can hold. */
+/** For archives of any kind: only a newer form of ZIP can hold more. */
 export const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3;
 
 const HEADERS_TIMEOUT_MS = 60_000;
@@ -50,7 +50,7 @@ const RANGE_REFUSED = new Set([400, 404, 416, 501]);
 
 /**
  * Downloads a file from one address. It takes its place only when all of it is there and right.
- * Answers, for the log, how that was found out. Fails with a `FetchError` when the server refuses, a
+ * Returns how it was checked, for the log. Fails with a `FetchError` when the server refuses, a
  * `MismatchError`, or whatever the HTTP client or the disk failed with: `toFetchError` tells them
  * apart.
  */
@@ -101,7 +101,7 @@ export async function fetchFile(
       onBytes: options.onBytes,
     });
   } catch (error) {
-    // The part may have been one of another file.
+    // What an earlier attempt left may have been a part of another file.
     if (isContinued && error instanceof MismatchError) return startAnew();
     throw error;
   }
@@ -118,7 +118,7 @@ async function receive(
   { offset, onBytes }: { offset: number; onBytes: ByteCallback },
 ): Promise<void> {
   if (!body) throw new FetchError('offline', 'No response body');
-  // The beginning of a continued file didn't pass through here.
+  // A continued file is hashed at the end: its beginning didn't pass through here.
   const digests = expectedHash && offset === 0 ? new Digests([hashAlgorithm]) : undefined;
   const length = expectedBytes(headers);
   const promised = length > 0 ? offset + length : 0;

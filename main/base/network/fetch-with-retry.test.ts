@@ -28,7 +28,7 @@ test.each<[string, Trouble, object]>([
   ['a server that gave up', { status: 408 }, { kind: 'timeout', attempts: 3 }],
   ['a connection that breaks', { cutAfterBytes: 3 }, { kind: 'offline', attempts: 3 }],
   ['a page instead of data', { body: '<html>' }, { kind: 'unknown', status: 200, attempts: 3 }],
-])('%s fails with its kind', async (_name, trouble, expected) => {
+])('%s gives the right kind of error', async (_name, trouble, expected) => {
   service.trouble('/document', trouble);
   await expect(fetchJson(`${service.url}/document`, QUICK)).rejects.toMatchObject(expected);
 });
@@ -55,7 +55,7 @@ test('a document that breaks off is asked for again, and one that takes its time
   slow.close();
 });
 
-test('without a connection the kind is offline, also for the pages', async () => {
+test('without a connection the error is of the kind "offline", also in the pages', async () => {
   await service.stop();
   const error = await fetchJson(`${service.url}/document`, QUICK).catch((e: unknown) => e);
   expect(error).toMatchObject({ kind: 'offline', attempts: 3 });
@@ -74,7 +74,7 @@ test('cancelling ends the wait between two attempts', async () => {
   await expect(again).rejects.toMatchObject({ kind: 'aborted', attempts: 0 });
 });
 
-test.each([200, 304])('an answer %i without content may name an encoding', async (status) => {
+test.each([200, 304])('an empty answer %i that names an encoding can be read', async (status) => {
   service.on('GET', '/empty', () => ({
     status,
     headers: { 'content-encoding': 'gzip' },
@@ -114,7 +114,7 @@ test.each([
   expect(parseRetryAfter(header, now)).toBe(ms);
 });
 
-test('the wait grows to its ceiling, and the server may ask for twice as much', () => {
+test('the wait between attempts grows up to a limit, and a server may ask for twice that', () => {
   const limits = { baseDelayMs: 400, maxDelayMs: 6000 };
   expect(backoffDelay(1, limits, 120_000)).toBe(12_000);
   expect(backoffDelay(1, limits, 0)).toBe(0);
@@ -140,6 +140,6 @@ test.each([
   [new Error('late', { cause: { code: 'UND_ERR_BODY_TIMEOUT' } }), 'timeout'],
   [new Error('certificate has expired'), 'unknown'],
   ['a text', 'unknown'],
-])('%s is %s', (error, kind) => {
+])('the error "%s" is of the kind "%s"', (error, kind) => {
   expect(toFetchError(error).kind).toBe(kind);
 });

@@ -25,7 +25,7 @@ export function fetchWithRetry(address: string, options: FetchOptions = {}): Pro
   return fetchAndRead(address, options, async (response) => response);
 }
 
-/** The body. One that breaks off is asked for again, like everything below. */
+/** The body of the answer. If it breaks off, the request is sent again, as by all functions below. */
 export function fetchBytes(address: string, options: FetchOptions = {}): Promise<Buffer> {
   return fetchAndRead(address, options, (response) => response.bytes());
 }
@@ -103,7 +103,7 @@ async function attemptOnce<T>(
 }
 
 export function statusError({ status, statusText, headers }: NetResponse): FetchError {
-  // Some say with every answer when their count begins anew, and nothing else with a refusal.
+  // Some servers send no Retry-After with a 429, only how long their limit lasts, as with every answer.
   const reset = status === 429 ? headers.get('x-ratelimit-reset') : undefined;
   const retryAfterMs = parseRetryAfter(headers.get('retry-after') ?? reset);
   return httpStatusToFetchError(status, { retryAfterMs, cause: statusText || undefined });

@@ -3,10 +3,10 @@ import type Undici from 'undici';
 import type { Dispatcher } from 'undici';
 
 // The package's own entry also loads a browser's way to fetch, web sockets, caches and stand-ins for
-// tests: twice the memory, and a tenth of a second at each start. These files may move with any
-// version: when a new one doesn't start, look at what its `index.js` loads, and does with it.
+// tests: twice the memory, and a tenth of a second at each start. These files may move with any version:
+// if a new one fails, its `index.js` shows where they are, and what it does with them.
 const load = createRequire(import.meta.url);
-// As that entry does it: the package's dispatchers rely on it among themselves.
+// The package's own entry does the same: its dispatchers call these methods of each other.
 Object.assign(
   (load('undici/lib/dispatcher/dispatcher.js') as typeof Dispatcher).prototype,
   load('undici/lib/api/index.js'),

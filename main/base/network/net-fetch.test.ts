@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(() => Promise.all([service.stop(), other.stop()]));
 
-test('what tells who calls does not follow a redirect to another host', async () => {
+test('a redirect to another host gets no token, cookie or key', async () => {
   const secrets = { Authorization: 'Bearer a', Cookie: 'b', 'X-Api-Key': 'c' };
   const sent = (to: StandIn) => {
     const { authorization, cookie, 'x-api-key': key, accept } = to.requests.at(-1)!.headers;
@@ -36,7 +36,7 @@ test('what tells who calls does not follow a redirect to another host', async ()
   expect(sent(other)).toEqual([undefined, undefined, undefined, 'd']);
 });
 
-/** It leads to the first service, whatever it is asked for. */
+/** A proxy that leads to the first service, whatever it is asked for. */
 async function startProxy(): Promise<{ address: string; asked: string[]; stop(): Promise<void> }> {
   const asked: string[] = [];
   const sockets: Socket[] = [];
@@ -72,7 +72,7 @@ test('requests go through the proxy, but not those to this machine', async () =>
   );
 });
 
-test('the player may switch a proxy on and off, which many requests notice together', async () => {
+test('after failed requests, a proxy that was switched on or off is noticed with one look-up', async () => {
   const proxy = await startProxy();
   const findProxy = vi.fn<() => Promise<ProxySettings | undefined>>(async () => undefined);
   openNetwork({ findProxy });
@@ -91,7 +91,7 @@ test('the player may switch a proxy on and off, which many requests notice toget
 
   await proxy.stop();
   findProxy.mockResolvedValue(undefined);
-  // Systems aren't asked again and again.
+  // The system was asked for its proxy less than five seconds ago, and isn't asked again yet.
   await expect(fetchJson(`${other.url}/document`)).rejects.toMatchObject({ kind: 'offline' });
   clock.mockReturnValue(5000);
   expect(await fetchJson(`${other.url}/document`)).toEqual({ title: 'other' });
@@ -127,7 +127,7 @@ test('a proxy that makes no sense is left out', async () => {
   expect((await netFetch(`${service.url}/document`)).status).toBe(200);
 });
 
-test('only services that may be are asked without encryption, also after a redirect', async () => {
+test('only permitted services are asked without encryption, also after a redirect', async () => {
   openNetwork({ mayAskInClear: ({ origin }) => origin === service.url });
   service.on('GET', '/away', () => ({
     status: 302,

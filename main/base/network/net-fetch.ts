@@ -21,8 +21,8 @@ export interface NetworkOptions extends WayOutOptions {
   /** What each request to that address sends unless its caller says otherwise. */
   headersFor?: (address: URL) => Record<string, string>;
   /**
-   * Which services may be asked without encryption. Others are asked with it, whatever a document or
-   * a redirect says: so neither can call devices in the player's own network.
+   * Which services may be asked without encryption. Others are asked with it, whatever a document or a
+   * redirect says: so neither can lead a request to a device in the player's own network.
    */
   mayAskInClear?: (address: URL) => boolean;
 }
@@ -37,7 +37,7 @@ const FORM_TYPE = 'application/x-www-form-urlencoded;charset=UTF-8';
 const MAX_REDIRECTS = 10;
 /** More than any document has. Parsed, it can take twenty times as much. */
 const MAX_BYTES_IN_MEMORY = 64 * 1024 ** 2;
-/** A long document is unpacked several times as fast as in the runtime's own small pieces. */
+/** Larger pieces than the runtime's own: they unpack a long document several times as fast. */
 const UNPACKING = { chunkSize: 256 * 1024 } as const;
 /** Only the service that was asked may learn who calls, not one to which it redirects. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
@@ -64,7 +64,7 @@ export async function netFetch(
   return plainFetch(address, options);
 }
 
-/** A request of services that classify every answer themselves, at any time. */
+/** The same, also before `openNetwork`: for callers that classify every answer themselves. */
 export async function plainFetch(
   address: string | URL,
   options: RequestOptions = {},
@@ -85,8 +85,8 @@ export async function plainFetch(
       headersTimeout: options.headersTimeoutMs,
       bodyTimeout: options.idleTimeoutMs,
     }).catch(async (error: unknown) => {
-      // The caller's next attempt then goes the right way, also after a time-out. One that has
-      // cancelled doesn't wait.
+      // If the proxy has changed, the caller's next attempt uses the new one, also after a time-out. A
+      // caller that has cancelled doesn't wait for that.
       if (signal?.reason?.name !== 'AbortError') await wayOut.lookAgain();
       throw error;
     });
@@ -120,8 +120,8 @@ function without(headers: Record<string, string>, names: string[]): Record<strin
 }
 
 /**
- * The HTTP client doesn't know the runtime's forms. Those with files can pack themselves, but the
- * first use of them, or of `Response`, loads all that the runtime has of a browser.
+ * Turns the runtime's forms, which the HTTP client doesn't know, into text or bytes. `Response` serves
+ * only for forms with files: its first use loads all that the runtime has of a browser.
  */
 async function packForm(
   body: RequestOptions['body'],
@@ -144,7 +144,7 @@ function requestHeaders(
   return all;
 }
 
-/** By their names in small letters. */
+/** `get` takes the names in small letters. */
 export type ResponseHeaders = Pick<Headers, 'get'>;
 
 /** An answer whose body is still to be read, or to be given up with `discard`. */
@@ -214,7 +214,7 @@ function decoded({ headers, body }: Dispatcher.ResponseData): Readable {
   const hasContent = headers['content-length'] !== '0';
   const decoder = hasContent && decoderFor(headers['content-encoding']);
   if (!decoder) return body;
-  // The reader sees a failure on the decoder's side.
+  // No failure gets lost here: it also reaches whoever reads the decoder.
   return pipeline(body, decoder, () => {});
 }
 

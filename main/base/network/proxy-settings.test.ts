@@ -4,19 +4,19 @@ import { proxyOfEnvironment, proxyOfSystem } from './proxy-settings.ts';
 const HERE = 'localhost,127.0.0.1,[::1]';
 
 test.each<[string, NodeJS.ProcessEnv, object | undefined]>([
-  ['nothing', { http_proxy: '', NO_PROXY: 'a.example' }, undefined],
+  ['none is set', { http_proxy: '', NO_PROXY: 'a.example' }, undefined],
   [
-    'a bare host, and exceptions',
+    'a host without "http://", and exceptions',
     { HTTPS_PROXY: 'proxy:3128', no_proxy: 'a.example .b.example' },
     { httpsProxy: 'http://proxy:3128', noProxy: `${HERE},a.example,.b.example` },
   ],
   [
-    'one for all, where there is no other',
+    '"all_proxy" serves where no other is set',
     { http_proxy: 'http://me:secret@proxy:1', all_proxy: 'socks5h://other:2' },
     { httpProxy: 'http://me:secret@proxy:1', httpsProxy: 'socks5://other:2', noProxy: HERE },
   ],
-  ['all excepted', { http_proxy: 'proxy:1', no_proxy: '*' }, { noProxy: '*' }],
-])('reads from the environment %s', (_name, env, expected) => {
+  ['all hosts are excepted', { http_proxy: 'proxy:1', no_proxy: '*' }, { noProxy: '*' }],
+])('a proxy of the environment: %s', (_name, env, expected) => {
   const found = proxyOfEnvironment(env);
   if (expected) expect(found).toMatchObject(expected);
   else expect(found).toBeUndefined();
@@ -68,7 +68,7 @@ test.each([
   ['darwin', scutil, scutil.replace('HTTPSEnable : 1', 'HTTPSEnable : 0')],
   ['linux', gnome('manual'), gnome('none')],
   ['linux', kde(1), kde(2)],
-] as const)('reads the settings of a system: %s', (platform, on, off) => {
+] as const)('the system’s proxy settings are read on %s', (platform, on, off) => {
   const expected = { httpsProxy: 'http://proxy:8080', noProxy: `${HERE},*.corp,<local>` };
   expect(proxyOfSystem(platform, on)).toEqual({ httpProxy: undefined, ...expected });
   expect(proxyOfSystem(platform, off)).toBeUndefined();

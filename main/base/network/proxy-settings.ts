@@ -12,20 +12,20 @@ const log = createLogger('Net');
 
 /** Which way requests leave the machine. Without a proxy they go straight. */
 export interface ProxySettings {
-  /** For plain http; the one for https when that has none of its own. */
+  /** For plain http, and for https too when that has no proxy of its own. */
   httpProxy?: string | undefined;
   httpsProxy?: string | undefined;
   /** Hosts that are reached without it, separated by commas. */
   noProxy: string;
 }
 
-/** The stand-ins and the player's own servers. */
+/** Always reached without a proxy: the stand-ins of tests and the player's own servers run here. */
 const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
 const COMMAND_TIMEOUT_MS = 3000;
 
 /**
- * The environment's proxy, else the one that is set for the whole system; the one that is known when
- * that can't be read.
+ * The environment's proxy, else the one that is set for the whole system. Returns `known` when the
+ * system's settings can't be read.
  */
 export async function findProxySettings(known?: ProxySettings): Promise<ProxySettings | undefined> {
   const found = proxyOfEnvironment(process.env);
@@ -138,7 +138,7 @@ function socks(server: string | undefined): string | undefined {
 function settings(found: {
   http: string | undefined;
   https: string | undefined;
-  /** For the ones that have none. */
+  /** For http or https where that has no proxy of its own. */
   others: string | undefined;
   direct: string[] | undefined;
 }): ProxySettings | undefined {

@@ -12,7 +12,7 @@ export interface RetryOptions {
 }
 
 interface RetryReport {
-  /** Names the whole in an error. */
+  /** The name of the calling function, for an error. */
   name: string;
   onRetry(next: { waitMs: number; attempt: number; kind: FetchErrorKind }): void;
   /** The details are for the log. */

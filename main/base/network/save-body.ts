@@ -50,7 +50,7 @@ export async function saveBody(
   }
 }
 
-/** Asks for the folder only when it turns out to be missing, which is rare. */
+/** Makes the folder only when it turns out to be missing, which is rare. */
 async function openInNewFolder(
   file: string,
   flags: string,

@@ -56,14 +56,14 @@ test('the next resolver answers for one that does not, and its answer is kept fo
   expect(askedSystem).toEqual([]);
 });
 
-test('local names are never asked outside', async () => {
+test('local host names are looked up by the system alone', async () => {
   const names = ['localhost', 'nas', 'printer.local', 'api.localhost', 'box.home.arpa'];
   for (const name of names) await lookUp(name);
   expect(askedSystem).toEqual(names);
   expect(service.requests).toEqual([]);
 });
 
-test('the system answers while no resolver does', async () => {
+test('while no resolver answers, the system looks up host names', async () => {
   service.trouble('/dns-query', { status: 500 });
   expect(await lookUp('example.org')).toEqual(['198.51.100.1']);
   const asked = service.requests.length;
@@ -82,7 +82,7 @@ test('a resolver that is silently kept away holds up the first look-up alone', a
   expect(askedSystem).toEqual([]);
 });
 
-test('after all were silently kept away, nobody waits for the next try, and its answer counts', async () => {
+test('while all resolvers are blocked, no look-up waits for them, but they are tried again', async () => {
   service.trouble('/dns-query', 'hang');
   resolvers = [`${service.url}/dns-query`];
   await lookUp('one.example');

@@ -13,7 +13,7 @@ const log = createLogger('Net');
 const LOCAL_ENDINGS = ['.local', '.lan', '.home', '.internal', '.home.arpa', '.test', '.invalid'];
 
 const QUESTION_TIMEOUT_MS = 1500;
-/** How long the system is asked alone after no resolver answered. */
+/** After no resolver has answered, only the system is asked for this long. */
 const PAUSE_MS = 60_000;
 const LONGEST_KEPT_MS = 300_000;
 const MOST_KEPT = 500;
@@ -38,7 +38,7 @@ export class SecureDns {
   readonly #known = new Map<string, { addresses: LookupAddress[]; until: number }>();
   readonly #askOnce = singleFlight<LookupAddress[]>();
   #pausedUntil = 0;
-  /** They were silently kept away: a look-up that waited for another try would wait in vain. */
+  /** The last try timed out: this network may block the resolvers. So no look-up waits for the next try. */
   #isSilenced = false;
   #lastToAnswer: string | undefined;
 
@@ -87,7 +87,7 @@ export class SecureDns {
     return [];
   }
 
-  /** Some networks silently drop the way to one of them: only the first look-up is to wait for it. */
+  /** The one that answered last comes first: another may never answer, and would hold up each look-up. */
   #inOrder(): string[] {
     const isLast = (resolver: string): number => Number(resolver === this.#lastToAnswer);
     return this.#resolvers().toSorted((a, b) => isLast(b) - isLast(a));

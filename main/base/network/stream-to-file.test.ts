@@ -29,7 +29,7 @@ function download(options: Parameters<typeof streamToFileWithRetry>[2] = {}) {
   return streamToFileWithRetry(`${service.url}/file.jar`, destination, { ...QUICK, ...options });
 }
 
-test('replaces the file when all has arrived, and tells how far it is', async () => {
+test('a download replaces the file when it is complete, and reports its progress', async () => {
   const reports: [number, number][] = [];
   const { bytes } = await download({ onProgress: (...report) => reports.push(report) });
   expect(bytes).toBe(CONTENT.length);
@@ -44,7 +44,7 @@ test.each<[string, Trouble, object]>([
     { cutAfterBytes: 1000 },
     { kind: 'offline', message: `Incomplete download: 1000/${CONTENT.length} bytes`, attempts: 2 },
   ],
-  ['no content', { body: '' }, { kind: 'offline', message: 'Incomplete download: 0/? bytes' }],
+  ['an empty answer', { body: '' }, { kind: 'offline', message: 'Incomplete download: 0/? bytes' }],
   [
     'a silent connection',
     { stallAfterBytes: 1000 },
@@ -56,7 +56,7 @@ test.each<[string, Trouble, object]>([
   '%s is retried where that helps, and leaves the old file alone',
   async (_name, trouble, error) => {
     service.trouble('/file.jar', trouble);
-    // A busy machine may be slow to answer, which only the silent ones may fail by.
+    // Short only where a silent server must time out: a busy machine may be slow to answer.
     const patience = 'kind' in error && error.kind === 'timeout' ? 100 : 20_000;
     const options = { maxAttempts: 2, idleTimeoutMs: patience, headersTimeoutMs: patience };
     const pending = download(options);
@@ -66,7 +66,7 @@ test.each<[string, Trouble, object]>([
   },
 );
 
-test('can be cancelled while it streams', async () => {
+test('a download can be cancelled while it runs', async () => {
   service.trouble('/file.jar', { stallAfterBytes: 1000 });
   const caller = new AbortController();
   const pending = download({ signal: caller.signal, onProgress: () => caller.abort() });
@@ -74,7 +74,7 @@ test('can be cancelled while it streams', async () => {
   expect(readdirSync(folder)).toEqual(['file.jar']);
 });
 
-test('goes on where an earlier call ended when a hash proves the whole', async () => {
+test('a download with a known hash goes on where an earlier one ended', async () => {
   const ranges = () => service.requests.map(({ headers }) => headers.range);
   const options = { sha512: createHash('sha512').update(CONTENT).digest('hex'), maxAttempts: 2 };
   service.trouble('/file.jar', { cutAfterBytes: 1000 }, 1);
@@ -88,7 +88,7 @@ test('goes on where an earlier call ended when a hash proves the whole', async (
   expect(readdirSync(folder)).toEqual(['file.jar']);
 });
 
-test('never takes another file than the hash tells', async () => {
+test('a download with another hash than expected is refused', async () => {
   const pending = download({ sha512: 'another' });
   await expect(pending).rejects.toThrow('Hash mismatch: expected another, got ');
   expect(service.requests).toHaveLength(1);

@@ -9,7 +9,7 @@ import { openNetwork } from './net-fetch.ts';
 import { trustSystemCertificates } from './system-certificates.ts';
 
 // Elsewhere no variable names the system's certificates.
-test.runIf(process.platform === 'linux')('whom the system trusts is trusted', async () => {
+test.runIf(process.platform === 'linux')('certificates of the system are trusted', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'certificates-'));
   const certificate = makeLoopbackCertificate();
   const service = await new StandIn('read by a scanner', certificate).start();

@@ -6,10 +6,10 @@ import { createLogger } from '../log.ts';
 
 const log = createLogger('Net');
 
-/** Every request waits for it. */
+/** All requests wait for the system's certificates, but no longer than this. */
 const LIMIT_MS = 15_000;
 
-/** The runtime's own certificates break their lines elsewhere than those of the system. */
+/** Prints the system's certificates that the runtime lacks. Equal ones may differ in their line breaks. */
 const READER = `
 const { getCACertificates } = require('node:tls');
 const contentOf = (certificate) => certificate.replace(/\\s/g, '');

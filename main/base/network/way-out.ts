@@ -20,13 +20,13 @@ export interface WayOutOptions {
    */
   secureDnsResolvers?: () => string[];
   /**
-   * Which way requests leave the machine. It never fails: what can't be told now is as it was known.
-   * The first requests wait for the answer.
+   * Finds the proxy that is set on this machine. Never fails: it returns `known` when the settings can't
+   * be read. The first requests wait for the answer.
    */
   findProxy?: (known?: ProxySettings) => Promise<ProxySettings | undefined>;
   /**
-   * Settles whose certificates count, which requests wait for. The first one begins it: it would hold
-   * up the first window.
+   * Settles whose certificates count. Every request waits for that. It begins only with the first request,
+   * since it would hold up the first window.
    */
   certificates?: () => Promise<void>;
 }
@@ -53,7 +53,7 @@ export class WayOut {
     });
   }
 
-  /** For one request, which is to be sent at once. */
+  /** To be asked anew for each request: the proxy may have changed. */
   getDispatcher(): Dispatcher | Promise<Dispatcher> {
     return this.#getDispatcher();
   }
