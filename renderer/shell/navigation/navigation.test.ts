@@ -30,7 +30,7 @@ updaterStore.initialize();
 let pages: object[] = [];
 
 beforeEach(() => {
-  // What the browser lays out is here as high as this.
+  // Tests have no layout: every element counts as this high.
   vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(480);
   HTMLElement.prototype.showPopover = () => {};
   HTMLElement.prototype.hidePopover = () => {};
@@ -145,7 +145,7 @@ test('the game card offers what the instance needs next', async () => {
   fakeApi.fire('game:state-changed', { instanceId: 'meadow', state: 'running' });
   flushSync();
   expect(card()).toBe('Stop Fabric 1.21.4');
-  // Of a double click on "Play".
+  // The second press of a double click on "Play", which falls on "Stop".
   const secondPress = new MouseEvent('click', { bubbles: true, detail: 2 });
   document.querySelector('button')!.dispatchEvent(secondPress);
   expect(fakeApi.calls('game.stop')).toEqual([]);
@@ -154,7 +154,7 @@ test('the game card offers what the instance needs next', async () => {
   expect(fakeApi.calls('game.stop')).toEqual([['meadow']]);
 });
 
-test('a status that could not be had is asked for again', async () => {
+test('after a failure, the play button asks again whether the game is installed', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const isDown = { value: true };
@@ -253,7 +253,7 @@ test('nothing scrolls under the mouse, where a double click would start the neig
   expect(scroller.scrollTop).toBe(7);
 });
 
-test('a pointer that only rests on the list keeps nobody from seeing the current row', async () => {
+test('the list scrolls to the current row even while the mouse rests on it', async () => {
   await load(...worlds(50));
   show(NavigationSidebar, { onNavigate: () => {} });
   await tick();
@@ -264,7 +264,7 @@ test('a pointer that only rests on the list keeps nobody from seeing the current
   expect(scroller.scrollTop).toBeGreaterThan(0);
 });
 
-test('friends are for Microsoft accounts', async () => {
+test('the navigation shows "Friends" only for Microsoft accounts', async () => {
   await load();
   show(NavigationSidebar, { onNavigate: () => {} });
   expect(button('Friends')).toBeDefined();
@@ -274,7 +274,7 @@ test('friends are for Microsoft accounts', async () => {
   await until(() => expect(button('Friends')).toBeUndefined());
 });
 
-test('a double click does nothing on the page that it leads to, but goes back twice', async () => {
+test('a second press does nothing on the page that the first one opened, but "Back" takes both', async () => {
   window.addEventListener('click', ignoreStrayPress, true);
   navigateTo('library');
   navigateToDetail('server', 'valley');

@@ -3,7 +3,7 @@ import { alertDialogStore, showAlert } from '../../base/alerts/alert-dialog-stor
 import { press, show } from '../../base/testing/shown-components.ts';
 import AlertDialog from './AlertDialog.svelte';
 
-test('what the button of an alert tells at once takes its place', () => {
+test('an alert opened by the button of another one replaces it', () => {
   const onClick = () => showAlert({ title: 'Failed', message: 'The game is running' });
   showAlert({ title: 'Failed', message: 'No answer', action: { label: 'Retry', onClick } });
   show(AlertDialog, {});

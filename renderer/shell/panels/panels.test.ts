@@ -43,7 +43,7 @@ const facts = () =>
 
 test.each<[string, Partial<ServerEntry>, Record<string, string | undefined>]>([
   [
-    'all there is',
+    'all of them',
     {},
     {
       Port: '25570',
@@ -58,7 +58,7 @@ test.each<[string, Partial<ServerEntry>, Record<string, string | undefined>]>([
     { port: 25565, version: { min: '1.21', max: '1.21' }, ranking: 99_999, region: undefined },
     { Port: undefined, Version: '1.21', Ranking: undefined, Region: undefined },
   ],
-])('a server is described: %s', (_, fields, expected) => {
+])('the panel of a server shows its facts: %s', (_, fields, expected) => {
   show({ ...pines, ...fields });
   const shown = facts();
   for (const [label, value] of Object.entries(expected)) expect(shown[label]).toBe(value);

@@ -33,7 +33,7 @@ beforeEach(() => {
   vi.spyOn(themeStore, 'shouldSuggestPerformanceMode').mockResolvedValue(true);
 });
 afterEach(() => unmount(app));
-// The screens that the app has begun to load would find no world to load into.
+// The app may still load screens, which would fail once the test's window is gone.
 afterAll(() => vi.dynamicImportSettled());
 
 test('a newcomer is asked one thing at a time', async () => {
@@ -45,7 +45,7 @@ test('a newcomer is asked one thing at a time', async () => {
   expect(shown()).toEqual([]);
 });
 
-test('nobody is asked for figures that this build can not send', async () => {
+test('a build without analytics doesn’t ask for consent', async () => {
   fakeApi.answer({
     app: { getFeatures: () => ({ analytics: false, discord: true, servers: true }) },
   });
@@ -54,7 +54,7 @@ test('nobody is asked for figures that this build can not send', async () => {
   expect(fakeApi.calls('settings.set')).toEqual([]);
 });
 
-test('a later start asks what is left', async () => {
+test('a later start asks only the questions that are left', async () => {
   await start({ analyticsConsentChosen: true });
   expect(shown()).toEqual(['early access']);
   alertDialogStore.close();
@@ -64,7 +64,7 @@ test('a later start asks what is left', async () => {
   expect(shown()).toEqual([]);
 });
 
-test('a network that comes back brings no update into a match', async () => {
+test('when the network comes back, updates are looked for only if no game runs', async () => {
   await start({});
   for (const state of ['running', 'stopped'] as const) {
     fakeApi.fire('game:state-changed', { instanceId: 'a', state });
@@ -90,7 +90,7 @@ test('the back end hears of a screen only once it was drawn', async () => {
   await until(() => expect(reports()).toBe(1));
 });
 
-test('the keys of the history wait while a dialog covers the page', async () => {
+test('the keys for back and forward do nothing while a dialog covers the page', async () => {
   await start({});
   const back = () =>
     document.body.dispatchEvent(
@@ -109,7 +109,7 @@ test('the keys of the history wait while a dialog covers the page', async () => 
   expect(navigationStore.page).toBe('dashboard');
 });
 
-test('on a Mac, the keys of the history move by a word within a text', async () => {
+test('on a Mac, Alt with an arrow in a text field doesn’t lead to another page', async () => {
   await start({});
   navigationStore.navigateTo('library');
   const field = document.body.appendChild(document.createElement('input'));

@@ -8,8 +8,8 @@ import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 
 /**
- * Sets going what tells the player of games, installations and friends, with notices of the desktop
- * too. Answers the function that ends it.
+ * Starts what tells the player of games, installations and friends, by notices of the desktop too.
+ * (The articles are another thing: `home/news/`.) Returns the function that ends it.
  */
 export function followNews(): () => void {
   void authStore.initialize();

@@ -29,14 +29,14 @@ import { rootDialogs } from './root-dialogs.svelte.ts';
 import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';
 
 interface GlobalDialog {
-  /** The first time that this holds, the dialog is fetched and mounted; it then stays. */
+  /** Once this is true, the dialog is fetched and mounted; from then on it stays. */
   isWanted: () => boolean;
   dialog: LazyComponent;
 }
 
 /**
  * Dialogs and overlays above every page of the main layout. Each shows and hides itself, by its
- * store or by the properties given here; its layer says what it lies above. A new one is a line
+ * store or by the properties given here; its layer says what it lies above. A new one needs a line
  * here.
  */
 export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [

@@ -7,7 +7,7 @@ const FORWARD_BUTTON = 4;
 /** The side buttons of the mouse, and Alt with an arrow, lead through the pages. */
 export class HistoryKeys {
   readonly #isInApp: () => boolean;
-  /** A press that another part of the page took, to bind a key to it for example, doesn't count. */
+  /** The button that is held; undefined if another part of the page has taken the press. */
   #pressed: number | undefined;
 
   constructor(isInApp: () => boolean) {
@@ -40,7 +40,7 @@ export class HistoryKeys {
   };
 }
 
-/** What these keys do in a text on a Mac. */
+/** On a Mac, Alt with an arrow moves by a word within a text. */
 function movesByWord({ target }: KeyboardEvent): boolean {
   return (
     api.app.platform === 'darwin' &&

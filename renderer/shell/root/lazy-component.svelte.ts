@@ -39,7 +39,7 @@ export class LazyComponent {
   }
 }
 
-/** `props` answers the component's properties; one that needs none goes without. */
+/** `props` returns the component's properties; one that needs none goes without. */
 export function lazy<Props extends object>(
   load: () => Promise<{ default: Component<Props> }>,
   ...[props]: Record<string, never> extends Props ? [(() => Props)?] : [() => Props]

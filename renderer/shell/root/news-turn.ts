@@ -1,4 +1,4 @@
-/** Each piece of news is told once: by the page that holds this lock. */
+/** Events of games, installations and friends are told once: by the page with this lock. */
 const LOCK = 'news';
 
 const untilStolen = () => new Promise<never>(() => {});

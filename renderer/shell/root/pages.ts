@@ -14,7 +14,7 @@ interface PageScreen {
   screen: LazyComponent;
 }
 
-/** Which screen shows which page. A new screen is a line here. */
+/** Which screen shows which page. A new screen needs a line here. */
 const PAGE_SCREENS: readonly PageScreen[] = [
   { page: 'dashboard', screen: lazy(() => import('../../home/dashboard/HomePage.svelte')) },
   { page: 'library', screen: lazy(() => import('../../library/page/LibraryPage.svelte')) },

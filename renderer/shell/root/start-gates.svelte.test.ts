@@ -63,7 +63,7 @@ test.each([
     'update-required',
     'update-required',
   ],
-] as const)('updater %s', (_name, status, soon, after6Seconds) => {
+] as const)('the first screen with the updater %s', (_name, status, soon, after6Seconds) => {
   setUpdater(status);
   flushSync();
   vi.advanceTimersByTime(500);
@@ -85,7 +85,7 @@ test('a data folder that fails comes before everything else', () => {
   expect(shown()).toBe('main');
 });
 
-test('a new login is seen to its end, unless something takes its place', () => {
+test('the login stays until the sign-in is complete, unless another screen takes its place', () => {
   flushSync();
   vi.advanceTimersByTime(500);
   setAccount(null);

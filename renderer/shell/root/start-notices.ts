@@ -41,7 +41,7 @@ export function choosePerformanceMode(enabled: boolean): void {
   if (enabled) themeStore.setPerformanceMode(true);
 }
 
-/** Until it has been closed once. `goOn` runs when it is out of the way. */
+/** At each start, until the user has closed it once. `goOn` runs after it, or at once. */
 function tellOfEarlyAccess(goOn?: () => void): void {
   if (loadFirstRunCompleted()) {
     goOn?.();

@@ -40,7 +40,7 @@ test('a restart that has to wait says so, and the dialog closes', async () => {
   expect(fakeApi.calls('updater.cancelAutoRestart')).toEqual([]);
 });
 
-test('who has put an update off is asked again for the next one only, by a new page too', async () => {
+test('after "Later", the dialog returns only for the next update, also in a new page', async () => {
   const tellOf = (latestVersion: string): void => {
     const status = sampleUpdaterStatus({ phase: 'downloaded', latestVersion });
     fakeApi.fire('updater:status-changed', status);
