@@ -8,7 +8,7 @@ import { readNbt, readNbtFile } from './nbt.ts';
 
 const ROOT = [10, 0, 0];
 
-test('values come back, and only as deep as wanted', () => {
+test('values of all kinds are read, but only as deep as wanted', () => {
   const bytes = writeNbt({
     text: 'Größe 世界 🌍\0',
     small: true,
@@ -31,7 +31,7 @@ test('values come back, and only as deep as wanted', () => {
   );
 });
 
-test('arrays and broken numbers are passed over by their length', () => {
+test('what follows an array or a fraction is read at the right place', () => {
   const arrays = [7, 0, 0, 0, 0, 0, 1, 9, 11, 0, 0, 0, 0, 0, 1, 0, 0, 0, 9, 12, 0, 0, 0, 0, 0, 0];
   const numbers = [
     2,
@@ -65,16 +65,16 @@ const listOf = (tag: number, count: number): number[] => {
 };
 
 test.each([
-  ['nothing', []],
-  ['text', [...Buffer.from('hello')]],
+  ['an empty file', []],
+  ['a text file', [...Buffer.from('hello')]],
   ['a file that breaks off', [...ROOT, 3, 0, 1, 97, 0, 0]],
   ['an unknown type', [...ROOT, 13, 0, 0, 0]],
   ['a text longer than the file', [...ROOT, 8, 0, 0, 0xff, 0xff, 97]],
   ['an array longer than the file', [...ROOT, 12, 0, 0, 0x7f, 0xff, 0xff, 0xff]],
-  ['two thousand million elements of no bytes', [...ROOT, ...listOf(0, 2 ** 31 - 1)]],
-  ['a million empty compounds', [...ROOT, ...listOf(10, 1e6), ...Array(1e6 + 1).fill(0)]],
+  ['a list of two thousand million elements without bytes', [...ROOT, ...listOf(0, 2 ** 31 - 1)]],
+  ['a list of a million empty compounds', [...ROOT, ...listOf(10, 1e6), ...Array(1e6 + 1).fill(0)]],
   [
-    'lists without an end',
+    'an endless nesting of lists',
     [...ROOT, 9, 0, 0, ...Buffer.alloc(500_000, Buffer.from([9, 0, 0, 0, 1]))],
   ],
 ])('%s is refused', (_what, bytes) => {

@@ -11,12 +11,12 @@ export type NbtCompound = Map<string, NbtValue>;
 interface ReadOptions {
   /**
    * Levels of compounds and lists that are wanted, the outermost included. Deeper ones are missing
-   * in the answer: mods leave whole registries in the files of worlds.
+   * in the result: mods leave whole registries in the files of worlds.
    */
   depth: number;
 }
 
-/** Also of what is unpacked. Real files stay far below. */
+/** For the file, and for what is unpacked from it. Real files stay far below. */
 const MOST_BYTES = 32 * 1024 * 1024;
 /** Small values take much more memory than they have bytes in the file. */
 const MOST_VALUES = 200_000;
@@ -64,7 +64,7 @@ class NbtReader {
     return this.#readCompound(1) ?? new Map();
   }
 
-  /** Answers nothing for a compound or a list that lies too deep. */
+  /** Returns undefined for a compound or a list that lies too deep. */
   #readValue(tag: number, level: number): NbtValue | undefined {
     const bytes = this.#bytes;
     switch (tag) {
@@ -113,7 +113,7 @@ class NbtReader {
   #readList(level: number): NbtValue[] | undefined {
     const list: NbtValue[] | undefined = this.#isWanted(level) ? [] : undefined;
     const tag = this.#readTag();
-    // Elements that take no bytes could be any number: a list of them is an error.
+    // Elements of `TAG_END` are refused: they take no bytes, so a tiny file could claim billions.
     for (let left = this.#readCount(); left > 0; left--) {
       const value = this.#readValue(tag, level);
       if (list && value !== undefined) {
@@ -137,7 +137,7 @@ class NbtReader {
     return this.#bytes[this.#pass(1)]!;
   }
 
-  /** The game takes a negative one for none. */
+  /** A negative count means 0, as in the game. */
   #readCount(): number {
     return Math.max(0, this.#bytes.readInt32BE(this.#pass(4)));
   }
@@ -151,7 +151,7 @@ class NbtReader {
     return this.#bytes.subarray(start, start + length);
   }
 
-  /** Answers where the bytes begin that it passes over. */
+  /** Passes over that many bytes, and returns where they begin. */
   #pass(length: number): number {
     const start = this.#at;
     this.#at += length;

@@ -7,10 +7,7 @@ export const OPTION_FILES: readonly string[] = [
   'hotbar.nbt',
 ];
 
-/**
- * Folders in which mods keep what belongs to worlds, by the names of these: maps, marked places and
- * plans of buildings.
- */
+/** Folders in which mods keep maps, marked places and building plans, mostly by the worlds' names. */
 export const MAP_FOLDERS: readonly string[] = [
   'journeymap',
   'xaero',

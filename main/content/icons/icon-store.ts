@@ -108,7 +108,7 @@ export class IconStore {
     }
   }
 
-  /** Only once the new file is complete do the others go. */
+  /** The old picture is removed only when the new one is complete. */
   #replaceIcon({ instanceId, filename }: StoredIconRef, bytes: Buffer): void {
     const folder = path.join(this.#folder, instanceId);
     const file = path.join(folder, filename);

@@ -60,7 +60,7 @@ describe('the icon store', () => {
     expect(store.externalizeIcon('one', dataUrl('x'))).toBe(dataUrl('x'));
   });
 
-  it('removes nothing for an id that is no name', () => {
+  it('removes nothing for an invalid instance id', () => {
     mkdirSync(path.join(folder, 'one'));
     store.removeStoredIcons('..');
     store.removeStoredIcons('');
@@ -91,7 +91,7 @@ describe('the addresses of pictures', () => {
     ['w=10000', { maxWidth: 4096, persist: false }],
     ['w=0', { persist: false }],
     ['w=abc&p=2', { persist: false }],
-  ])('reads the wishes "%s"', (query, wishes) => {
+  ])('reads from "%s" how wide a picture may be and whether to keep it', (query, wishes) => {
     const url = `quenfall-icon://remote/?url=${encodeURIComponent('https://a.b/c?d=e')}&${query}`;
     expect(parseRemoteImageUrl(url)).toEqual({ remote: 'https://a.b/c?d=e', ...wishes });
   });
@@ -101,19 +101,19 @@ describe('the formats of pictures', () => {
   const picture = (width = 30, height = 20) =>
     sharp({ create: { width, height, channels: 3, background: 'red' } });
 
-  it.each(['png', 'jpeg', 'gif', 'webp'] as const)('reads the measures of %s', async (format) => {
+  it.each(['png', 'jpeg', 'gif', 'webp'] as const)('reads the size of %s', async (format) => {
     const bytes = await picture().toFormat(format).toBuffer();
     expect(sniffImageMimeType(bytes)).toBe(`image/${format}`);
     expect(readImageDimensions(bytes)).toEqual({ width: 30, height: 20 });
     expect(readImageDimensions(bytes.subarray(0, 9))).toBeUndefined();
   });
 
-  it('reads the measures of lossless WebP', async () => {
+  it('reads the size of lossless WebP', async () => {
     const bytes = await picture().webp({ lossless: true }).toBuffer();
     expect(readImageDimensions(bytes)).toEqual({ width: 30, height: 20 });
   });
 
-  /** Only the head counts. */
+  /** The beginning of a picture's file, as only that is read. */
   const head = (type: 'png' | 'gif', width: number, height: number): Buffer => {
     const bytes = Buffer.alloc(30);
     if (type === 'gif') {
@@ -136,7 +136,7 @@ describe('the formats of pictures', () => {
     ['png', 0, 10, 256, 'refuse'],
     ['gif', 5000, 5000, 256, 'refuse'],
     ['gif', 3000, 3000, 256, 'keep'],
-  ] as const)('plans a %s of %i x %i for a width of %i', (type, width, height, maxWidth, plan) => {
+  ] as const)('a %s of %i x %i for a width of %i: %j', (type, width, height, maxWidth, plan) => {
     expect(planImageResize(head(type, width, height), maxWidth)).toEqual(plan);
   });
 
@@ -187,7 +187,7 @@ describe('remote images', () => {
     expect((await ask(images, 'late.png'))?.toString()).toBe('here');
   });
 
-  it.each([{ cutAfterBytes: 2 }, { status: 503 }])('has a picture right after %o', async (why) => {
+  it.each([{ cutAfterBytes: 2 }, { status: 503 }])('asks again at once after %o', async (why) => {
     const images = open();
     service.get('/back.png', Buffer.from('here'));
     service.trouble('/back.png', why, 1);
@@ -195,7 +195,7 @@ describe('remote images', () => {
     expect((await ask(images, 'back.png'))?.toString()).toBe('here');
   });
 
-  it('takes more bytes only for a picture that is to be scaled', async () => {
+  it('accepts a larger file only if the picture is to be scaled down', async () => {
     service.get(
       '/huge.gif',
       Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(9 * 1024 * 1024, 1)]),

@@ -1,4 +1,4 @@
-/** For a picture that the page itself has to scale. */
+/** A picture with more pixels isn't shown unless it can be scaled down first. */
 export const MAX_SHOWN_PIXELS = 16_000_000;
 
 /** What a picture is, by its first bytes; "application/octet-stream" for what isn't known. */
@@ -11,8 +11,8 @@ export function sniffImageMimeType(bytes: Buffer): string {
 }
 
 /**
- * A picture for a page to show; nothing for one with too many pixels, or with nobody knows how many:
- * a few kilobytes can hold so many that a window needs gigabytes to unpack them.
+ * A picture as a data address for a page. Undefined when it has too many pixels, or an unknown number:
+ * a file of a few kilobytes can hold so many that a window needs gigabytes of memory for them.
  */
 export function toDataUrl(mimeType: string, bytes: Uint8Array): string | undefined {
   const picture = Buffer.from(bytes);

@@ -74,8 +74,8 @@ export class RemoteImages {
   }
 
   /**
-   * Requests for the same picture share one fetch; an address whose server has refused it gets a
-   * pause. After an outage it is there at once.
+   * Requests for the same picture share one fetch. A refused or unusable one isn't fetched again for
+   * `FAILURE_PAUSE_MS`; after an outage, the next request fetches it.
    */
   async #fetchOnce(request: RemoteImageRequest): Promise<Buffer | undefined> {
     const key = keyOf(request);
@@ -92,7 +92,7 @@ export class RemoteImages {
     }
   }
 
-  /** Undefined for what the server refuses, or nobody could use. Fails when it can't be reached. */
+  /** Undefined for a picture that is refused or unusable. Fails when the server can't be reached. */
   async #fetch(request: RemoteImageRequest): Promise<Buffer | undefined> {
     const { remote, maxWidth, persist } = request;
     const downloaded = await download(remote, maxWidth ? MAX_BYTES.toScale : MAX_BYTES.asIs);

@@ -32,7 +32,7 @@ interface InstalledFile {
 
 const CONTENT_FOLDERS = ['mods', 'resourcepacks', 'shaderpacks'];
 
-/** Says of the copied files what the other app knew of them, so that they can be updated here. */
+/** Lists the copied files with what the CurseForge app knew of them, so that they can be updated. */
 export async function writeCurseforgeAppManifest(
   instance: InstanceRecord,
   addons: readonly CurseforgeAddon[],
@@ -47,7 +47,7 @@ export async function writeCurseforgeAppManifest(
   saveContentManifest(instance.id, { ...emptyContentManifest(), content });
 }
 
-/** Paths by names in lower case, as the app may have written them otherwise than the disk has them. */
+/** Paths by file name in lower case: the app may write a name with other letter case than the disk. */
 async function indexFiles(directory: string): Promise<Map<string, string>> {
   const files = new Map<string, string>();
   for (const folder of CONTENT_FOLDERS) {

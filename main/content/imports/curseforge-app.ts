@@ -73,7 +73,7 @@ export const CURSEFORGE_APP: ImportSource = {
     await writeCurseforgeAppManifest(instance, description.installedAddons ?? []).catch(
       (error: unknown) => log.warn(`What "${folder}" says of its content makes no sense:`, error),
     );
-    // The player may have added some by hand, and the app keeps no texts and pictures.
+    // Finds mods that the player added by hand, and the descriptions and icons that the app lacks.
     await identifyCopiedContent(instance, { launcher: 'CurseForge', log });
     log.info(`Imported CurseForge instance "${folder}" as instance ${instance.id}`);
     return instance.id;
@@ -144,7 +144,7 @@ async function readPicture(
   );
 }
 
-/** That of the modpack from which the instance was made. */
+/** The picture of the modpack from which the instance was made. */
 async function fetchPicture({ installedModpack }: CurseforgeInstance): Promise<string | undefined> {
   const picture = await Promise.race([
     fetchIconBytes(installedModpack?.thumbnailUrl),

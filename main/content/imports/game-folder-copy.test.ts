@@ -15,7 +15,7 @@ it.each([
   ['mods', true, false],
   ['XaeroWaypoints', true, false],
   ['versions', false, false],
-])('a shared folder gives %s to a modded game: %s, to the plain one: %s', (name, modded, plain) => {
+])('imports from a shared folder take %s if modded: %s, if plain: %s', (name, modded, plain) => {
   expect(isCopiedInstanceEntry(name, 'fabric')).toBe(modded);
   expect(isCopiedInstanceEntry(name, 'vanilla')).toBe(plain);
 });
@@ -29,12 +29,12 @@ it.each([
   ['manifest.json', false, [false, true, true]],
   ['profile.json', false, [true, false, true]],
   ['.fabric', true, [true, false, false]],
-])('imports keep %s by their own rules', (name, isFolder, expected) => {
+])('CurseForge, Modrinth, MultiMC imports keep %s (folder: %s): %j', (name, isFolder, expected) => {
   const rules = [keepForCurseforgeImport, keepForModrinthImport, keepForMmcImport];
   expect(rules.map((keep) => keep(name, { isFolder }))).toEqual(expected);
 });
 
-it('copies a world without its lock, and over nothing that is there', async () => {
+it('copies a world without its lock, and replaces no file that is there', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'copy-'));
   const write = (file: string, text: string): void => {
     mkdirSync(path.dirname(path.join(folder, file)), { recursive: true });

@@ -51,7 +51,7 @@ export const keepForModrinthImport = allBut([
 
 export const keepForMmcImport = allBut(['logs', 'crash-reports', '.fabric', '.mixin.out']);
 
-/** Of a folder that a profile has for itself, but in which the launchers may have left their own. */
+/** For a profile's own game folder, in which launchers may have left files of theirs. */
 export const keepForOfficialImport = allBut([
   'versions',
   'libraries',
@@ -79,7 +79,7 @@ export const keepForOfficialImport = allBut([
   'tarnwick.vmoptions',
 ]);
 
-/** A download that is under way goes on in the instance itself, and not in its copy. */
+/** Names of files that a copy of an instance lacks: an unfinished download goes on in the original. */
 const LOCK_OR_DOWNLOAD = /^session\.lock$|\.download(?:\.tmp)?$/i;
 
 /**
@@ -112,8 +112,8 @@ export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
 }
 
 /**
- * Takes the entries away from there; after a failure they are back. From another volume they are only
- * copied.
+ * Moves what an import takes out of the game folder of another launcher, and moves it back after a
+ * failure. From another volume it is only copied.
  */
 export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
   const { onEntry, signal } = move;
@@ -136,7 +136,7 @@ export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
   }
 }
 
-/** Over nothing that is there by now. */
+/** Replaces nothing that has appeared at the old place meanwhile. */
 async function moveBack(moved: readonly CopiedTree[]): Promise<void> {
   for (const { source, destination } of moved) {
     try {

@@ -7,14 +7,14 @@ import { copyGameFolder, moveGameFolder, type KeepEntry } from './game-folder-co
 import type { ReportStep } from './import-source.ts';
 import { getRunningImports } from './running-imports.ts';
 
-/** For platforms: the player may import many instances. */
+/** How long an import waits for the content platforms: the player may import many instances. */
 export const PATIENCE_MS = 5000;
 
 interface GameFiles {
-  /** One that is missing holds nothing. */
+  /** The game folder of the other launcher. It may be missing: then nothing is copied. */
   source: string | undefined;
   keep: KeepEntry;
-  /** Takes them away from there. */
+  /** Moves the files instead of copying them. */
   move?: boolean;
   onStep: ReportStep;
 }
@@ -39,7 +39,7 @@ export async function copyIntoInstance(
   );
 }
 
-/** Finds out what mods and packs were copied. What isn't known by then is found when somebody looks. */
+/** Finds out what mods and packs were copied, but waits only `PATIENCE_MS` for the platforms. */
 export async function identifyCopiedContent(
   { id }: InstanceRecord,
   { launcher, log }: { launcher: string; log: Logger },

@@ -15,12 +15,12 @@ const MIME_TYPES: Record<string, string> = {
   '.webp': 'image/webp',
 };
 
-/** None for a name that isn't that of a picture. */
+/** Undefined when the name isn't a picture's. */
 export function imageMimeType(name: string): string | undefined {
   return MIME_TYPES[path.extname(name).toLowerCase()];
 }
 
-/** A picture of another launcher as a data address; an instance does without one that can't be had. */
+/** A picture of another launcher as a data address; undefined when there is none that can be used. */
 export async function imageFileToDataUrl(file: string | undefined): Promise<string | undefined> {
   const type = file && imageMimeType(file);
   if (!type) return undefined;
@@ -33,7 +33,7 @@ export async function imageFileToDataUrl(file: string | undefined): Promise<stri
   }
 }
 
-/** The picture that an instance names by a key, or the one that lies beside it. */
+/** The picture in `folder` that the icon key names, or else its "icon.png". */
 export async function findInstanceIcon(
   folder: string,
   iconKey: string | undefined,

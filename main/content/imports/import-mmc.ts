@@ -21,7 +21,7 @@ export interface MmcImport extends MmcInstance {
   onStep?: ReportStep;
 }
 
-/** Makes an instance of one of MultiMC or Prism Launcher; answers its id. */
+/** Imports an instance of MultiMC or Prism Launcher; returns the id of the new one. */
 export async function importMmcInstance(wanted: MmcImport): Promise<string> {
   const { instanceDir, pack, settings, name, icon, onStep = () => {} } = wanted;
   const analysis = analyzeMmcComponents(pack);

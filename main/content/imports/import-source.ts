@@ -12,16 +12,16 @@ const log = createLogger('Instance/Import');
 export interface ImportSource {
   /** Where it normally keeps its data. The folder need not exist. */
   getDefaultPath(): string;
-  /** What can be had of a data folder, and what can't. */
+  /** The instances in a data folder, also those that can't be imported. */
   list(root: string): Promise<ImportItem[]>;
-  /** Makes an instance of one of those; answers its id. */
+  /** Imports one of them; returns the id of the new instance. */
   run(root: string, itemId: string, options: ImportOptions): Promise<string>;
 }
 
 export interface ImportOptions {
-  /** Of the instance; the source's own one when empty. */
+  /** The new instance's name. Empty: the name that it has in the other launcher. */
   name: string;
-  /** Takes the game files away from the source, where that can be. */
+  /** Moves the game files instead of copying them, if the source supports that. */
   move?: boolean;
   onStep: ReportStep;
 }
@@ -56,7 +56,7 @@ export function listedItem({ modCount, icon, reason, ...item }: ListedInstance):
   };
 }
 
-/** One of whose folder only the name is known. */
+/** An instance whose description can't be read: only the name of its folder is known. */
 export function unreadableItem(id: string): ImportItem {
   return listedItem({
     id,
@@ -69,8 +69,8 @@ export function unreadableItem(id: string): ImportItem {
 }
 
 /**
- * Importable ones first, then by name. Their descriptions come from outside: one that makes no sense
- * hides no other.
+ * Lists importable items first, then by name. Descriptions come from outside: one that makes no sense
+ * makes only its own item unreadable.
  */
 export async function describeItems<T>(
   sources: Iterable<readonly [id: string, source: T]>,

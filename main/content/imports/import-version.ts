@@ -16,7 +16,7 @@ export interface ImportedVersion {
   loaderVersion?: string | undefined;
 }
 
-/** What a version picker would have offered for the version of an instance elsewhere. */
+/** The entry that a version picker of this launcher would offer for another launcher's version. */
 export async function buildImportVersionEntry({
   gameType,
   mcVersion,

@@ -13,7 +13,7 @@ export async function listInstanceFolders(
   return names.filter((name) => existsSync(path.join(instancesDir, name, description)));
 }
 
-/** Of the places where the instances may lie; the first one when there are none. */
+/** The first of these places in which instances lie; if there are none, simply the first. */
 export async function firstWithInstances(
   places: readonly string[],
   description: string,

@@ -18,7 +18,7 @@ export function parseJvmArgs(text = ''): Pick<InstanceRecord, 'memoryMax' | 'jvm
   return { ...(memoryMax && { memoryMax }), ...(jvmArgs.length > 0 && { jvmArgs }) };
 }
 
-/** Options with one of these endings take numbers. Others would run a command or load a file named "1". */
+/** Endings of options that take a number. For others, "1" could be a command or a file to load. */
 const AMOUNT =
   'Activity|AVX|Bytes|Count|Delay|Factor|Interval|Level|Limit|Millis|PerMB|Percent|Percentage|Policy|' +
   'Ratio|Size|SSE|Style|Target|Threads|Threshold|Tolerance';

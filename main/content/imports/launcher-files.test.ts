@@ -19,7 +19,7 @@ it.each<[string, number | undefined, string[] | undefined]>([
   });
 });
 
-it('keeps the JVM arguments of a stranger that only tune the game', () => {
+it('keeps only those JVM arguments of a stranger that tune the game', () => {
   const tuning = [
     '-XX:+UseG1GC',
     '-XX:G1HeapRegionSize=16M',
@@ -63,7 +63,7 @@ it.each<[string, object]>([
     { modLoaders: ['Fabric'] },
   ],
   ['OverrideModDownloadLoaders=true\nModDownloadLoaders=[oops', {}],
-])('reads the settings %j', (text, expected) => {
+])('reads the instance.cfg %j', (text, expected) => {
   expect(parseInstanceCfg(text)).toEqual(expected);
 });
 
@@ -74,7 +74,7 @@ it.each<[string[], object]>([
   [['com.mumfrey.liteloader 1', 'net.minecraftforge 2'], { gameType: 'forge' }],
   [['net.minecraftforge 2', 'custom.jarmod.x'], { gameType: 'forge', needsReconstruction: true }],
   [['com.mumfrey.liteloader 1', 'a.client 1'], { gameType: 'vanilla', needsReconstruction: true }],
-])('makes of the components %j', (components, expected) => {
+])('the components %j of an mmc-pack.json make %j', (components, expected) => {
   const pack = {
     formatVersion: 1,
     components: ['net.minecraft 1.20.1', ...components].map((component) => {
@@ -92,7 +92,7 @@ it.each<[string, string | undefined, string | undefined]>([
   ['fabric-0.15.7-1.20.1', undefined, 'fabric 0.15.7'],
   ['Quilt-0.20.0', undefined, 'quilt 0.20.0'],
   ['rift-1', undefined, undefined],
-])('reads the loader %s', (name, forgeVersion, expected) => {
+])('reads the CurseForge app’s loader %s', (name, forgeVersion, expected) => {
   const loader = curseforgeAppLoader({ name, ...(forgeVersion && { forgeVersion }) }, '1.20.1');
   expect(loader && `${loader.gameType} ${loader.loaderVersion}`).toBe(expected);
 });
@@ -117,7 +117,7 @@ it.each<[string, () => unknown]>([
   const start = process.threadCpuUsage();
   read();
   const { user, system } = process.threadCpuUsage(start);
-  // With the square of their number it would be above 10 seconds.
+  // If the time grew with the square of their number, it would be above 10 seconds.
   expect((user + system) / 1000).toBeLessThan(3000);
 });
 

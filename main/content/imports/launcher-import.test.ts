@@ -55,7 +55,7 @@ afterEach(() => rmSync(root, { recursive: true }));
 const list = (source: ImportSourceId, folder = root) =>
   installations.api.instances.launcherImport.list(source, folder);
 
-/** Without names of the player's; the source must be the same afterwards. */
+/** Imports items under their own names, and checks that the source stays unchanged. */
 async function run(source: ImportSourceId, ...ids: string[]) {
   const before = await hashesOf(root);
   const selections = ids.map((id) => ({ id, name: '' }));
@@ -73,7 +73,7 @@ const filesOf = async (id: string) =>
 describe('the official launcher', () => {
   beforeEach(() => writeOfficialLauncher(root, installations.services));
 
-  it('lists its profiles, and why some stay', async () => {
+  it('lists its profiles, and why some can’t be imported', async () => {
     const { items } = await list('official');
     expect(items.map(({ id, reason }) => [id, reason])).toEqual([
       ['harbour', undefined],
@@ -109,14 +109,14 @@ describe('the official launcher', () => {
 
   const profile = (name: string, lastUsed?: string) => ({ profiles: { a: { name, lastUsed } } });
   it.each<[string, object | string | undefined, object | string | undefined, string[] | RegExp]>([
-    ['only the Store’s', undefined, profile('Store'), ['Store']],
-    ['the later used Store’s', profile('Old', '2019'), profile('Store', '2026'), ['Store']],
-    ['the later used other', profile('Mine', '2026'), profile('Store', '2019'), ['Mine']],
-    ['different ones', { profiles: { b: { name: 'Mine' } } }, profile('Store'), ['Mine', 'Store']],
-    ['a damaged other', '{', profile('Store'), ['Store']],
-    ['a damaged Store’s', profile('Mine'), '{', ['Mine']],
-    ['a damaged Store’s and an empty other', {}, '{', /JSON/],
-  ])('reads both files of profiles: %s', async (_, own, store, expected) => {
+    ['only the Store’s exists', undefined, profile('Store'), ['Store']],
+    ['the Store’s is newer', profile('Old', '2019'), profile('Store', '2026'), ['Store']],
+    ['the other is newer', profile('Mine', '2026'), profile('Store', '2019'), ['Mine']],
+    ['they differ', { profiles: { b: { name: 'Mine' } } }, profile('Store'), ['Mine', 'Store']],
+    ['only the Store’s can be read', '{', profile('Store'), ['Store']],
+    ['the Store’s is damaged', profile('Mine'), '{', ['Mine']],
+    ['the Store’s is damaged and the other empty', {}, '{', /JSON/],
+  ])('reads its two files of profiles when %s', async (_, own, store, expected) => {
     rmSync(path.join(root, 'launcher_profiles.json'));
     if (own) writeFiles(root, { 'launcher_profiles.json': own });
     if (store) writeFiles(root, { 'launcher_profiles_microsoft_store.json': store });
@@ -180,7 +180,7 @@ describe('the official launcher', () => {
   });
 });
 
-it('what another launcher has changed in the game or a loader stays with its own instances', async () => {
+it('a game or loader that another launcher has changed is played only by instances from there', async () => {
   await writeOfficialLauncher(root, installations.services);
   const version = (id: string) => `versions/${id}/${id}`;
   const [game, fabric] = ['1.20.4', 'fabric-loader-0.15.3-1.20.4'];
@@ -216,7 +216,7 @@ it('what another launcher has changed in the game or a loader stays with its own
   }
 });
 
-it('a client of the player’s own takes no other’s place that is called alike', async () => {
+it('custom clients with the same name don’t replace each other', async () => {
   await writeOfficialLauncher(root, installations.services);
   const file = 'versions/Harbour Client/Harbour Client';
   const {
@@ -249,7 +249,7 @@ it('a client of the player’s own takes no other’s place that is called alike
   });
 });
 
-it('OptiFine stays in a client in which it runs on Forge', async () => {
+it('a version with OptiFine on Forge is imported as one of Forge, and keeps OptiFine', async () => {
   await writeOfficialLauncher(root, installations.services);
   const id = 'ForgeOptiFine 1.12.2';
   writeFiles(root, {
@@ -283,7 +283,7 @@ it('an asset index that is here already stays, as other instances need it', asyn
   expect(readFileSync(path.join(ASSETS_DIR, index), 'utf8')).toBe('ours');
 });
 
-it('brings instances of Prism Launcher, whose mods are known then', async () => {
+it('imports instances of Prism Launcher, and recognises their mods', async () => {
   await writePrismLauncher(root);
   const { items } = await list('prism');
   expect(items.map(({ id, name, reason }) => [id, name, reason])).toEqual([
@@ -310,13 +310,13 @@ it('brings instances of Prism Launcher, whose mods are known then', async () => 
     jvmArgs: ['-Dplace=My Files'],
     icon: expect.stringMatching(/^quenfall-icon:/),
   });
-  // Although the game still installs.
+  // The mods are known already, although the game is still being installed.
   const { content } = loadContentManifest('the-lantern-pack');
   expect(content).toMatchObject([{ name: 'Lanterns Everywhere', source: 'modrinth' }]);
   await installations.ended('the-lantern-pack');
 });
 
-it('brings instances of the CurseForge app, with what that knew of their content', async () => {
+it('imports instances of the CurseForge app, with what the app knew of their content', async () => {
   await writeCurseforgeApp(root);
   expect((await list('curseforge')).items).toMatchObject([
     { id: 'Rails', gameType: 'forge', badges: [{ kind: 'mods', count: 2 }] },
@@ -348,7 +348,7 @@ it('brings instances of the CurseForge app, with what that knew of their content
   await installations.ended('rails');
 });
 
-it('waits only seconds for silent platforms; what they would tell is found later', async () => {
+it('an import waits only seconds for silent platforms, and their answers are fetched later', async () => {
   await writeCurseforgeApp(root);
   const { modrinth, curseforge } = installations.services;
   for (const platform of [modrinth, curseforge]) platform.trouble('/', 'hang', 1);
@@ -364,7 +364,7 @@ it('waits only seconds for silent platforms; what they would tell is found later
   ]);
 });
 
-it('brings an instance of which the CurseForge app keeps an odd list of its content', async () => {
+it('imports an instance whose list of content in the CurseForge app makes no sense', async () => {
   writeFiles(root, {
     'Instances/Odd/minecraftinstance.json': {
       gameVersion: '1.20.4',
@@ -378,7 +378,7 @@ it('brings an instance of which the CurseForge app keeps an odd list of its cont
   await installations.ended('odd');
 });
 
-it('brings profiles of the Modrinth App, while that runs', async () => {
+it('imports profiles of the Modrinth App while the app runs', async () => {
   using _ = writeModrinthApp(path.join(root, 'ModrinthApp'), await gameFolder('World'));
   const { items } = await list('modrinth');
   expect(items.map(({ id, reason }) => [id, reason])).toEqual([
@@ -397,9 +397,9 @@ it('brings profiles of the Modrinth App, while that runs', async () => {
   await installations.ended('lanterns');
 });
 
-it('tells what profiles would take out of a folder that they share', async () => {
+it('tells how much each profile would import from a folder that they share', async () => {
   writeFiles(root, { 'worlds/a': 'x'.repeat(500), 'mods/b': 'x'.repeat(30), 'versions/c': 'x' });
-  // What links lead to comes along.
+  // An import also takes the files to which links lead.
   symlinkSync(path.join(root, 'worlds'), path.join(root, 'saves'), 'junction');
   symlinkSync(path.join(root, 'gone'), path.join(root, 'screenshots'), 'junction');
   const { analyzeShared } = installations.api.instances.launcherImport;
@@ -417,7 +417,7 @@ it('tells what profiles would take out of a folder that they share', async () =>
     freeBytes: expect.any(Number),
     canMove: true,
   });
-  // The newer question has ended it.
+  // The second analysis has ended the first one.
   expect((await first).categories).toEqual([]);
   expect(await hashesOf(root)).toHaveProperty('worlds/a');
 });
@@ -441,7 +441,7 @@ it('moves the files of one profile, after the others have copied theirs', async 
 });
 
 it.skipIf(process.platform !== 'linux')(
-  'offers the profiles of the previous major version once, if there are any to bring',
+  'offers to import the profiles of the previous major version once, if that is possible',
   async () => {
     vi.stubEnv('HOME', root);
     const folder = path.join(root, '.minecraft');
@@ -462,7 +462,7 @@ it.skipIf(process.platform !== 'linux')(
     });
     const selections = ['harbour', 'plain'].map((id) => ({ id, name: '' }));
     const importing = runImport('tarnwick3', folder, selections);
-    // By a window that has opened since then.
+    // A window that opens during the import asks, too.
     await expect(detectTarnwick3()).rejects.toThrow('An import is under way');
     await importing;
     expect(completed).toEqual([false, false]);
@@ -473,7 +473,7 @@ it.skipIf(process.platform !== 'linux')(
   },
 );
 
-it('moves no files when there will be no instance', async () => {
+it('moves no files when the import fails before there is an instance', async () => {
   await writeOfficialLauncher(root, installations.services);
   const before = await hashesOf(root);
   const { run: runImport } = installations.api.instances.launcherImport;
@@ -514,6 +514,6 @@ it.each<[ImportSourceId, string]>([
   ['official', 'No launcher_profiles.json found in the selected folder'],
   ['modrinth', 'Could not find a Modrinth App installation in this folder'],
   ['constructor' as ImportSourceId, 'Unknown import source: constructor'],
-])('says what is wrong with a folder for %s', async (source, error) => {
+])('tells why there is nothing to import from "%s"', async (source, error) => {
   expect(await list(source)).toEqual({ items: [], error });
 });

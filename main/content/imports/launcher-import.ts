@@ -46,9 +46,9 @@ export function getDefaultPath(source: ImportSourceId): string | null {
 }
 
 /**
- * The previous major version kept its data in the official launcher's folder. Nobody is offered
- * profiles that can't come over, such as those that always play the newest version. Fails during the
- * import: a window that opens anew must neither offer it a second time nor take it for done.
+ * Looks for profiles of the previous major version, which kept its data in the official launcher's
+ * folder. Profiles that can't be imported don't count. Fails during an import: a window that opens then
+ * must neither offer the import again nor take it for done.
  */
 export async function detectPreviousLauncherInstall(): Promise<PreviousVersionDetection> {
   const nothing = { found: false, dir: null } as const;
@@ -85,7 +85,7 @@ export function runImport(
       broadcastToWindows('instances:import-progress', { source: sourceId, total, ...progress });
 
     const results = new Map<ImportSelection, ImportRunResult>();
-    // The others may need the files that one of them takes away.
+    // The selection that moves its files comes last: others may have to copy the same ones.
     const inTurn = selections.toSorted((a, b) => Number(a.move ?? false) - Number(b.move ?? false));
     for (const [index, selection] of inTurn.entries()) {
       const { id, name } = selection;
@@ -117,14 +117,14 @@ export function runImport(
   });
 }
 
-/** The window that asked for the import may be closed by now, and the next one would ask again. */
+/** The window can't do this: it may be closed by now, and the next one would offer the import again. */
 function completeWelcome(): void {
   if (appSettings.welcomeCompleted) return;
   appSettings.welcomeCompleted = true;
   saveSettings();
 }
 
-/** So that they can be chosen for instances later. */
+/** Also brings versions that no imported profile plays, so that they can be chosen later. */
 async function bringLocalVersions(root: string, onVersion: (id: string) => void): Promise<void> {
   try {
     await importLocalCustomVersions(root, onVersion);

@@ -28,7 +28,7 @@ const ARCHIVE = path.join(DATA_DIR, '..', 'My Export.zip');
 let installations: Installations;
 
 beforeAll(async () => {
-  // Others may be importing at the same time.
+  // A temporary folder of its own, since other tests may import at the same time.
   vi.stubEnv('TMPDIR', mkdtempSync(path.join(DATA_DIR, '..', 'tmp-')));
   installations = await Installations.start();
 });
@@ -47,7 +47,7 @@ const preview = () => installations.api.installation.previewModpackFile(ARCHIVE)
 const importIt = (instanceName = '') =>
   installations.api.installation.importMmcPack({ filePath: ARCHIVE, instanceName });
 
-it('an exported instance is shown, and becomes one', async () => {
+it('an exported instance is previewed and imported', async () => {
   const files = await mmcInstance('Lanterns');
   const command =
     '\nOverrideCommands=true\nPreLaunchCommand="\\"$INST_JAVA\\" -jar fetch-mods.jar"';
@@ -74,7 +74,7 @@ it('an exported instance is shown, and becomes one', async () => {
     name: 'Mine',
     gameType: 'fabric',
     memoryMax: affordableMemoryMb(Infinity),
-    // Its property could be anything.
+    // Its argument "-D…" is left out: a stranger's could do anything.
     jvmArgs: [],
     icon: expect.stringMatching(/^quenfall-icon:/),
   });
@@ -84,7 +84,7 @@ it('an exported instance is shown, and becomes one', async () => {
   await installations.ended('mine');
 });
 
-it('of two exported instances, the one that is shown becomes one', async () => {
+it('of two exported instances in an archive, the previewed one is imported', async () => {
   const components = [{ uid: 'net.minecraft', version: '1.20.4' }];
   const files = (name: string) => ({
     'instance.cfg': `name=${name}`,
@@ -99,16 +99,16 @@ it('of two exported instances, the one that is shown becomes one', async () => {
 
 it.each([
   [
-    'a folder too deep',
+    'the instance in a nested folder',
     inFolder('a/b', { 'instance.cfg': '', 'mmc-pack.json': MMC_FABRIC_PACK }),
     /missing instance.cfg/,
   ],
   [
-    'a pack of the future',
+    'a pack of an unknown format',
     { 'instance.cfg': '', 'mmc-pack.json': { formatVersion: 2 } },
     /format version: 2/,
   ],
-])('an archive with %s is none', async (_, files, message) => {
+])('an archive with %s can’t be imported', async (_, files, message) => {
   await write(files);
   expect(await preview()).toBeNull();
   await expect(importIt()).rejects.toThrow(message);
@@ -147,7 +147,7 @@ describe('a version that only the other launcher knows', () => {
 
   it('is written down as a version of this launcher', async () => {
     await write(files());
-    // The pack decides what the game does with the player's account.
+    // The player is told of the pack's own client, which can do anything with his account.
     expect(await preview()).toMatchObject({
       loader: { name: 'custom', version: 'com.example.client 2.0' },
     });
@@ -175,7 +175,7 @@ describe('a version that only the other launcher knows', () => {
     expect(installations.isComplete(instanceId)).toBe(true);
   });
 
-  it('takes the place of no other one', async () => {
+  it('leaves a different version with the same id as it is', async () => {
     await write(files());
     await importIt();
     await importIt();
@@ -190,7 +190,7 @@ describe('a version that only the other launcher knows', () => {
     expect(readdirSync(VERSIONS_DIR).filter((name) => hasLocalVersion(name))).toHaveLength(4);
   });
 
-  it('may lay archives over the game', async () => {
+  it('may have jar mods, which are laid over the game', async () => {
     const uid = 'org.multimc.jarmod.abc123';
     await write({
       'instance.cfg': '',
@@ -238,7 +238,7 @@ describe('a version that only the other launcher knows', () => {
     expect(installations.instances.getInstances()).toHaveLength(2);
   });
 
-  it('that the export lacks is named', async () => {
+  it('that the export lacks is named in the error', async () => {
     const { 'patches/com.example.client.json': _, ...rest } = files();
     await write(rest);
     await expect(importIt()).rejects.toThrow('does not include com.example.client 2.0, import');
@@ -294,7 +294,7 @@ describe('a stranger’s export that was imported and deleted', () => {
     expect(installations.isComplete(clean)).toBe(true);
   });
 
-  it('is no parent of what comes from elsewhere', async () => {
+  it('leaves no version that another one could extend', async () => {
     await importAndDelete('9.9.9');
     const child = { id: 'child', inheritsFrom: '9.9.9' };
     await expect(getVersionResolver().resolve(child, getVersionCache())).rejects.toThrow(

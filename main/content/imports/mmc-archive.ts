@@ -65,7 +65,7 @@ export async function previewMmcZip(
   };
 }
 
-/** Makes an instance of such an export; answers its id once the game files are there. */
+/** Makes an instance of such an export; returns its id once the game files are there. */
 export function importMmcArchive(
   file: string,
   { name, icon }: { name?: string | undefined; icon?: string | undefined } = {},
@@ -91,7 +91,7 @@ export function importMmcArchive(
         icon: icon || (await findInstanceIcon(instanceDir, settings.iconKey)),
       });
     } finally {
-      // What stays there is the system's to clear.
+      // The system clears its temporary folder some day.
       await removeAll(folder).catch(() => {});
     }
   });
@@ -101,7 +101,7 @@ async function listFiles(archive: string): Promise<ZipEntryInfo[]> {
   return (await listZipEntries(archive)).filter(({ isDirectory }) => !isDirectory);
 }
 
-/** The path before the names of the instance's files: it lies at the top, or in a folder there. */
+/** What the names of the instance's files begin with: nothing, or the one folder in which they lie. */
 function findInstanceFolder(entries: readonly ZipEntryInfo[]): string | undefined {
   const folders = entries
     .map(({ fileName }) => fileName)
@@ -119,7 +119,7 @@ function readPack(bytes: Buffer | undefined): MmcPack | undefined {
   }
 }
 
-/** A client that the pack brings itself is named: it can do whatever it likes. */
+/** Also names a client that the pack brings itself: players should know, since it can do anything. */
 function loaderOf(
   pack: MmcPack,
   { gameType, loaderVersion = '', needsReconstruction }: MmcAnalysis,

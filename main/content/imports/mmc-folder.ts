@@ -12,7 +12,7 @@ export const MMC_PACK_FILE = 'mmc-pack.json';
 /** Where the game of an instance lies; the first one that is there counts. */
 export const MMC_GAME_FOLDERS = ['.minecraft', 'minecraft'];
 
-/** What counts of an instance's settings. */
+/** What is read of an instance's settings. */
 export interface MmcInstanceSettings extends Pick<
   InstanceRecord,
   'memoryMax' | 'jvmArgs' | 'modLoaders'
@@ -67,7 +67,7 @@ export function findMmcGameDir(instanceDir: string): string | undefined {
   return folders.find((folder) => existsSync(folder));
 }
 
-/** Of a game folder that may be missing; those that are switched off count too. */
+/** Counts switched-off mods, too. 0 when there is no game folder. */
 export async function countMods(gameDir: string | undefined): Promise<number> {
   if (!gameDir) return 0;
   const entries = await readdir(path.join(gameDir, 'mods'), { withFileTypes: true }).catch(
@@ -82,7 +82,7 @@ export function isModFile(name: string): boolean {
 
 function parseLoaderList(value = ''): string[] {
   try {
-    // The whole value may be quoted, the quotes in it by a backslash.
+    // The whole value may be quoted: then the quotes in it have a backslash.
     const loaders: unknown = JSON.parse(value.replaceAll('\\"', '"'));
     if (!Array.isArray(loaders)) return [];
     return loaders.filter((loader) => typeof loader === 'string' && loader.trim() !== '');

@@ -55,10 +55,10 @@ export function parseMmcPack(text: string): MmcPack {
     throw new Error(`Unsupported mmc-pack format version: ${String(formatVersion)}`);
   }
   if (!Array.isArray(components)) throw new Error('Invalid mmc-pack.json: missing components');
-  // Each has a document that may be large. The same one a million times would never be read.
+  // Each component has a file to read: a list that repeats one a million times would take forever.
   const known = new Set<string>();
   const isNew = ({ uid }: MmcComponent): boolean => {
-    // Where the disk doesn't tell the two apart, they have the same document.
+    // On some disks, names that differ only in letter case are the same file.
     const key = uid.toLowerCase();
     return !known.has(key) && Boolean(known.add(key));
   };
@@ -70,7 +70,7 @@ export function componentVersion({ version, cachedVersion }: MmcComponent): stri
   return version?.trim() || cachedVersion?.trim() || undefined;
 }
 
-/** The rest of the id of an archive that is laid over the game's own jar; none for others. */
+/** The id of a jar mod (an archive that is laid over the game's own jar) without its prefix. */
 export function jarModKey({ uid }: MmcComponent): string | undefined {
   return JAR_MOD.test(uid) ? uid.replace(JAR_MOD, '') : undefined;
 }

@@ -141,7 +141,7 @@ export function mergeMmcComponentPatches(patches: readonly MmcPatch[]): MergedPa
 function addJarMod(merged: MergedPatches, jarMod: MmcJarMod, known: Set<string>): void {
   const file = jarModFilename(jarMod);
   if (!file) {
-    // One is enough to refuse the pack, which may have millions of them.
+    // Only the first is logged: the pack is refused anyway, and may have millions of them.
     if (merged.droppedJarMods === 0) {
       log.warn('Dropping jar-mod entry with no resolvable filename:', jarMod);
     }
@@ -164,7 +164,7 @@ function jarModFilename({ name, 'MMC-filename': filename }: MmcJarMod): string |
   }
 }
 
-/** The instance's own description of a component counts, even one that makes no sense. */
+/** The launcher's patch is read only if the instance has none of its own, not even a damaged one. */
 async function readPatch(
   component: MmcComponent,
   { instanceDir, metaDir }: { instanceDir: string; metaDir?: string | undefined },

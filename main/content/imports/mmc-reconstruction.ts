@@ -30,15 +30,15 @@ export interface MmcReconstruction extends MmcLauncherFolders {
   mcVersion: string;
 }
 
-/** Beside the jar of a version, and in the folder of an instance of the other launcher. */
+/** The folder of jar mods, beside a version's jar here and in an instance of the other launcher. */
 const JAR_MODS = 'jarmods';
 
 /** Two imports must not take the same id for different versions. */
 const oneAtATime = createLimiter(1);
 
 /**
- * Makes a version of this launcher of one that only MultiMC or Prism Launcher can describe: a custom
- * client, or archives that are laid over the game's own jar.
+ * Makes a version for this launcher out of one that only MultiMC or Prism Launcher can describe: a
+ * custom client, or archives that are laid over the game's own jar.
  */
 export async function reconstructMmcVersion(wanted: MmcReconstruction): Promise<VersionEntry> {
   const { pack, mcVersion, instanceDir, librariesDir } = wanted;
@@ -96,13 +96,13 @@ function findLocalLibraries(
   return libraries;
 }
 
-/** Another version may have the id: then this one gets a number. The same one is used again. */
+/** If a different version has the id, this one gets a number. If the same one is there, it is used. */
 async function store(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {
   for (let number = 1; ; number++) {
     const id = number === 1 ? version.id : `${version.id}-${number}`;
     const candidate = { ...version, id, jar: id };
     const present = await getVersionCache().readStoredVersion(id);
-    // An instance whose description is lost must get its own back.
+    // An id isn't free while an instance plays its version, even if the version's description is lost.
     if (!present && !(await isPlayed(id))) return write(candidate, files);
     if (present && isSameVersion(present, candidate) && (await hasFiles(id, files))) {
       return present;
@@ -113,10 +113,10 @@ async function store(version: VersionJson, files: BroughtFiles): Promise<Version
 async function write(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {
   const { id } = version;
   const placed = placeFiles(id, files);
-  // Any number of libraries can have one file, also more than fit on the disk.
+  // Many libraries can be copies of one file in the pack: even a small pack could fill the disk.
   const bytes = placed.reduce((sum, { source }) => sum + statSync(source).size, 0);
   await ensureFreeSpace(DATA_DIR, bytes);
-  // Of a description that is gone; the installation makes the rest anew.
+  // Removes what is left of a lost version with this id. The installation makes the rest anew.
   for (const folder of Object.values(foldersOf(id))) await removeAll(folder);
   for (const { source, file } of placed) {
     await mkdir(path.dirname(file), { recursive: true });
@@ -144,7 +144,7 @@ function placeFiles(id: string, files: BroughtFiles): { source: string; file: st
   ];
 }
 
-/** They hold nothing of other versions. */
+/** The folders that belong to this version alone. */
 function foldersOf(id: string): { version: string; libraries: string } {
   const { jar, libraries } = ownPlaces(id, 'pack');
   return { version: path.dirname(clientJarPath(jar)), libraries: libraryFile(libraries) };

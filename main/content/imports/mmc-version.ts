@@ -62,7 +62,7 @@ export async function buildMmcVersionJson(
     time: merged.time ?? releaseTime,
     releaseTime,
     mainClass: merged.mainClass ?? 'net.minecraft.client.Minecraft',
-    // Newer versions list their arguments, which patches have no place for.
+    // Newer versions of the game have a list of arguments, which patches can't contain.
     ...(minecraftArguments
       ? { minecraftArguments }
       : { minecraftArguments: vanilla?.minecraftArguments, arguments: vanilla?.arguments }),
@@ -92,7 +92,7 @@ export function mmcVersionId(
   const version = patch?.version ?? (custom && componentVersion(custom)) ?? '';
   const id = `${mcVersion}-${key}-${version}`
     .replace(/[^A-Za-z0-9_.-]+/g, '-')
-    // Begun only where a run begins: else a long one takes time with the square of its length.
+    // The lookbehind keeps a long run of hyphens from taking time with the square of its length.
     .replace(/(?<!-)-+$/, '');
   if (!isVersionName(id)) throw new Error('Could not derive a safe version id for the pack');
   return id;

@@ -10,7 +10,7 @@ import { createLogger } from '../../base/log.ts';
 const log = createLogger('Instance/Import/Modrinth');
 
 export const MODRINTH_DATABASE = 'app.db';
-/** What was written last lies beside the database. */
+/** Endings of the database and of the files beside it, which hold the latest changes. */
 const COMPANIONS = ['', '-wal', '-shm'];
 
 /** What the Modrinth App knows of a profile. Texts are empty where it knows nothing. */
@@ -34,8 +34,8 @@ export interface ModrinthAppProfiles {
 }
 
 /**
- * All profiles, or those in a certain folder. The app may be running: its database is copied first,
- * since even to read one can write into its files.
+ * All profiles, or those in a certain folder. The database is copied first: the app may be running, and
+ * even reading a database can change its files.
  */
 export async function readModrinthAppRows(
   root: string,

@@ -19,7 +19,7 @@ import { copyProfileAssets, copyProfileVersionChain } from './official-versions.
 
 const log = createLogger('Instance/Import');
 
-/** Of a window for which a profile names only the width. */
+/** For a profile that names only the width of the game's window. */
 const HEIGHT_OF_WIDTH = 9 / 16;
 
 /** The official launcher. The previous major version of this one kept its profiles there too. */
@@ -46,7 +46,7 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
       const isCustom = version.gameType === 'custom';
       const idHere = await copyProfileVersionChain(root, versionId, { isCustom });
       await copyProfileAssets(root, versionId);
-      // Before the files: whatever breaks that off, the player finds what has come.
+      // The instance is made before the files are copied: if that breaks off, the player sees what came.
       const record = await instances.importCustomInstance({
         ...version,
         id,

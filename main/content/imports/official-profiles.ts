@@ -103,7 +103,7 @@ export async function describeProfile(
   };
 }
 
-/** The folder in which only some profiles play; null for one that plays in the launcher's own. */
+/** The profile's own game folder; null when the profile plays in the launcher's folder. */
 export function resolveProfileGameDir(root: string, gameDir: unknown): string | null {
   if (typeof gameDir !== 'string' || gameDir === '') return null;
   const folder = path.resolve(root, gameDir);

@@ -41,16 +41,16 @@ const COPIES_AT_ONCE = 8;
 interface FileCopy {
   source: string;
   target: string;
-  /** What the file must have to be copied. */
+  /** Only a file with this hash is copied. */
   sha1?: string | undefined;
   /** For the log. */
   name: string;
 }
 
 /**
- * Takes a version over from the official launcher, with those that it extends and what they need.
- * Answers its id here. A custom client stays the player's own version, as it was there. Of what the
- * game or a loader publishes, only files that are what they should be are taken.
+ * Takes a version over from the official launcher, with those that it extends and the files of all.
+ * Returns its id here. A custom client is listed as the player's own version, not as one that this
+ * launcher installed. Files that the game or a loader publishes must have the right hashes.
  */
 export async function copyProfileVersionChain(
   root: string,
@@ -61,7 +61,7 @@ export async function copyProfileVersionChain(
   const isDownloaded = chain.some(({ version }) => version.downloads?.client);
   const files: FileCopy[] = [];
   let extended: VersionJson | undefined;
-  // Those that others extend come first: they may get other names.
+  // An extended version comes before the one that extends it, which must know its new name.
   for (const { version: theirs, jar } of chain.toReversed()) {
     let version = theirs;
     if (theirs.broughtBy) {
@@ -156,8 +156,8 @@ function isOwnClient(version: VersionJson): boolean {
 }
 
 /**
- * Another one that is called alike keeps its name while it is played: then this one gets a number. The
- * very same is used again. `jar`: its own, unless that is downloaded.
+ * Gives a client an id. If an instance plays another client with that id, this one gets a number; if it
+ * is the very same client, they share it. `jar`: the client's jar, unless that is downloaded.
  */
 async function nameOwnClient(
   version: VersionJson,
@@ -172,14 +172,14 @@ async function nameOwnClient(
       return candidate;
     }
     if (!(await isPlayed(id))) {
-      // Its libraries may be called alike, too.
+      // The other client's libraries may have the same names as this one's.
       await removeAll(libraryFile(ownPlaces(id, 'launcher').libraries));
       return candidate;
     }
   }
 }
 
-/** What is missing on either side makes no difference. */
+/** A file that is missing on one side counts as the same. */
 async function hasSameFiles(
   version: VersionJson,
   root: string,
@@ -201,11 +201,11 @@ function hashesOf(...files: string[]): Promise<(string | undefined)[]> {
   return Promise.all(files.map((file) => sha1File(file).catch(() => undefined)));
 }
 
-/** One that is the same stays: a game may have it open. */
+/** If the same jar is there already, it isn't replaced: a game may have it open. */
 async function copyClientJar(source: string, version: VersionJson): Promise<void> {
   const { id, broughtBy, downloads } = version;
   const jar = broughtBy ? withOwnPlaces(version).jar : id;
-  // It runs that of the version that it extends.
+  // The version runs the jar of the one that it extends.
   if (!jar) return;
   const target = clientJarPath(jar);
   const [theirs, ours] = await hashesOf(source, target);
@@ -215,7 +215,7 @@ async function copyClientJar(source: string, version: VersionJson): Promise<void
   await replaceFile(target, (temporary) => copyFile(source, temporary));
 }
 
-/** Their paths come from the description. */
+/** Paths come from the other launcher's description: none may lead out of the folders. */
 function librariesOf(version: VersionJson, root: string): FileCopy[] {
   const { broughtBy, libraries = [] } = withOwnPlaces(version);
   const copies = libraries.map((library) => {

@@ -17,7 +17,7 @@ export async function isPlayed(id: string): Promise<boolean> {
   return false;
 }
 
-/** Versions that name no time got that of their import. */
+/** Compares all but the times: a version without one has got the time of its import. */
 export function isSameVersion(present: VersionJson, wanted: VersionJson): boolean {
   const [a, b] = [present, wanted].map((version) =>
     JSON.parse(JSON.stringify({ ...version, time: '', releaseTime: '' })),

@@ -12,7 +12,7 @@ class RunningImports {
   #running = 0;
   readonly #copies = new Map<string, Copy>();
 
-  /** A restart would break it off. */
+  /** While an import runs, the program isn't restarted. */
   isAnyRunning(): boolean {
     return this.#running > 0;
   }

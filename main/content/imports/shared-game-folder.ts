@@ -13,7 +13,7 @@ import { isCopiedInstanceEntry } from './game-folder-copy.ts';
 
 const log = createLogger('Instance/Import');
 
-/** The one that runs: a new question ends it, and it then answers with what it has. */
+/** The analysis that runs. A new one ends it: it then returns what it has found so far. */
 let running: AbortController | undefined;
 
 /** What an import would bring along for each item that plays in a folder with others. */
@@ -35,7 +35,7 @@ export async function analyzeSharedGameDir(
   for (const entry of (await readEntries(sharedGameDir)).filter(isWanted)) {
     if (signal.aborted) break;
     const target = path.join(sharedGameDir, entry.name);
-    // What a link leads to comes along.
+    // An import also takes the files to which a link leads.
     const status = await statusOf(target);
     const bytes = status?.isDirectory() ? await folderSize(target, signal) : status?.size;
     if (bytes) categories.push({ name: entry.name, bytes });

@@ -45,7 +45,7 @@ export async function changeMany(
         isChanged ||= outcome !== 'unchanged';
         if (outcome === 'removed') removed.add(item);
       } catch (error) {
-        // It may have started since.
+        // The game may have started since the check above.
         const reason = isHeldByGame(instance, error) ? 'instance_running' : error;
         failed.push(failureOf(item, reason));
       }

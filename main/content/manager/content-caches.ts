@@ -54,7 +54,7 @@ export const modMetadataCache = new ContentCache<{ info: ModMetadata }>({
 export const updateCheckCachePath = cacheFile('updates');
 export const modScanCachePath = cacheFile('mod-scan');
 
-/** For an instance that is deleted or emptied: the next one with its id is another. */
+/** For an instance that is deleted or emptied: a new one may get the same id. */
 export function removeContentCaches(instanceId: string): void {
   const paths = [hashCache.pathOf, modMetadataCache.pathOf, updateCheckCachePath, modScanCachePath];
   for (const pathOf of paths) removeFileSync(pathOf(instanceId));

@@ -40,7 +40,7 @@ test.each(['{"content": [', '[]', '{"content": [{"name": "no path"}]}'])(
   },
 );
 
-test('of several entries for one file the newest holds', () => {
+test('of several manifest entries for one file, the newest counts', () => {
   const entry = (filePath: string, name: string) => ({ filePath, name, fileHash: {} });
   const content = [
     entry('mods/a.jar', 'old'),
@@ -84,11 +84,11 @@ test.each<[string, ContentType, string]>([
   ['mods/x.jar', 'mod', 'mods'],
   ['other/x.jar', 'mod', 'mods'],
   ['mods/../x.jar', 'mod', 'mods'],
-])('%s as a %s lies in %s', (filePath, type, expected) => {
+])('the folder of %s as a %s is %s', (filePath, type, expected) => {
   expect(itemContentFolder(filePath, type)).toBe(expected);
 });
 
-test('folders and types belong together', () => {
+test('a path tells the type of content, and may not lead out of the instance', () => {
   expect(contentTypeFromPath('saves/My World')).toBe('world');
   expect(contentTypeFromPath('config/x.zip')).toBe('mod');
   expect(contentFolderForFile(undefined, 'Pack.ZIP')).toBe('resourcepacks');

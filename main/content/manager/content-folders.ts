@@ -39,33 +39,33 @@ export function contentFolderForFile(type: ContentType | undefined, filename: st
 
 const ARCHIVE = /\.(?:jar|zip)$/i;
 
-/** How a file is called for which nobody knows a name. */
+/** The name to show for a file of which nothing else is known. */
 export function nameFromFilename(filename: string): string {
   return pathWhen(true, filename).replace(ARCHIVE, '');
 }
 
-/** Packs also have some outside the folders for content, such as data packs among the settings. */
+/** Whether a file is a mod or a pack, also outside the content folders: some lie among settings. */
 export function isArchive(filePath: string): boolean {
   return ARCHIVE.test(pathWhen(true, filePath));
 }
 
-/** Where a pack's file may lie, which somebody may have switched. */
+/** Where a modpack's file may lie now: somebody may have switched it on or off. */
 export function possiblePaths(filePath: string): string[] {
-  // Where a pack has settings switched off, those in use are a mod's own.
+  // If the pack brings "a.toml.disabled", a file "a.toml" isn't the pack's: a mod has made it.
   return [filePath, isArchive(filePath) ? switchedPath(filePath) : pathWhen(false, filePath)];
 }
 
-/** Equal for a file that is switched on and off. */
+/** A key for a file that stays the same when it is switched on or off. */
 export function contentKey(filePath: string): string {
   return pathKey(pathWhen(true, filePath));
 }
 
-/** Mostly equal for the versions of one thing, and sometimes for two things. */
+/** A key that is mostly the same for all versions of a mod or pack, and sometimes for different ones. */
 export function versionlessKey(filePath: string): string {
   return contentKey(filePath).replace(/[\d.]/g, '');
 }
 
-/** Where an item lies: mods may have been sorted into folders of their own. */
+/** The folder in which an item lies. Players sort mods into subfolders of "mods". */
 export function itemContentFolder(filePath: string, type: ContentType): string {
   const root = contentFolderFor(type);
   const folder = filePath.slice(0, Math.max(0, filePath.lastIndexOf('/')));
@@ -84,7 +84,7 @@ export function isPresent(instance: Place, item: Pick<ContentItem, 'filePath'>):
   return file !== undefined && existsSync(file);
 }
 
-/** A content folder that is missing as a whole was only put aside, with all that is in it. */
+/** Whether a file was deleted. If its whole content folder is missing, that was only put aside. */
 export function isGone(instance: Place, item: Pick<ContentItem, 'filePath'>): boolean {
   const [folder = ''] = item.filePath.split('/');
   return !isPresent(instance, item) && existsSync(path.join(instance.directory, folder));

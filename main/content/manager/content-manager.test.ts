@@ -126,7 +126,7 @@ async function install(
 /** A world that only CurseForge has, in the versions 1.0 and 1.1. */
 const WORLD = 'the-sunken-library';
 
-/** For what a test only needs to be there. */
+/** Installs what a test needs to be there. */
 async function given(id: string, ...what: [slug: string, number: string, type?: ContentType]) {
   const [slug, number, contentType = 'mod'] = what;
   const platform = slug === WORLD ? 'curseforge' : 'modrinth';
@@ -150,7 +150,7 @@ function entriesOf(id: string): string[] {
   return loadContentManifest(id).content.map(({ filePath }) => filePath);
 }
 
-/** As other launchers may list what they have installed. */
+/** Removes the hashes, as other launchers may list their content without them. */
 function forgetHashes(id: string): void {
   const manifest = loadContentManifest(id);
   for (const item of manifest.content) item.fileHash = {};
@@ -171,7 +171,7 @@ async function bytesOf(slug: string, number: string): Promise<Buffer> {
 }
 
 describe('installing', () => {
-  test('brings along what is needed, and what that needs', async () => {
+  test('also installs the dependencies, and their own dependencies', async () => {
     const { project, version } = await find('lanterns-everywhere', '2.1.0');
     await given('fabric', 'long-night', '1.3.0');
     const preview = await content.mods.resolveDependencies('fabric', version, project);
@@ -211,7 +211,7 @@ describe('installing', () => {
   });
 
   test.each(['modrinth', 'curseforge'] as const)(
-    'knows on %s what came from the other platform',
+    'recognises dependencies of a mod from %s that came from the other platform',
     async (platform) => {
       const other = platform === 'modrinth' ? 'curseforge' : 'modrinth';
       await install('fabric', ['flint-api', '0.92.0', other]);
@@ -241,7 +241,7 @@ describe('installing', () => {
     expect(preview.unresolvable).toMatchObject([{ reason: 'fetch-failed' }]);
   });
 
-  test('tells what the game will miss all the same', async () => {
+  test('tells which dependencies are still missing or switched off afterwards', async () => {
     const { project: chainwork } = await find('chainwork', '3.1.1');
     const flint = await given('fabric', 'flint-api', '0.96.4');
     await content.bulk.setEnabled('fabric', [flint], false);
@@ -263,7 +263,7 @@ describe('installing', () => {
     ['quilt', 'qvIfYCYJ', 'alreadyInstalledRequired'],
     ['quilt', 'other', 'unresolvable'],
     ['fabric', 'qvIfYCYJ', 'unresolvable'],
-  ] as const)('Fabric API is needed on %s beside %s: %s', async (id, installed, list) => {
+  ] as const)('Fabric API on %s beside project %s is %s', async (id, installed, list) => {
     const item = await given(id, 'chainwork', '3.1.1');
     saveContentManifest(id, { schemaVersion: 1, content: [{ ...item, projectId: installed }] });
     const { project, version } = await find('flint-api', '0.96.4');
@@ -273,7 +273,7 @@ describe('installing', () => {
     expect(found[list]).toMatchObject([{ dep: dependencies[0] }]);
   });
 
-  test('puts each kind of content into its own folder, whatever needs it', async () => {
+  test('puts each kind of content into its own folder, also dependencies', async () => {
     const pack = ['stained-lanterns', '1.2'] as [string, string];
     await install('fabric', pack, { contentType: 'resourcepack' });
     expect(filesOf('fabric')).toEqual([
@@ -301,7 +301,7 @@ describe('installing', () => {
   });
 
   test('another version takes the place of the old one only when it is complete', async () => {
-    // It looks into folders below that for mods.
+    // Quilt also looks for mods in subfolders of "mods".
     instances.fabric!.gameType = 'quilt';
     const old = await given('fabric', 'lanterns-everywhere', '2.0.0');
     await given('fabric', 'flint-api', '0.96.4');
@@ -388,12 +388,12 @@ describe('installing', () => {
   });
 
   test.each([
-    ['in use', {}, 1, { errorCode: 'duplicate_source' }],
-    ['switched off', { enabled: false }, 0, { success: true }],
-    ['for another loader', { loaders: ['forge'] }, 0, { success: true }],
-    ['called otherwise', { name: 'Flint' }, 0, { success: true }],
+    ['and in use is refused', {}, 1, { errorCode: 'duplicate_source' }],
+    ['but switched off is installed', { enabled: false }, 0, { success: true }],
+    ['but for another loader is installed', { loaders: ['forge'] }, 0, { success: true }],
+    ['but under another name is installed', { name: 'Flint' }, 0, { success: true }],
   ])(
-    'with another version of it from the other platform, which is %s',
+    'a mod that is there already from the other platform %s',
     async (_how, change, questions, result) => {
       const item = await given('fabric', 'flint-api', '0.92.0');
       saveContentManifest('fabric', { schemaVersion: 1, content: [{ ...item, ...change }] });
@@ -403,7 +403,7 @@ describe('installing', () => {
     },
   );
 
-  test('what only the pages of CurseForge may hand out is refused', async () => {
+  test('a file that can be downloaded only from CurseForge’s own pages is refused', async () => {
     const withheld = ['gilded-compass', '1.0.9', 'curseforge'] as const;
     expect(await install('fabric', [...withheld])).toEqual({
       success: false,
@@ -417,7 +417,7 @@ describe('installing', () => {
   });
 
   test.each(['../../outside.jar', '/etc/outside.jar', 'C:outside.jar'])(
-    'a file called %j goes nowhere',
+    'a file name that leads out of the instance is refused: %j',
     async (filename) => {
       const { project, version } = await find('flint-api', '0.96.4');
       const file = { ...version.files[0]!, filename };
@@ -440,7 +440,7 @@ describe('installing', () => {
   });
 });
 
-test('an instance that is deleted meanwhile gets no manifest again', async () => {
+test('an instance that is deleted during an installation gets no new manifest', async () => {
   const { project, version } = await find('flint-api', '0.96.4');
   const deleted = Promise.withResolvers<void>();
   services.modrinth.trouble('/data', { until: deleted.promise });
@@ -469,7 +469,7 @@ describe('switching', () => {
     });
   });
 
-  test('never writes over the other one of two copies', async () => {
+  test('never overwrites another copy that has the new name already', async () => {
     const item = await given('fabric', 'flint-api', '0.96.4');
     put('fabric', `${item.filePath}.disabled`, 'another build');
     const before = loadContentManifest('fabric');
@@ -525,7 +525,7 @@ describe('many items', () => {
     expect(await content.bulk.remove('fabric', 'no list' as never)).toEqual({ ok: 0, failed: [] });
   });
 
-  test('can go while a world is copied', async () => {
+  test('can be removed while a world is copied', async () => {
     const mods = [
       await given('fabric', 'flint-api', '0.96.4'),
       await given('fabric', 'chainwork', '3.1.1'),
@@ -538,7 +538,7 @@ describe('many items', () => {
     expect(filesOf('fabric')).toEqual([]);
   });
 
-  test('are not copied beside their versions from the other platform', async () => {
+  test('are not copied to an instance that has them from the other platform', async () => {
     for (const mod of ['flint-api', 'chainwork']) {
       await install('fabric', [mod, mod === 'chainwork' ? '3.1.1' : '0.96.4', 'curseforge']);
     }
@@ -583,7 +583,7 @@ describe('many items', () => {
   });
 });
 
-test('two mods with the same id are a pair that the game refuses', async () => {
+test('two enabled mods with the same id are found as duplicates', async () => {
   const item = await given('fabric', 'flint-api', '0.96.4');
   put('fabric', 'mods/old.jar', await bytesOf('flint-api', '0.92.0'));
   await given('fabric', 'chainwork', '3.1.1');
@@ -602,7 +602,7 @@ test('two mods with the same id are a pair that the game refuses', async () => {
 });
 
 describe('a repair', () => {
-  test('fetches what is broken and forgets what nobody knows', async () => {
+  test('downloads broken and missing files, and drops entries that nobody can download', async () => {
     const whole = await given('fabric', 'long-night', '1.3.0');
     const damaged = await given('fabric', 'flint-api', '0.96.4');
     const missing = await given('fabric', 'chainwork', '3.1.1');
@@ -671,7 +671,7 @@ describe('a repair', () => {
         return filesOf('fabric');
       };
       const others = [filePath, spare.filePath];
-      // Off, it is no second one.
+      // While the newer version is switched off, the old one is downloaded again.
       const off = 'mods/flint.jar.disabled';
       expect(await repairBeside(off, 'flint-api', '0.96.4')).toEqual([...others, off].sort());
       const own = 'mods/flint.jar';
@@ -690,7 +690,7 @@ describe('a repair', () => {
     const { content: items } = loadContentManifest('fabric');
     expect(items).toMatchObject([{ filePath, versionNumber: '0.96.4', size: updated.length }]);
 
-    // What is no version of it for this loader is replaced by the one that is listed now.
+    // A file that is no version of this mod for this loader is replaced by the listed version.
     const forForge = await bytesOf('flint-api', '0.92.0-forge');
     for (const other of [await bytesOf('chainwork', '3.1.1'), forForge, 'half a jar']) {
       put('fabric', entriesOf('fabric')[0]!, other);
@@ -707,7 +707,7 @@ describe('a repair', () => {
     expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
   });
 
-  test('keeps a changed mod only if it is for this game, and knows what it needs', async () => {
+  test('keeps a mod that has updated itself only if it fits the game version, and lists its dependencies', async () => {
     const { filePath } = await given('fabric', 'lanterns-everywhere', '2.1.0');
     put('fabric', filePath, await bytesOf('lanterns-everywhere', '1.4.2'));
     expect(await content.manifest.verifyAndRepair('fabric')).toMatchObject({ repaired: 1 });
@@ -752,10 +752,10 @@ describe('a repair', () => {
 });
 
 test.runIf(platformInfo.isLinux)(
-  'a file that the running game keeps from being updated, deleted and switched is told as such',
+  'updating, deleting and switching a file that the running game holds fails with that reason',
   async () => {
     const { filePath: before, ...flint } = await given('fabric', 'flint-api', '0.92.0');
-    // Nobody can delete or rename a device there, as on Windows what a program has open.
+    // Devices in /dev/pts can't be deleted or renamed, like a file on Windows that a program has open.
     symlinkSync('/dev/pts', path.join(root, 'fabric/held'));
     const filePath = 'held/ptmx';
     const held = [{ ...flint, filePath, fileHash: {} }];
@@ -799,7 +799,7 @@ describe('a pack that the player has edited', () => {
       { filePath: old.filePath, source: 'local', versionId: '' },
     ]);
 
-    // And one that is only kept, beside the original.
+    // An edited copy that is only kept beside the original stays, too.
     put('fabric', `${filePath}.disabled`, await edited);
     const { filePath: back } = await given('fabric', slug, before, type);
     expect(back).toBe(old.filePath.replace('.zip', ' (2).zip'));
@@ -847,7 +847,7 @@ describe('a pack that the player has edited', () => {
     });
   });
 
-  test('is copied to an instance that has the original, and once', async () => {
+  test('is copied to an instance that has the original, but only once', async () => {
     const { filePath, ...item } = await given('fabric', 'golden-hour', 'r5.1', 'shader');
     await given('other', 'golden-hour', 'r5.1', 'shader');
     put('fabric', filePath, await edited);
@@ -869,7 +869,7 @@ describe('a pack that the player has edited', () => {
   });
 });
 
-describe('a new version is in use in the game where the old one was', () => {
+describe('after an update, the game uses the new version of a pack', () => {
   const at = (file: string) => path.join(root, 'fabric', file);
   const updateAll = async () => {
     for (const [slug, before, after, type] of [
@@ -897,7 +897,7 @@ describe('a new version is in use in the game where the old one was', () => {
       '5.2',
     ],
     ['config/iris.properties', 'shaderPack = golden-hour-r5.1.zip\r\na=b', '5.1', '5.2'],
-  ])('by %s, of which all else stays', async (file, text, before, after) => {
+  ])('%s names it, and is otherwise unchanged', async (file, text, before, after) => {
     for (const encoding of ['utf8', 'latin1'] as const) {
       put('fabric', file, Buffer.from(text, encoding));
       await updateAll();
@@ -908,7 +908,7 @@ describe('a new version is in use in the game where the old one was', () => {
   });
 
   const onPosix = test.skipIf(platformInfo.isWindows);
-  onPosix('with what the player has set of a shader, but against no will of his', async () => {
+  onPosix('a shader keeps its settings; links and read-only files stay as they are', async () => {
     const text = 'resourcePacks:["file/paper-blocks-4.0.zip"]';
     const shared = put('other', 'options.txt', text);
     mkdirSync(at('.'));
@@ -924,7 +924,7 @@ describe('a new version is in use in the game where the old one was', () => {
   });
 });
 
-describe('files that the player put there', () => {
+describe('files that the player has added by hand', () => {
   beforeEach(async () => {
     put('fabric', 'mods/renamed.jar', await bytesOf('flint-api', '0.96.4'));
     put('fabric', 'mods/a/b/c/copy.jar', await bytesOf('flint-api', '0.96.4'));
@@ -934,7 +934,7 @@ describe('files that the player put there', () => {
     put('fabric', 'mods/._renamed.jar');
   });
 
-  test('are recognised and offered', async () => {
+  test('are recognised, and can be taken into the manifest', async () => {
     const { missingContent, unmanagedContent } = await content.manifest.syncWithDisk('fabric');
     expect(missingContent).toEqual([]);
     expect(
@@ -977,7 +977,7 @@ describe('files that the player put there', () => {
     expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 0, addedLocal: 0 });
   });
 
-  test('get no second copy beside them', async () => {
+  test('are not installed a second time', async () => {
     const flint = await given('other', 'flint-api', '0.92.0');
     put('quilt', 'mods/renamed.jar', await bytesOf('flint-api', '0.96.4'));
     expect(await content.bulk.copyToInstance('other', 'quilt', [flint])).toMatchObject({
@@ -994,7 +994,7 @@ describe('files that the player put there', () => {
     });
   });
 
-  test('are asked for once, and only until the player has enough of it', async () => {
+  test('are looked up once, which ends when the player cancels the installation', async () => {
     const { project, version } = await find('chainwork', '3.1.1');
     const asked = () => services.modrinth.requestsTo('/v2/version_files').length;
     services.modrinth.requests.length = 0;
@@ -1013,7 +1013,7 @@ describe('files that the player put there', () => {
     expect(asked()).toBe(before);
   });
 
-  test('where the game does not look are listed, and not installed for anything else', async () => {
+  test('are listed in folders where the game doesn’t look, but don’t count as installed', async () => {
     rmSync(path.join(root, 'fabric/mods/renamed.jar'));
     await content.manifest.refresh('fabric');
     const copy = 'mods/a/b/c/copy.jar';
@@ -1029,8 +1029,8 @@ describe('files that the player put there', () => {
     expect(await content.mods.findDuplicates('fabric')).toEqual([]);
   });
 
-  test('are all listed when they are copies of one mod, of which an update changes the one in use', async () => {
-    // It looks into folders below that for mods.
+  test('are all listed when they are copies of one mod, and an update replaces the enabled one', async () => {
+    // Quilt also looks for mods in subfolders of "mods".
     instances.fabric!.gameType = 'quilt';
     expect(await content.manifest.refresh('fabric')).toMatchObject({ added: 2, addedLocal: 1 });
     const copies = loadContentManifest('fabric').content.filter(({ source }) => source !== 'local');
@@ -1047,7 +1047,7 @@ describe('files that the player put there', () => {
   });
 });
 
-describe('what a modpack has brought stays its own', () => {
+describe('a mod of a modpack still belongs to the modpack', () => {
   const jar = 'mods/flint-api-0.96.4.jar';
   const placeOf = (filePath: string): string => path.join(root, 'fabric', filePath);
   const ofPack = { origin: 'modpack', packEnabled: false } as const;
@@ -1106,7 +1106,7 @@ describe('what a modpack has brought stays its own', () => {
     expect(loadContentManifest('fabric')).toMatchObject(before);
   });
 
-  // Elsewhere the link would be the file itself.
+  // Where letter case makes no difference, the link would be the file itself.
   test.runIf(platformInfo.isLinux)('when only the letter case of its name changed', async () => {
     const before = loadContentManifest('fabric');
     symlinkSync(placeOf(jar), placeOf(jar.toUpperCase().replace('MODS', 'mods')));
@@ -1137,7 +1137,7 @@ test('mods can be switched while a platform takes its time to tell what a file i
   ]);
 });
 
-test('mods can be switched and removed while one arrives slowly, and what comes then respects it', async () => {
+test('mods can be switched, renamed and removed during a slow download, which respects that', async () => {
   const lanterns = await given('fabric', 'lanterns-everywhere', '2.0.0');
   const { projectId, source, filePath } = await given('fabric', 'chainwork', '3.1.1');
   const flint = await given('fabric', 'flint-api', '0.96.4');
@@ -1177,7 +1177,7 @@ test('mods can be switched and removed while one arrives slowly, and what comes 
   expect(filesOf('fabric')).toEqual([`${filePath}.disabled`]);
 });
 
-test('an instance that was cut from its modpack is the own one of the player', async () => {
+test('an instance that was unlinked from its modpack is the player’s own', async () => {
   const modpackLink = { status: 'linked', name: 'Pack' } as ModpackLink;
   saveContentManifest('fabric', { schemaVersion: 1, content: [], modpackLink });
   instances.fabric!.modpackInfo = { projectId: 'p', versionId: 'v', source: 'modrinth' };

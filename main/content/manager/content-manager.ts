@@ -122,17 +122,17 @@ export class ContentManager {
     return findDuplicateMods(instanceId);
   }
 
-  /** Answers whether there was a link to cut. */
+  /** Returns whether there was a link to cut. */
   unlinkModpack(instanceId: string): Promise<boolean> {
     return unlinkModpack(instanceId, this.#tools);
   }
 
-  /** Answers whether the instance has a modpack. */
+  /** Returns whether the instance has a modpack. */
   setModpackLocked(instanceId: string, { locked }: { locked: boolean }): Promise<boolean> {
     return setModpackLocked(instanceId, locked, this.#tools);
   }
 
-  /** Answers whether the instance has a modpack. */
+  /** Returns whether the instance has a modpack. */
   setModpackVersionDatePublished(instanceId: string, published: string): Promise<boolean> {
     return setModpackVersionDatePublished(instanceId, published);
   }
@@ -166,12 +166,12 @@ export class ContentManager {
     return refreshAndReconcile(instanceId, this.#tools);
   }
 
-  /** For an installation itself, which has just brought content or is about to. */
+  /** Like `refreshAndReconcile`, for an installation that has just brought content or is about to. */
   reconcileInstalling(instanceId: string): Promise<ReconcileResult> {
     return reconcileInstalling(instanceId, this.#tools);
   }
 
-  /** For callers that can go on without the platforms' answer. A later one still counts. */
+  /** Like `reconcileInstalling`, but waits only `patienceMs` for platforms. Later answers still count. */
   reconcileWithin(patienceMs: number, instanceId: string): Promise<void> {
     return reconcileWithin(patienceMs, instanceId, this.#tools);
   }

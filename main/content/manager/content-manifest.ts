@@ -64,7 +64,7 @@ function isReadable(file: string): boolean {
 function readManifest(file: string): ContentManifest {
   const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
   if (!isContentManifest(manifest)) throw new Error('It holds no manifest');
-  // Earlier launchers kept what they knew of a file that another one of its name had replaced.
+  // Earlier versions of the launcher left a replaced file's entry beside that of the new one.
   const newestFirst = uniqueBy(manifest.content.toReversed(), ({ filePath }) => pathKey(filePath));
   return { ...manifest, content: newestFirst.toReversed() };
 }

@@ -26,7 +26,7 @@ export function findItem(
   return resolveSelectors(manifest, [selector]).entries[0];
 }
 
-/** Files of a modpack that no platform knows have no project in common. */
+/** An empty `projectId` names no project: all modpack files that no platform knows have it. */
 export function isFromProject(
   item: Pick<ContentItem, 'projectId' | 'source'>,
   { projectId, source }: Pick<ContentItem, 'projectId' | 'source'>,

@@ -19,7 +19,7 @@ export interface ContentTools {
 export const INSTANCE_NOT_FOUND = 'Instance not found';
 export const NOT_IN_MANIFEST = 'Content not found in manifest';
 
-/** A mod can change while a world is copied, but not that world. */
+/** Mods can be changed while a world is copied, but worlds can't. */
 export function lockForContent(items: readonly Pick<ContentItem, 'contentType'>[]): Lock {
   const hasWorld = items.some(({ contentType }) => contentType === 'world');
   return hasWorld ? withFilesLock : withContentLock;
@@ -35,7 +35,7 @@ export function changeFailure(instance: Pick<InstanceRecord, 'id'>, error: unkno
   return isHeldByGame(instance, error) ? 'instance_running' : errorMessage(error);
 }
 
-/** A game has its files open, and reads them again at any time. */
+/** Whether a game runs or starts there: it has files open, and may read any of them again. */
 export function isInstanceRunning({ id }: Pick<InstanceRecord, 'id'>): boolean {
   try {
     return getGames().isLaunchingOrRunning(id);

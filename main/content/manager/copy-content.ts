@@ -48,7 +48,7 @@ export async function copyContentToInstance(
   if (isInstanceRunning(target)) return refused('instance_running');
 
   await listNewFiles(targetId, tools);
-  // Earlier than the lock is taken: a platform may be silent for half a minute.
+  // Before the lock is taken: a platform may be silent for half a minute.
   const chosen = selectItems(loadContentManifest(sourceId), selectors).entries;
   const mods = chosen.filter(({ contentType }) => contentType === 'mod');
   const elsewhere = await findInUseFromElsewhere(target, mods, tools);
@@ -95,7 +95,7 @@ async function isPlayersOwn(instance: InstanceRecord, item: ContentItem): Promis
   return item.source === 'local' || isEdited(instance, item);
 }
 
-/** Another file of the same name is no reason. */
+/** Skips the file only if the same bytes are there already, under whatever name. */
 async function reasonToSkipOwn(
   item: ContentItem,
   { source, target }: Places,
@@ -132,7 +132,7 @@ async function copyItem(
   const file = itemPath(source, item);
   if (!existsSync(file)) throw new Error('source_file_missing' satisfies BulkContentError);
   refuseMissingFolder(target);
-  // Another loader may not look into the folder where the game finds it here.
+  // The target's loader may load nothing from the subfolder in which the source's loader finds the mod.
   const isLost = isKeptAside(target, item) && !isKeptAside(source, item);
   const folder = isLost
     ? contentFolderFor(item.contentType)

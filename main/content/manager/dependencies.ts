@@ -23,7 +23,7 @@ import { loadContentManifest } from './content-manifest.ts';
 import { log, type ContentTools } from './content-tools.ts';
 import { findProjectsOn } from './other-platform.ts';
 
-/** Fabric API on both platforms, and the one for Quilt, which does its work too. */
+/** The ids of Fabric API on both platforms, and of its version for Quilt, which can stand in for it. */
 const FABRIC_API_PROJECT_IDS: ReadonlySet<string> = new Set(['P7dR8mSH', '306612']);
 const QUILTED_FABRIC_API_PROJECT_IDS = ['qvIfYCYJ', '634179'];
 
@@ -95,8 +95,9 @@ export async function findSwitchedOff(
 }
 
 /**
- * Finds items by their project, also as the platform of the wanted ones calls it. An item whose
- * file is gone or kept aside doesn't count, and of several copies the one in use does.
+ * Finds installed items by project id. Those from elsewhere are also found by their project's id on the
+ * platform of `wanted`. Items without a file or kept aside don't count. Of several copies, the enabled
+ * one does.
  */
 export async function lookThroughContent(
   instance: InstanceRecord,

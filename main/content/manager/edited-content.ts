@@ -10,7 +10,7 @@ import { newFoundItem } from './found-item.ts';
 import { hashFiles } from './identify-files.ts';
 import { modpackItems } from './modpack-link.ts';
 
-/** Whether an item stays as a linked modpack has brought it. */
+/** Whether an item belongs to a linked modpack, so that it must stay as the pack brought it. */
 export function isPackLed(item: ContentItem, manifest: ContentManifest): boolean {
   return manifest.modpackLink?.status === 'linked' && modpackItems(manifest)(item);
 }
@@ -25,8 +25,8 @@ export async function isPlayersWork(
 }
 
 /**
- * Whether somebody has changed what was installed, rather than damaged it. Never said of a mod: the
- * game refuses two of one, and a changed jar may be infected.
+ * Whether an installed file was edited, not damaged: it is then kept beside its update. False for mods:
+ * the game refuses two copies of one, and a changed jar may be infected.
  */
 export async function isEdited(instance: InstanceRecord, item: ContentItem): Promise<boolean> {
   if (item.contentType === 'mod' || item.contentType === 'world') return false;
@@ -36,7 +36,7 @@ export async function isEdited(instance: InstanceRecord, item: ContentItem): Pro
       !(await hasInstalledBytes(instance, item)) && (await isWholeZip(itemPath(instance, item)))
     );
   } catch (error) {
-    // On Windows another program may only have it open. What can't be read otherwise is damaged.
+    // On Windows another program may just have the file open. Otherwise an unreadable file is damaged.
     if (platformInfo.isWindows && isHeld(error)) throw error;
     return false;
   }
@@ -53,7 +53,7 @@ export async function listAsOwn(
   return newFoundItem({ ...item, size }, { hashes, identity: undefined, now });
 }
 
-/** Reads the file. Worlds and some files of packs have no hash, and can be anything. */
+/** Whether the file, read anew, has its stored hash. True for items without one, such as worlds. */
 export async function hasInstalledBytes(
   instance: InstanceRecord,
   item: ContentItem,

@@ -21,7 +21,7 @@ export function newFoundItem(
 ): ContentItem {
   const time = now.toISOString();
   return {
-    // First: a page may have made it.
+    // Comes first, so that it replaces none of the fields below: a page may have sent it.
     ...(identity ?? localIdentity(filePath, filename)),
     filePath,
     filename,
@@ -39,7 +39,7 @@ export function newFoundItem(
   };
 }
 
-/** Of a file that was only found, no versions of the game are written down. */
+/** Whether an item was only found on disk: then it lists no versions of the game. */
 export function isFoundItem({ gameVersions }: ContentItem): boolean {
   return gameVersions.length === 0;
 }

@@ -82,7 +82,7 @@ interface Match {
   version: ProjectVersion;
 }
 
-/** By path. What Modrinth says counts more. */
+/** By path. A match on Modrinth counts before one on CurseForge. */
 async function matchVersions(
   files: readonly IdentifiedFile[],
   { modrinth, curseforge }: ContentPlatforms,

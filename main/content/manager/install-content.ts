@@ -99,8 +99,8 @@ export function installContent(
 }
 
 /**
- * Which of the mods the instance runs already, in a version that came from elsewhere: the game refuses
- * two. Their platforms are only asked about mods of the same names.
+ * Returns the mods of which the instance already runs a copy from another source: the game refuses two.
+ * Their platforms are asked only about installed mods with the same names.
  */
 export async function findInUseFromElsewhere<
   Mod extends Pick<ContentItem, 'projectId' | 'source' | 'name'>,
@@ -163,7 +163,7 @@ async function installDependencies(
       const wanted = { project, version, contentType, origin };
       const result = await installFile(instance, wanted, tools, lockForContent([wanted]));
       if (result.success) installed.push(result.item);
-      // The same file is there under another name.
+      // The same file is installed already, from another project or platform.
       else if (result.errorCode !== 'duplicate_source') throw installErrorOf(result, project);
     } catch (error) {
       log.warn(`Failed to install resolved dependency ${project.id}:`, error);

@@ -66,11 +66,11 @@ export const DISTRIBUTION_RESTRICTED = 'Download URL not available (distribution
 export interface FileInstall extends ProjectWithVersion {
   contentType: ContentType;
   origin: ContentOrigin;
-  /** Of the installed copy to replace; else it is the project's one in use, or its first. */
+  /** Path of the installed copy to replace. If left out: the project's enabled copy, or its first. */
   filePath?: string | undefined;
   /** Installs the version again although the manifest says that it is there. */
   isRepair?: boolean;
-  /** Leaves an item switched off that is so; otherwise what was just installed is on. */
+  /** Keeps a switched-off item switched off. Otherwise the new version is on. */
   staysDisabled?: boolean;
   abortSignal?: AbortSignal | undefined;
 }
@@ -80,8 +80,8 @@ type PlacedContent = Pick<ContentItem, 'filePath' | 'size' | 'fileHash'>;
 
 /**
  * Brings one version of a project into an instance, in place of the version that is there. Until
- * the new file is complete nothing changes. The caller holds the instance's lock, or names one that
- * is only needed once the file has arrived. Fails only when the manifest can't be written.
+ * the new file is complete nothing changes. The caller holds the instance's lock, or gives `withLock`,
+ * which is taken only when the file has arrived. Throws only when the manifest can't be written.
  */
 export async function installFile(
   instance: InstanceRecord,
@@ -109,7 +109,7 @@ export async function installFile(
     return { success: true, item: old };
   }
 
-  // One whose file is gone may lose its entry at any time.
+  // An item without its file doesn't count: it may vanish from the manifest during the download.
   const before = old && isPresent(instance, old) ? old : undefined;
   const download = { ...file, url, abortSignal: wanted.abortSignal };
   let arrived: string | undefined;
@@ -164,7 +164,7 @@ async function isInstalledFromElsewhere(
 ): Promise<boolean> {
   if (origin !== 'user' || contentType === 'world' || !sha1) return false;
   const wanted = sha1.toLowerCase();
-  // An instance may have hundreds of items, also without a hash, and a slow disk.
+  // Compares sizes where no hash is known: on a slow disk, reading hundreds of files takes long.
   const mayBeSame = ({ fileHash, size: itemSize }: ContentItem): boolean =>
     fileHash.sha1 ? fileHash.sha1.toLowerCase() === wanted : itemSize === size;
   const candidates = content.filter(
@@ -319,7 +319,7 @@ async function placeFile(
     try {
       await removeAll(oldPath);
     } catch (error) {
-      // The running game holds it. Two versions beside each other would keep it from starting.
+      // The running game holds the old file. With both versions the game wouldn't start again.
       if (!isThere) await removeAll(task.path);
       throw error;
     }
@@ -340,8 +340,8 @@ async function placeFile(
 }
 
 /**
- * A switched-off copy of the old version, which nothing would ever clear away. One that the player has
- * edited stays.
+ * Removes a switched-off copy of the old version, which nothing else would ever clear away. A copy that
+ * the player has edited stays.
  */
 async function removeTwin(
   instance: InstanceRecord,
@@ -373,7 +373,7 @@ async function placeWorld(
 
 function downloadTask({ url, size, hashes }: Download, target: string): DownloadTask {
   const task = contentTask(url, target, size, hashes);
-  // Nothing could tell whether a file that is there is the right one.
+  // Without a hash nothing tells whether a file that is there already is the right one.
   task.force = !task.verifiable;
   task.isSuspect = true;
   return task;
@@ -433,14 +433,14 @@ function record(
   if (place === -1) manifest.content.push(item);
   else manifest.content[place] = item;
   if (kept) manifest.content.push(kept);
-  // What was known of another file of this name is over.
+  // An entry of another file that had this name is out of date.
   manifest.content = manifest.content.filter(
     (other) => other === item || !isSamePath(other.filePath, item.filePath),
   );
   saveContentManifest(instanceId, manifest);
 }
 
-/** What a modpack holds itself makes way for the pack's next version, also once it was updated. */
+/** Puts an updated file's new name among the overrides, which the modpack's next version replaces. */
 function followOverride(
   { modpackLink }: ContentManifest,
   old: ContentItem,

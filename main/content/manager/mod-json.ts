@@ -46,7 +46,7 @@ function iconPathOf(icon: unknown): string | undefined {
   return textOf(icon) ?? textsOf(Object.values(recordOf(icon)))[0];
 }
 
-/** Undefined for what is no JSON, even with the line breaks that people leave in their texts. */
+/** Also reads JSON with real line breaks in its texts, as people write it. Undefined if that fails. */
 function parseLenientJson(text: string): unknown {
   return parseJson(text) ?? parseJson(escapeControlCharacters(text));
 }
@@ -55,13 +55,13 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    // The loaders read more than this; the mod may have another file too.
+    // The mod may have another file that can be read.
     return undefined;
   }
 }
 
 function escapeControlCharacters(json: string): string {
-  // The last text may have no end: to look for it from every quote in there would take for ever.
+  // A text may lack its closing quote: without the last "?", each quote in it would begin a new search.
   return json.replace(/"[^"\\]*(?:\\[^][^"\\]*)*"?/g, (literal) =>
     // oxlint-disable-next-line no-control-regex -- they are what is looked for
     literal.replace(/[\u0000-\u001f]/g, (character) => JSON.stringify(character).slice(1, -1)),

@@ -8,8 +8,8 @@ import type { ContentTools } from './content-tools.ts';
 import { isFoundItem } from './found-item.ts';
 
 /**
- * Tells of items whether the modpack has brought them. What a pack holds itself was only found lying
- * there; another version of it is the player's choice.
+ * Tells whether the modpack has brought an item. A file among the pack's overrides counts only if it was
+ * found on disk: a version that was installed in its place is the player's choice.
  */
 export function modpackItems({ modpackLink }: ContentManifest): (item: ContentItem) => boolean {
   const held = new Set(modpackLink?.overrideFiles?.map(toForwardSlashes).map(contentKey));
@@ -45,7 +45,7 @@ export function setModpackVersionDatePublished(
   return changeLink(instanceId, { versionDatePublished });
 }
 
-/** Answers whether there is a link to change. */
+/** Returns whether there is a link to change. */
 function changeLink(instanceId: string, change: Partial<ModpackLink>): Promise<boolean> {
   return withContentLock(instanceId, () => {
     if (!getInstances().getInstance(instanceId)) return false;

@@ -10,8 +10,8 @@ import { log } from './content-tools.ts';
 import { hashFiles, sha1OfItems } from './identify-files.ts';
 
 /**
- * The projects that a platform has for what came from elsewhere, by the items' paths. The game
- * refuses two copies of one mod, whichever platforms they are from.
+ * Finds out which projects a platform has for items that came from elsewhere. The keys are the items'
+ * paths. The game refuses two copies of one mod, whichever platforms they are from.
  */
 export async function findProjectsOn(
   platform: ContentPlatform,

@@ -26,8 +26,8 @@ const NOTES = [
 const OF_FILE = 'file/';
 
 /**
- * Lets resource packs and shaders stay in use whose files have been replaced by others: the game
- * knows them by their names. Both are paths relative to the instance's folder.
+ * Keeps resource packs and shaders in use when another file has replaced theirs: the game's settings
+ * list them by file name. Both paths are relative to the instance's folder.
  */
 export async function keepInUse(
   directory: string,
@@ -62,13 +62,13 @@ async function changeNames(
   pattern: RegExp,
   follow: (name: string) => string | undefined,
 ): Promise<void> {
-  // Players share one among instances by links, which stay.
+  // The file may be a link, by which players share one among instances: the link stays.
   const target = await realpath(file);
   const { mode } = await stat(target);
   // A player who has made it read-only wants it to stay as it is.
   if ((mode & 0o222) === 0) return;
   const bytes = await readFile(target);
-  // Old versions write in the letters of the system.
+  // Old versions of the game write in the system's encoding.
   const encoding = isUtf8(bytes) ? 'utf8' : 'latin1';
   const text = bytes.toString(encoding);
   const changed = text.replace(pattern, (written) => {
@@ -79,14 +79,14 @@ async function changeNames(
     writeBytesAtomic(target, Buffer.from(changed, encoding), { mode: mode & 0o777 });
 }
 
-/** JSON and the property files of Java escape alike what names of files can have. */
+/** JSON and Java's property files escape the characters of file names in the same way. */
 function unescapeName(text: string): string {
   return text.replace(/\\(?:u([\da-f]{4})|(.))/gi, (_, code?: string, letter = '') =>
     code ? String.fromCharCode(parseInt(code, 16)) : letter,
   );
 }
 
-/** So that it is right in whatever encoding. */
+/** Escapes all special letters, so that the name is right in any encoding. */
 function escapeName(name: string): string {
   return name.replace(
     /^ |[^\w ./()+[\]-]/g,
@@ -94,7 +94,7 @@ function escapeName(name: string): string {
   );
 }
 
-/** What the player has set of a shader lies beside it, and may already be there for the new one. */
+/** A shader's settings lie in a file beside it. If the new shader already has some, they stay. */
 async function moveShaderSettings(directory: string, before: string, after: string): Promise<void> {
   const [from, to] = [before, after].map((shader) => path.join(directory, `${shader}.txt`)) as [
     string,

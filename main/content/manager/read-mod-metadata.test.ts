@@ -33,7 +33,7 @@ const quiltMod = JSON.stringify({
   },
 });
 
-test('each loader describes its mods in its own way', async () => {
+test('the mod files of all loaders are read', async () => {
   const fabricMod = {
     id: 'lamp',
     description: 'Light\nfor all',
@@ -83,19 +83,19 @@ const needs = (loader: string) =>
   `[[mods]]\nmodId = "lamp"\n[[dependencies.lamp]]\nmodId = "minecraft"\n[[dependencies.lamp]]\nmodId = "${loader}"`;
 
 test.each<[what: string, entries: Entries, preferred: GameType | undefined, loader: GameType]>([
-  ['the own loader first', { [QUILT]: quiltMod, [FABRIC]: '{"id":"a"}' }, 'quilt', 'quilt'],
-  ['the usual order', { [QUILT]: quiltMod, [FABRIC]: '{"id":"a"}' }, undefined, 'fabric'],
-  ['the family of Fabric', { [FORGE]: needs('x'), [FABRIC]: '{"id":"a"}' }, 'babric', 'fabric'],
+  ['that of the instance first', { [QUILT]: quiltMod, [FABRIC]: '{"id":"a"}' }, 'quilt', 'quilt'],
+  ['Fabric first by default', { [QUILT]: quiltMod, [FABRIC]: '{"id":"a"}' }, undefined, 'fabric'],
+  ['Fabric for its family', { [FORGE]: needs('x'), [FABRIC]: '{"id":"a"}' }, 'babric', 'fabric'],
   [
-    'the next file',
+    'the next one if a file is damaged',
     { [NEOFORGE]: 'not = toml = at all', [FABRIC]: '{"id":"a"}' },
     'forge',
     'fabric',
   ],
-  ['what the mod needs', { [FORGE]: needs('NeoForge') }, 'forge', 'neoforge'],
-  ['the loader that is there', { [FORGE]: needs('other') }, 'neoforge', 'neoforge'],
-  ['the usual loader', { [FORGE]: needs('other') }, 'vanilla', 'forge'],
-])('a jar for several loaders: %s', async (_what, entries, preferred, loader) => {
+  ['the one that the mod needs', { [FORGE]: needs('NeoForge') }, 'forge', 'neoforge'],
+  ['else that of the instance', { [FORGE]: needs('other') }, 'neoforge', 'neoforge'],
+  ['else the usual one for the file', { [FORGE]: needs('other') }, 'vanilla', 'forge'],
+])('the loader of a mod: %s', async (_what, entries, preferred, loader) => {
   expect(await read(entries, preferred)).toMatchObject({ loader });
 });
 
@@ -111,7 +111,7 @@ test('libraries and other files are no mods', async () => {
 test.each([
   ['is too large', { [FABRIC]: `{"id":"lamp"}${' '.repeat(1024 * 1024)}` }],
   ['has a text without an end', { [FABRIC]: `{"id":"${'\\"'.repeat(500_000)}` }],
-])('a description that %s delays nobody', async (_what, entries: Entries) => {
+])('a mod’s description that %s is passed over quickly', async (_what, entries: Entries) => {
   expect(await read(entries)).toBe('unknown');
   expect(await read({ ...entries, [QUILT]: quiltMod })).toMatchObject({ loader: 'quilt' });
 });

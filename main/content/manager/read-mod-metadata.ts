@@ -26,7 +26,7 @@ const MAX_DESCRIPTION_BYTES = 1024 * 1024;
 const FABRIC_FAMILY: readonly (GameType | undefined)[] = ['legacy-fabric', 'babric', 'ornithe'];
 
 /**
- * What a jar tells of itself. Some are made for several loaders: the instance's own is heard first.
+ * What a jar tells of itself. If it is for several loaders, that of the instance comes first.
  * Never fails; a jar that can't be read is "unknown".
  */
 export async function readModMetadata(file: string, preferred?: GameType): Promise<ModMetadata> {
@@ -47,7 +47,7 @@ export async function readModMetadata(file: string, preferred?: GameType): Promi
   }
 }
 
-/** Without the mark that some editors put in front. */
+/** Without the byte order mark that some editors put in front. */
 function textIn(entry: Uint8Array | undefined): string {
   return new TextDecoder().decode(entry);
 }

@@ -11,8 +11,8 @@ import { log } from './content-tools.ts';
 export const FILES_AT_ONCE = 8;
 
 /**
- * What the cache holds of these files, by their relative path. Those that it doesn't know, or that
- * have changed, are read; without those that can't be.
+ * The cache's entries of these files, by relative path. Files that are new or have changed are read;
+ * unreadable ones are left out.
  */
 export async function readUnlessKnown<E>(
   instance: InstanceRecord,

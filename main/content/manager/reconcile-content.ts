@@ -23,14 +23,14 @@ import { hashFiles, identifyFilesByHash, type IdentifiedFile } from './identify-
 import { followRenamedFiles } from './renamed-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
-/** For platforms, before something else goes on without their answer. */
+/** How long to wait for the platforms before going on without their answer. */
 const PATIENCE_MS = 10_000;
 
 const NO_CHANGES = { added: 0, addedLocal: 0, upgraded: 0, backfilled: 0, removed: 0 };
 
 type Counts = typeof NO_CHANGES;
 
-/** Makes the manifest say what lies on disk. While a game or an installation uses it, nothing. */
+/** Makes the manifest say what lies on disk, unless a game or an installation is busy there. */
 export async function refreshAndReconcile(
   instanceId: string,
   tools: ContentTools,
@@ -43,7 +43,7 @@ export async function refreshAndReconcile(
   return reconcileInstalling(instanceId, tools);
 }
 
-/** For an installation itself, which has just brought content or is about to. */
+/** Like `refreshAndReconcile`, for an installation that has just brought content or is about to. */
 export async function reconcileInstalling(
   instanceId: string,
   tools: ContentTools,
@@ -66,8 +66,8 @@ export async function reconcileInstalling(
 }
 
 /**
- * Lists what the player has put there by hand since, so that the game doesn't find a second copy
- * beside it. Answers whether there was any; otherwise no platform is asked.
+ * Lists files that the player has added by hand, so that nothing is installed a second time beside
+ * them. Returns whether there were any that the game uses; if not, no platform is asked.
  */
 export async function listNewFiles(instanceId: string, tools: ContentTools): Promise<boolean> {
   const instance = getInstances().getInstance(instanceId);
@@ -80,7 +80,7 @@ export async function listNewFiles(instanceId: string, tools: ContentTools): Pro
   return true;
 }
 
-/** For callers that can go on without the platforms' answer. A later one still counts. */
+/** Like `reconcileInstalling`, but waits only `patienceMs` for platforms. Later answers still count. */
 export async function reconcileWithin(
   patienceMs: number,
   instanceId: string,
@@ -97,7 +97,7 @@ async function reconcileFound(
   instance: InstanceRecord,
   { patienceMs, tools }: { patienceMs: number; tools: ContentTools },
 ): Promise<void> {
-  // The disk may take longer.
+  // The files are read before the time begins to run: it is for the platforms, not for a slow disk.
   await hashFiles(
     instance,
     unlisted.map(({ filePath }) => filePath),
@@ -130,12 +130,12 @@ async function askPlatforms(
   return { identities, projectOf, now: tools.now() };
 }
 
-/** Also what a pack has brought while no platform could tell what it is. */
+/** Whether no platform has told yet what an item is. Files of modpacks can be such items, too. */
 function isLocal({ source, projectId }: ContentItem): boolean {
   return source === 'local' || projectId === '';
 }
 
-/** Whether its platform could still tell what it is. */
+/** Whether an item has no description yet, which its platform could give. */
 function isBare({ source, projectId, description }: ContentItem): boolean {
   return source !== 'local' && projectId !== '' && !description;
 }
@@ -163,13 +163,13 @@ async function reconcile(
   };
 }
 
-/** Answers how many items had lost their file. */
+/** Returns how many items had lost their file. */
 function dropGone(instance: InstanceRecord, manifest: ContentManifest): number {
   const gone = manifest.content.filter((item) => isGone(instance, item));
   manifest.content = manifest.content.filter((item) => !gone.includes(item));
   const fromModpack = gone.filter(({ origin }) => origin === 'modpack');
   if (fromModpack.length > 0) {
-    // The folder may only be put aside, while the game has made an empty one.
+    // They may come back: the player may have put the folder aside, and the game made an empty one.
     manifest.awayFromModpack = [...(manifest.awayFromModpack ?? []), ...fromModpack];
   }
   return gone.length;
@@ -180,7 +180,7 @@ interface Findings {
   now: Date;
 }
 
-/** Also a second copy of a project: the game would find both, so the player must see both. */
+/** Also lists a second copy of a project: the game finds both, so the player must see both. */
 function addFound(
   { content }: ContentManifest,
   unmanaged: readonly UnmanagedFile[],
@@ -197,7 +197,7 @@ function addFound(
   return counts;
 }
 
-/** Platforms learn of files later than players. */
+/** A platform may know a file by now that it didn't know when the player added it. */
 function upgradeLocals(locals: readonly ContentItem[], { files, now }: Findings): number {
   let count = 0;
   for (const item of locals) {

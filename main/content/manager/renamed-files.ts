@@ -19,8 +19,8 @@ export async function loadWithRenamedFiles(instance: InstanceRecord): Promise<Co
 
 /**
  * Lets the items of a manifest follow their files, which somebody may have switched or renamed by
- * hand: else a modpack's mod would become the player's. Those of a modpack's files that were away and
- * are back have their items again. Answers how many did.
+ * hand: else a modpack's mod would become the player's. A modpack's file that was missing and has come
+ * back gets its item again. Returns how many items have found their file.
  */
 export async function followRenamedFiles(
   instance: InstanceRecord,
@@ -83,7 +83,7 @@ function findElsewhere(
 
 /** Some platforms tell only one of the hashes. */
 function hasBytesOf({ fileHash, source }: ContentItem, { sha1, sha512 }: IdentifiedFile): boolean {
-  // What no platform knows is only called after its file.
+  // An item that no platform knows has only its file's name: a renamed file gets a new item.
   if (source === 'local') return false;
   return fileHash.sha512
     ? fileHash.sha512.toLowerCase() === sha512

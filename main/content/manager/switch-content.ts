@@ -58,7 +58,7 @@ export function setContentEnabledBulk(
   return changeMany(instanceId, selectors, change, withContentLock);
 }
 
-/** A file that is gone doesn't keep its entry from being switched. */
+/** If the file is gone, only the entry is switched. */
 async function switchItem(
   instance: InstanceRecord,
   item: ContentItem,

@@ -105,7 +105,7 @@ export async function reinstallMissingContent(
   });
 }
 
-/** Takes a file that is there into the manifest. Answers whether it stands there now. */
+/** Adds a file on disk to the manifest. Returns whether the manifest lists it now. */
 export function addUnmanagedToManifest(
   instanceId: string,
   filePath: string,

@@ -12,8 +12,8 @@ import { contentFolderFor } from './content-folders.ts';
 import { log } from './content-tools.ts';
 
 /**
- * Some loaders also read mods from folders below theirs, and players keep copies there. Worlds are
- * managed apart.
+ * Where to look, and how deep: some loaders also read mods from subfolders, and players keep copies
+ * there. Worlds are managed apart.
  */
 const UNMANAGED_SCAN_DIRS: { type: ContentType; extension: string; maxDepth: number }[] = [
   { type: 'mod', extension: '.jar', maxDepth: 3 },
@@ -45,7 +45,7 @@ async function scanUnmanagedFiles(
       const filePath = `${folder}/${relative}`;
       const filename = path.posix.basename(relative);
       if (known.has(pathKey(filePath)) || !hasExtension(relative, extension)) continue;
-      // On a drive formatted for Windows a Mac puts such a file beside each.
+      // On a drive formatted for Windows, a Mac puts a file "._a.jar" beside "a.jar".
       if (filename.startsWith('._')) continue;
       const size = await sizeOf(path.join(root, relative), onWarn);
       if (size === undefined) continue;

@@ -70,7 +70,7 @@ export async function verifyAndRepairContent(
     ]);
   };
   return withArrivalsLock(instanceId, () => {
-    // Others, even other instances, may have to do with the worlds while mods are downloaded.
+    // If the manifest lists no worlds, others can copy and move worlds while mods are downloaded.
     const lock = lockForContent(loadContentManifest(instanceId).content);
     return lock(instanceId, repair);
   });
@@ -89,8 +89,8 @@ async function findDamages(
 }
 
 /**
- * Reads each file, whatever is remembered of it: a power cut may leave its length and its time, and
- * zeros inside.
+ * Reads each file instead of trusting the cache: after a power cut, a file may have its old length and
+ * time, but zeros inside.
  */
 async function findDamage(
   instance: InstanceRecord,
@@ -109,8 +109,8 @@ async function findDamage(
 }
 
 /**
- * Lists the present versions of mods that have updated themselves under their old names. Answers which
- * did.
+ * Finds mods that have updated themselves under their old file names, and lists their new versions in
+ * the manifest. Returns those mods.
  */
 async function takeOverUpdated(
   instance: InstanceRecord,
@@ -137,7 +137,7 @@ async function takeOverUpdated(
     const version = versionOf(identity);
     if (!version || !pickInstanceVersion([version], instance.minecraftVersion, loaders)) continue;
     const file = itemPath(instance, item);
-    // What is remembered of a file may be older than its damage.
+    // The file may have been damaged since the cache got its hashes.
     if (!(await isWholeZip(file))) continue;
     const { size } = await stat(file);
     const found = newFoundItem({ ...item, size }, { hashes, identity, now: tools.now() });
@@ -214,7 +214,7 @@ async function repairItems(
   return details;
 }
 
-/** Answers what went wrong, if anything. */
+/** Returns what went wrong, if anything. */
 async function reinstall(
   instance: InstanceRecord,
   { contentType, origin, filePath }: ContentItem,

@@ -61,8 +61,8 @@ export function mrpackClientFiles({ files }: Pick<MrpackIndex, 'files'>): Mrpack
 }
 
 /**
- * Modrinth's addresses of files hold the ids of their project and version. A pack may have any: a
- * caller that trusts what is from Modrinth must ask for the file's hash.
+ * Modrinth's addresses of files hold the ids of their project and version. A pack may have false ones: a
+ * caller that trusts files from Modrinth must ask the platform for the file's hash.
  */
 export function idsInAddresses(
   addresses: readonly string[],

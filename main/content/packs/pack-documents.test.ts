@@ -48,7 +48,7 @@ it.each([
   expect(() => validateTarnpackManifest({ ...sound(), ...changes })).toThrow(message);
 });
 
-it('what is odd in a tarnpack, or could do harm, is put right', () => {
+it('a tarnpack’s invalid icon and dangerous arguments are dropped', () => {
   const { enabled: _, ...withoutSwitch } = file;
   const icon = { kind: 'builtin', value: 'a b' };
   const settings = { jvmArgs: ['-Xss2M', '-javaagent:a.zip'], gameArgs: ['--proxyHost', 'a'] };
@@ -67,7 +67,7 @@ it.each([
   ['mods/a.jar', 'optional', { path: 'mods/a.jar', enabled: false }],
   ['mods\\a.jar.DISABLED', 'required', { path: 'mods/a.jar', enabled: false }],
   ['mods/a.jar', 'unsupported', undefined],
-] as const)('%s of an mrpack, %s for clients', (path, client, expected) => {
+] as const)('%s of an mrpack, %s for clients: %j', (path, client, expected) => {
   const entry = { path, env: client && { client }, hashes: {}, downloads: [] } as MrpackFile;
   const [kept] = mrpackClientFiles({ files: [entry] });
   expect(kept && mrpackFileState(kept)).toEqual(expected);
@@ -81,7 +81,7 @@ it.each([
   [[{ id: 'rift-1' }], { name: 'rift', version: '1' }],
   [[{ id: 'forge-', primary: true }, { id: '' }, { id: null }], undefined],
   [undefined, undefined],
-])('a CurseForge pack with the loaders %j', (modLoaders, expected) => {
+])('the loader of a CurseForge pack that lists %j: %j', (modLoaders, expected) => {
   const minecraft = { version: '1.20.1', modLoaders };
   expect(curseforgePrimaryLoader({ minecraft } as CurseforgeManifest)).toEqual(expected);
 });
@@ -93,7 +93,7 @@ it.each([
   ],
   [{ rift: '1' }, { name: 'rift', version: '1' }],
   [{ forge: '', neoforge: null }, undefined],
-])('an mrpack with the loaders %j', (loaders, expected) => {
+])('the loader of an mrpack that lists %j: %j', (loaders, expected) => {
   const dependencies = { minecraft: '1.20.4', ...loaders } as MrpackIndex['dependencies'];
   expect(mrpackLoader(dependencies)).toEqual(expected);
 });

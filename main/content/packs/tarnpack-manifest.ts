@@ -67,7 +67,7 @@ export interface TarnpackFile {
   downloads?: string[];
 }
 
-/** Worlds belong to their players, so that no platform has them as they are. */
+/** Types of files that a platform can have. Players change their worlds, so no platform has those. */
 const CONTENT_TYPES: readonly unknown[] = ['mod', 'resourcepack', 'shader', 'datapack'];
 
 /** Reads what a pack says of itself, without unpacking it. */

@@ -31,7 +31,7 @@ function connect({ modrinth: one, curseforge: other }: Services): void {
 
 const stop = (all: Services) => Promise.all(Object.values(all).map((service) => service.stop()));
 
-describe('with the catalogue', () => {
+describe('a platform’s client', () => {
   beforeAll(async () => void (services = await startContentPlatforms()));
   afterAll(() => stop(services));
   beforeEach(() => connect(services));
@@ -39,7 +39,7 @@ describe('with the catalogue', () => {
   const first = async (client: PlatformClient, query: string) =>
     (await client.search({ query })).hits[0]!;
 
-  it('finds each type of content where there is one', async () => {
+  it('finds each type of content that the platform has', async () => {
     const search = async (client: PlatformClient, type: 'datapack' | 'world' | 'modpack') =>
       (await client.search({ type, sortBy: 'downloads', limit: 250 })).hits.map((hit) => {
         expect(hit.type).toBe(type);
@@ -56,7 +56,7 @@ describe('with the catalogue', () => {
     expect(await search(modrinth, 'modpack')).toContain('mody-dlya-zimy');
   });
 
-  it('leaves out a record of a new form, and nothing else', async () => {
+  it('leaves out a record that it can’t read, and no other', async () => {
     const { id } = await first(modrinth, 'Flint API');
     const versions = await modrinth.getVersions(id);
     const hashes = versions.map(({ files }) => files[0]!.hashes.sha1!);
@@ -123,7 +123,7 @@ describe('with the catalogue', () => {
     }
   });
 
-  it('finds mods of Fabric for Quilt, and offers nothing that was taken back', async () => {
+  it('finds mods of Fabric for Quilt, but no files that were withdrawn', async () => {
     const numbersOf = async (slug: string, gameVersion: string) => {
       const { id } = await first(curseforge, slug);
       const query = { gameVersions: [gameVersion], loaders: ['quilt', 'fabric'] };
@@ -172,7 +172,7 @@ describe('with the catalogue', () => {
     expect(await curseforge.getDownloadUrl(id, version!.id)).toBeNull();
   });
 
-  it('names a key of the player’s own that is refused', async () => {
+  it('tells the player to check his own API key when that is refused', async () => {
     services.curseforge.trouble('/v', { status: 403 });
     await expect(curseforge.search({})).rejects.toThrow(/\(HTTP 403\)$/);
     appSettings.curseforgeApiKey = services.curseforge.apiKey;
@@ -180,7 +180,7 @@ describe('with the catalogue', () => {
     appSettings.curseforgeApiKey = '';
   });
 
-  it('tells a missing project from a platform that can not be asked', async () => {
+  it('distinguishes a missing project from a platform that can’t be asked', async () => {
     for (const [client, service, name] of [
       [modrinth, services.modrinth, 'Modrinth'],
       [curseforge, services.curseforge, 'CurseForge'],
@@ -214,7 +214,7 @@ describe('with as many mods as a large modpack brings', () => {
     loaders: ['fabric'],
     ...more,
   });
-  /** Each tenth has a beta after its release, and each tenth is for another loader since. */
+  /** Of each ten mods, one also has a newer beta, and one a newer version for another loader. */
   const mods = Array.from({ length: 400 }, (_, index): ProjectPlan => ({
     slug: `mod-${index}`,
     type: 'mod',
@@ -285,7 +285,7 @@ describe('with as many mods as a large modpack brings', () => {
   );
 
   it.each(['modrinth', 'curseforge'] as const)(
-    '%s: no answer is not "no updates"',
+    '%s: a check without an answer fails, instead of finding no updates',
     async (name) => {
       const client = { modrinth, curseforge }[name];
       const items = await installed(name);
@@ -309,7 +309,7 @@ function project(slug: string, loaders: string[]): ProjectPlan {
   };
 }
 
-describe('of mods for several loaders', () => {
+describe('a search among mods for several loaders', () => {
   /** Each tenth is for Quilt, and the last 300 are for Forge. */
   const projects = Array.from({ length: 600 }, (_, index) =>
     project(`mod-${index}`, [index % 10 === 0 && index < 300 ? 'quilt' : 'forge']),
@@ -319,7 +319,7 @@ describe('of mods for several loaders', () => {
   afterAll(() => stop(services));
   beforeEach(() => connect(services));
 
-  it('CurseForge fills each page, and no mod is on two of them', async () => {
+  it('fills each page on CurseForge, and finds no mod twice', async () => {
     const query = { type: 'mod', loaders: ['quilt'], limit: 8 } as const;
     const pageAt = (offset: number) =>
       curseforge.search({ ...query, loaders: [...query.loaders], offset });
@@ -333,7 +333,7 @@ describe('of mods for several loaders', () => {
     expect((await pageAt(16)).hits).not.toEqual([]);
   });
 
-  it('several loaders are looked for at once', async () => {
+  it('can be for several loaders at once', async () => {
     const query = { gameVersions: ['1.20.4'], loaders: ['quilt', 'forge'], limit: 1 };
     for (const client of [modrinth, curseforge]) {
       expect((await client.search(query)).totalHits).toBe(600);
@@ -341,7 +341,7 @@ describe('of mods for several loaders', () => {
   });
 });
 
-describe('of projects for servers and players', () => {
+describe('among projects for servers and players', () => {
   beforeAll(async () => {
     const mod = project('mod', ['forge', 'paper']);
     const [version] = mod.versions;
@@ -415,7 +415,7 @@ describe('of a mod with more files than CurseForge lists', () => {
 });
 
 describe('for a game so old that CurseForge’s files name no Forge', () => {
-  /** Each third is for Fabric there, and for Forge only since. */
+  /** Every third mod is for Fabric in that old game, and for Forge only in a newer one. */
   const projects = Array.from({ length: 60 }, (_, index): ProjectPlan => {
     const mod = project(`mod-${index}`, ['forge']);
     const [version] = mod.versions;
@@ -433,7 +433,7 @@ describe('for a game so old that CurseForge’s files name no Forge', () => {
   it.each([
     ['forge', [15, 15, 10]],
     ['fabric', [15, 5, 0]],
-  ])('each mod for %s is on one page', async (loader, sizes) => {
+  ])('each mod for %s is on exactly one page of the search', async (loader, sizes) => {
     const query = { type: 'mod' as const, gameVersions: ['1.12.2'], loaders: [loader], limit: 15 };
     const pages = [];
     for (const offset of [0, 15, 30]) pages.push(await curseforge.search({ ...query, offset }));
@@ -444,7 +444,7 @@ describe('for a game so old that CurseForge’s files name no Forge', () => {
     expect(pages.at(-1)!.totalHits).toBe(found.size);
   });
 
-  it('other projects are looked for by their loader', async () => {
+  it('modpacks are searched for by their loader', async () => {
     await curseforge.search({ type: 'modpack', gameVersions: ['1.12.2'], loaders: ['forge'] });
     expect(services.curseforge.requests.at(-1)?.query.get('modLoaderType')).toBe('1');
   });
@@ -491,7 +491,7 @@ describe('after a change of the game’s version or loader', () => {
     ['pack', 'old', '1.20.4', [], undefined],
     ['pack', 'new', '1.20.1', [], undefined],
     ['pack', 'neoforge', '1.20.2', ['neoforge', 'forge'], undefined],
-  ])('CurseForge has for %s %s in %s with %j: %s', async (slug, number, game, loaders, update) => {
+  ])('the update of %s %s for %s with %j is %s', async (slug, number, game, loaders, update) => {
     const candidate = {
       key: slug,
       projectId: String(curseforgeId(slug)),

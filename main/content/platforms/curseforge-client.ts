@@ -47,7 +47,7 @@ const log = createLogger('CurseForge');
 const FILES_PER_REQUEST = 50;
 /** An answer has all the latest files of each project: up to a hundred kilobytes for one fingerprint. */
 const FINGERPRINTS_PER_REQUEST = 250;
-/** Of one project: those of six requests. */
+/** Of one project; that takes six requests. */
 const MAX_FILES = 300;
 /** For one page of a search. */
 const MAX_READS = 4;
@@ -72,7 +72,7 @@ interface SearchPlace {
   skipped: number;
 }
 
-/** Asks CurseForge. Without a key nothing is asked, and all reads answer that there is nothing. */
+/** Asks CurseForge. Without a key nothing is asked, and all reads find nothing. */
 export class CurseforgeClient implements FingerprintPlatform {
   readonly #cache: TtlCache;
   readonly #apiKey: () => string;
@@ -117,7 +117,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     ]);
     if (!mod) return null;
     const project = { ...mapCurseforgeProject(mod.data), description };
-    // Without its description it is shown, but asked for again.
+    // A project without its description isn't cached, so that it is asked for again.
     if (description !== undefined) this.#cache.set(key, project, API_CACHE_TTL.PROJECT);
     return project;
   }
@@ -285,8 +285,8 @@ export class CurseforgeClient implements FingerprintPlatform {
   }
 
   /**
-   * Reads on until the page is full, or long enough. The next page goes on where this one has ended;
-   * what was left out on the way doesn't count as found.
+   * Leaves out results for other loaders, and reads on until the page is full or `MAX_READS` are done.
+   * The next page goes on where this one has ended. What was left out doesn't count in `totalHits`.
    */
   async #searchByLoader(query: SearchQuery): Promise<SearchResult> {
     const { offset = 0, limit = 20, gameVersions: [gameVersion] = [] } = query;
@@ -306,7 +306,7 @@ export class CurseforgeClient implements FingerprintPlatform {
       const index = start + found.length;
       const pageSize = asked === 0 ? limit : Math.min(MAX_PAGE_SIZE, MAX_RESULTS - index);
       const page = await this.#readSearch({ ...query, offset: index, limit: pageSize });
-      // Odd ones keep their places, by which the platform is asked for more.
+      // Unreadable results stay in the list: its length is the index from which more is asked for.
       found.push(...page.data.map((mod) => readRecord(mod, toHit) ?? { loaders: [] }));
       total = Math.min(page.pagination.totalCount, MAX_RESULTS);
       const readable = found.filter(({ project }) => project);
@@ -315,7 +315,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     }
     const hits = fitting.flatMap(({ project }) => project ?? []);
     const read = hits.length < limit ? found.length : found.indexOf(fitting.at(-1)!) + 1;
-    // A page that isn't full takes up the place of one.
+    // The next page begins `limit` later, even if this one isn't full.
     const next = { offset: offset + limit, skipped: start + read - (offset + limit) };
     const others = places.filter((place) => place.offset !== next.offset);
     const sorted = [...others, next].sort((a, b) => a.offset - b.offset);
@@ -391,7 +391,7 @@ export class CurseforgeClient implements FingerprintPlatform {
   }
 }
 
-/** What was asked for follows. */
+/** The beginning of a key, to which the query is added. */
 function filesKey(projectId: string): string {
   return `curseforge:files:${projectId}:`;
 }

@@ -28,7 +28,7 @@ test.each([
   ],
   // The published value for a million times "a", which takes several reads.
   ['a'.repeat(1_000_000), { sha1: '34aa973cd4c4daa4f61eeb2bdbad27316534016f' }],
-])('digests of a file', async (content, digests) => {
+])('the digests of a file are right (%#)', async (content, digests) => {
   writeFileSync(file, content);
   const algorithms = Object.keys(digests) as ('md5' | 'sha1' | 'sha256')[];
   expect(await hashFile(file, algorithms)).toEqual(digests);
@@ -41,23 +41,23 @@ test.each([
   ['abc', 1621425345],
   ['abcd', 3376380438],
   ['Hello, world', 494548628],
-])('the fingerprint of %j', (text, fingerprint) => {
+])('the fingerprint of %j is %i', (text, fingerprint) => {
   expect(curseforgeFingerprintBuffer(Buffer.from(text))).toBe(fingerprint);
 });
 
-test('white space does not count', () => {
+test('white space doesn’t change a fingerprint', () => {
   const print = (text: string): number => curseforgeFingerprintBuffer(Buffer.from(text));
   expect(print('a b\r\n\tc')).toBe(print('abc'));
   expect(print(' \n')).toBe(print(''));
 });
 
-test('a file read twice has the same identity as one read into memory', async () => {
+test('a file too large for memory gets the same hashes and fingerprint', async () => {
   writeFileSync(file, Array.from({ length: 200_001 }, (_, n) => `${n}\n`).join(' '));
   const fromMemory = await hashFileForIdentification(file);
   expect(await hashFileForIdentification(file, 1000)).toEqual(fromMemory);
 });
 
-test('a remembered fingerprint ends with the file it was made from', async () => {
+test('a changed file gets a new fingerprint', async () => {
   writeFileSync(file, 'one');
   const first = await curseforgeFingerprintCached(file);
   writeFileSync(file, 'two');

@@ -29,7 +29,7 @@ export function curseforgeFingerprintBuffer(bytes: Uint8Array): number {
 
 const known = new Map<string, FileFacts & { fingerprint: number }>();
 
-/** Remembers the answer until the file changes. */
+/** Remembers the result until the file changes. */
 export async function curseforgeFingerprintCached(file: string): Promise<number> {
   const { size, mtimeMs } = await stat(file);
   const entry = known.get(file);
@@ -73,7 +73,7 @@ function fingerprintOwnBytes(bytes: Buffer): number {
 const COUNTS = new Uint8Array(256).fill(1);
 for (const byte of [9, 10, 13, 32]) COUNTS[byte] = 0;
 
-/** Moves the bytes that count to the front and answers them. */
+/** Moves the bytes that count to the front and returns them. */
 function dropWhiteSpace(bytes: Buffer): Buffer {
   let kept = 0;
   // Without a branch: in packed files the processor couldn't guess which way it goes.

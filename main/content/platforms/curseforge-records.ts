@@ -102,13 +102,13 @@ export function curseforgeLoaderTypeFor(loaders: readonly string[] = []): number
   return undefined;
 }
 
-/** What a file of an index names: one loader, or none that an instance could use. */
+/** The loader that has this number on the platform, in a list; empty when no instance could use it. */
 export function curseforgeLoaderNames(type: number | null | undefined): string[] {
   const name = LOADER_NAMES.get(type);
   return name ? [name] : [];
 }
 
-/** What the newest files run with: those for one version of the game, or all of them. */
+/** The loaders of a mod's newest files: of those for one version of the game, or of all. */
 export function curseforgeLoadersOf(mod: CurseforgeMod, gameVersion?: string): string[] {
   const isMod = contentTypeOf(mod.classId) === 'mod';
   const loaders = mod.latestFilesIndexes
@@ -161,7 +161,7 @@ export function mapCurseforgeProject(mod: CurseforgeMod): Project {
 
 export function mapCurseforgeFile(file: CurseforgeFile): ProjectVersion {
   const id = String(file.id);
-  // Rift has no number.
+  // The platform has no number for the loader Rift.
   const loaderNames = new Set([...LOADER_NAMES.values(), 'rift']);
   const hashOf = (algorithm: number) => file.hashes.find(({ algo }) => algo === algorithm)?.value;
   const [sha1, md5] = [hashOf(1), hashOf(2)];

@@ -61,13 +61,13 @@ export async function checkCurseforgeUpdates(
       const fits =
         current.gameVersions.includes(gameVersion) &&
         filterVersionsByLoaders([current], candidate.loaders).length > 0;
-      // What was made for another version of the game or another loader gives way to an older file.
+      // If the installed file is for another game version or loader, even an older one replaces it.
       return newest && (!fits || isNewer(newest, current)) ? [[candidate.key, newest]] : [];
     }),
   );
 }
 
-/** The newest of each kind of release that fits. */
+/** Ids of the newest files that fit, one for each kind of release. */
 function newestFileIds(
   mod: CurseforgeMod | undefined,
   { loaders }: UpdateCandidate,

@@ -83,7 +83,7 @@ export class ModrinthClient implements HashPlatform {
     if (!project) return null;
     const members = await this.#getMembers(project);
     const mapped = mapModrinthProject(project, members);
-    // Without its authors it is shown, but asked for again.
+    // A project without its authors isn't cached, so that it is asked for again.
     if (members) this.#cache.set(key, mapped, API_CACHE_TTL.PROJECT);
     return mapped;
   }
@@ -199,7 +199,7 @@ export class ModrinthClient implements HashPlatform {
     return checkModrinthUpdates(this, candidates, gameVersion, options);
   }
 
-  /** The ids of all their versions, by the ids of the projects. */
+  /** The ids of all versions of each project, by project id. */
   async getVersionIds(projectIds: readonly string[]): Promise<Map<string, string[]>> {
     const projects = await this.#readInChunks<ModrinthProject>('projects', projectIds);
     return new Map(readRecords(projects, ({ id, versions }) => [id, versions?.map(text) ?? []]));
@@ -264,7 +264,7 @@ export class ModrinthClient implements HashPlatform {
   }
 }
 
-/** What was asked for follows. */
+/** The beginning of a key, to which the query is added. */
 function versionsKey(projectId: string): string {
   return `modrinth:versions:${projectId}:`;
 }

@@ -75,7 +75,7 @@ export interface ModrinthVersion {
     filename: string;
     size: number;
     primary: boolean;
-    /** Given for what comes beside the project itself, such as resource packs. */
+    /** Only additional files have one, such as a mod's resource packs. */
     file_type?: string | null;
   }[];
   dependencies: {
@@ -89,8 +89,8 @@ export interface ModrinthVersion {
 }
 
 /**
- * A search result. The platform lists data packs as mods, so that whoever searched for a type
- * says which.
+ * A search result. `searched` is the type that was searched for: the platform itself calls data packs
+ * mods.
  */
 export function mapModrinthSearchHit(hit: ModrinthSearchHit, searched?: ContentType): Project {
   return {
@@ -131,7 +131,7 @@ export function mapModrinthProject(
   };
 }
 
-/** Many mods are published for servers too, as versions of the same project. */
+/** Whether only a server can load the version. Many projects of mods have such versions, too. */
 export function isServerPlugin({ loaders }: Pick<ModrinthVersion, 'loaders'>): boolean {
   return loaders.length > 0 && loaders.every((loader) => SERVER_LOADERS.has(loader));
 }
@@ -144,7 +144,7 @@ export function mapModrinthVersion(version: ModrinthVersion): ProjectVersion {
     versionNumber: version.version_number,
     releaseType: oneOf(RELEASE_TYPES, version.version_type) ?? 'release',
     gameVersions: version.game_versions.map(text),
-    // That of a modpack's file stands among them.
+    // A modpack's version also lists "mrpack", the format of its file.
     loaders: version.loaders.map(text).filter((loader) => loader !== 'mrpack'),
     files: mainFilesFirst(version.files).map(({ hashes, url, filename, size, primary }) => ({
       id: hashes.sha512,
@@ -207,7 +207,7 @@ function commonFields(project: ModrinthProjectBase) {
   };
 }
 
-/** Where no file is marked as the primary one, the first is taken for it. */
+/** Puts additional files last: if none is marked as the primary one, the first file is installed. */
 function mainFilesFirst(files: ModrinthVersion['files']): ModrinthVersion['files'] {
   const [main, besides] = [true, false].map((isMain) =>
     files.filter(({ file_type }) => !file_type === isMain),

@@ -3,7 +3,7 @@ import type { SearchQuery } from '../../../bridge/records/content.ts';
 
 const MAX_LIMIT = 100;
 
-/** Besides mods the platform calls data packs and plugins of servers so, which have other loaders. */
+/** Keeps data packs and server plugins out of a search: the platform calls them mods, too. */
 const MOD_LOADERS = [
   ...new Set(gameTypesForProjectType('mod').flatMap(({ contentLoaders }) => contentLoaders)),
 ];

@@ -24,7 +24,7 @@ interface Suggestion {
   version: ProjectVersion;
 }
 
-/** A few requests for any number of files. Fails when none of its first look-ups worked. */
+/** A few requests for any number of files. Fails only if all requests for the newest versions do. */
 export async function checkModrinthUpdates(
   platform: ModrinthVersions,
   candidates: readonly UpdateCandidate[],
@@ -98,7 +98,7 @@ async function findReleases(
   });
 }
 
-/** From the installed version on, whichever end of the list is the newer one. */
+/** The ids from the installed version to the newest, in whichever order they are listed. */
 function idsBetween(ids: readonly string[], installed: string, newest: string): string[] {
   const [from, to] = [ids.indexOf(installed), ids.indexOf(newest)];
   if (from < 0 || to < 0) return [...ids];

@@ -6,7 +6,7 @@ import type {
   VersionQuery,
 } from '../../../bridge/records/content.ts';
 
-/** What both content platforms can be asked. Unless it says otherwise, a failed request fails. */
+/** What both platforms can be asked. Methods throw if a request fails, unless they say otherwise. */
 export interface PlatformClient {
   search(query: SearchQuery): Promise<SearchResult>;
   /** Null for what the platform doesn't have, and when it can't be asked. */
@@ -27,7 +27,7 @@ export interface PlatformClient {
     ids: readonly string[],
     onFailure?: OnFailure,
   ): Promise<Map<string, ProjectVersion>>;
-  /** The newer versions, by the candidates' keys. Fails when none of its first look-ups worked. */
+  /** The newer versions, by the candidates' keys. Fails when the platform can't be asked. */
   checkUpdates(
     candidates: readonly UpdateCandidate[],
     gameVersion: string,
@@ -54,13 +54,13 @@ export interface FingerprintPlatform extends PlatformClient {
   getDownloadUrl(projectId: string, fileId: string): Promise<string | null>;
 }
 
-/** The two of them, as services that use both receive them. */
+/** Both platforms, for services that use the two. */
 export interface ContentPlatforms {
   modrinth: HashPlatform;
   curseforge: FingerprintPlatform;
 }
 
-/** Learns why some of what was asked for is missing. What it throws ends the look-up. */
+/** Called with the reason when some of the answers are missing. If it throws, the look-up ends. */
 export type OnFailure = (error: unknown) => void;
 
 export interface ReadOptions {
@@ -74,7 +74,7 @@ export interface UpdateCheckOptions extends ReadOptions {
 
 /** An installed file for which a newer version is looked for. */
 export interface UpdateCandidate {
-  /** Its path in the instance; the answer names it by this. */
+  /** Its path in the instance, by which the result names it. */
   key: string;
   projectId: string;
   currentVersionId: string;

@@ -4,7 +4,7 @@ import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 
 const RETRIES = { timeoutMs: 10_000, maxAttempts: 3, baseDelayMs: 500, maxDelayMs: 6000 };
 
-/** A failed request of a content platform. Pages read the kind of the failure off its beginning. */
+/** A failed request of a content platform. Pages read its kind from the first word of the message. */
 class PlatformError extends Error {
   override name = 'PlatformError';
   /** The HTTP status, when an answer arrived. */
@@ -20,7 +20,7 @@ class PlatformError extends Error {
   }
 }
 
-/** Sends one request, a POST when there is a body, and answers its JSON. */
+/** Sends one request, a POST when there is a body, and returns the JSON of its answer. */
 export type PlatformRequest = <T>(path: string, body?: object) => Promise<T>;
 
 interface Target {
@@ -59,12 +59,12 @@ export function platformRequest(
 
 /** An id as a part of an address. It may come from a pack that somebody else made. */
 export function idPart(id: string): string {
-  // An address would lose these, and name something else.
+  // An address drops "." and "..", and would then name something else.
   if (/^\.{0,2}$/.test(id)) throw new Error(`Invalid id: "${id}"`);
   return encodeURIComponent(id);
 }
 
-/** Null in place of an answer that says, by one of these statuses, that there is no such thing. */
+/** Returns null if the request fails with one of these statuses: there is no such thing. */
 export async function nullIfMissing<T>(
   answer: Promise<T>,
   statuses: readonly number[] = [404],

@@ -15,8 +15,8 @@ export interface ProjectRef {
 }
 
 /**
- * Asks each platform once for all of its projects. What can't be had is only missing: mostly the
- * lookup serves names and pictures.
+ * Asks each platform once for all of its projects. What can't be had is left out without an error:
+ * mostly only names and pictures are wanted.
  */
 export async function lookUpProjects(
   wanted: readonly ProjectRef[],

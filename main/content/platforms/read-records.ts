@@ -3,7 +3,7 @@ import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Content');
 
-/** Undefined for a record whose form isn't known here: platforms move on, and launchers stay. */
+/** Undefined for a record that can't be read: platforms may change theirs after this was written. */
 export function readRecord<Raw, Value>(
   record: Raw,
   read: (record: Raw) => Value,
@@ -16,7 +16,7 @@ export function readRecord<Raw, Value>(
   }
 }
 
-/** Without those for which nothing is answered, and without odd ones, which take no others along. */
+/** Leaves out records that can't be read, and those for which `read` returns undefined. */
 export function readRecords<Raw, Value extends object>(
   records: readonly Raw[],
   read: (record: Raw) => Value | undefined,
@@ -26,7 +26,7 @@ export function readRecords<Raw, Value extends object>(
     .filter((value): value is Value => value !== undefined);
 }
 
-/** Fails for anything else, on which others would stumble later. */
+/** Returns the text itself. Fails for anything else, which would cause errors later. */
 export function text(value: string): string {
   if (typeof value !== 'string') throw new TypeError(`Not a text: ${JSON.stringify(value)}`);
   return value;

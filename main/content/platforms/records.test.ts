@@ -28,7 +28,7 @@ const modrinthBase = {
   categories: ['decoration'],
 };
 
-test('data packs stand among the mods of Modrinth', () => {
+test('data packs are recognised among the mods of Modrinth', () => {
   const hit = {
     ...modrinthBase,
     project_id: 'AABBCCDD',
@@ -162,7 +162,7 @@ test.each([
   [['liteloader', 'Fabric'], 4],
   [['liteloader'], undefined],
   [[], undefined],
-])('the loaders %j are searched for as %j', (loaders, type) => {
+])('the loaders %j have the number %j on CurseForge', (loaders, type) => {
   expect(curseforgeLoaderTypeFor(loaders)).toBe(type);
 });
 
@@ -193,7 +193,7 @@ function versionOf(fields: Partial<ProjectVersion>): ProjectVersion {
   };
 }
 
-test('an update is allowed and newer than what is installed', () => {
+test('only a newer version of an allowed kind is an update', () => {
   const release = versionOf({ id: 'release' });
   const beta = versionOf({
     id: 'beta',
@@ -223,7 +223,7 @@ test('a release is installed rather than a newer beta, if it fits', () => {
   expect(filterVersionsByLoaders(all)).toHaveLength(3);
 });
 
-test('an answer is good to the end of its time, and the oldest makes room', () => {
+test('the cache keeps an answer until it expires, and drops the oldest when it is full', () => {
   const clock = new ManualClock();
   const cache = new TtlCache(clock);
   cache.set('list:a:1', 1, 1000);

@@ -1,7 +1,7 @@
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
 
-/** The file that was meant by its hash, as far as the version still has it. */
+/** The version's file with this hash, or its main file if that one is gone. */
 export function fileWithHash(
   version: Pick<ProjectVersion, 'files'>,
   sha1: string,
@@ -59,7 +59,7 @@ export function pickInstanceVersion(
   return fitting.find((version) => isReleaseAllowed(version)) ?? fitting[0];
 }
 
-/** The newest allowed version, unless it is older than the current one or that one itself. */
+/** The newest allowed version, unless the current one is among `versions` and at least as new. */
 export function pickNewerEligibleVersion(
   versions: readonly ProjectVersion[],
   currentVersionId: string,

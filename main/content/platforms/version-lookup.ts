@@ -12,7 +12,7 @@ export interface VersionRef {
   versionId: string;
 }
 
-/** Asks each platform once for all of its versions. What can't be had is only missing. */
+/** Asks each platform once for all of its versions. What can't be had is left out without an error. */
 export async function lookUpVersions(
   wanted: readonly VersionRef[],
   platforms: ContentPlatforms,

@@ -17,10 +17,7 @@ export function parseServerAddress(text: string): ServerAddress {
   return { host, port: port === undefined ? DEFAULT_SERVER_PORT : parsePort(port, text) };
 }
 
-/**
- * Where the game connects to. Without a port of its own, a host name may have a record that names
- * another machine and port.
- */
+/** Where the game connects to. If no port is given, a DNS record may name another machine and port. */
 export async function resolveServerSrv(
   asked: ServerAddress,
   resolver = new Resolver(),

@@ -13,7 +13,7 @@ export class ServerConnection implements Disposable {
     this.#socket = socket;
     this.#chunks = socket[Symbol.asyncIterator]();
     this.#limit = setTimeout(() => socket.destroy(new Error('Ping timed out')), limitMs);
-    // The next `take` fails with it; until then nothing listens.
+    // The next `take` fails with the error. Without any listener, the error would end the program.
     socket.on('error', () => {});
   }
 

@@ -57,7 +57,7 @@ test.each(['modrinth', 'curseforge'] as const)('a pack from %s is installed', as
   });
 });
 
-test('what can not be installed makes no instance', async () => {
+test('a modpack that can’t be downloaded makes no instance', async () => {
   const { hits } = await tools.platforms.curseforge.search({ query: 'gilded compass' });
   const closed = { platform: 'curseforge', projectId: hits[0]!.id } as const;
   expect(await installServerModpack(closed, tools)).toMatchObject({ reason: 'no-download' });

@@ -54,7 +54,7 @@ describe('a server', () => {
     expect([...server.received[0]!.subarray(0, 22)]).toEqual([...question, ...port, 1, 1, 0]);
   });
 
-  test('whose echo differs has no time', async () => {
+  test('that echoes a wrong ping has no response time', async () => {
     await using server = await GameServer.start({ status, pong: Buffer.alloc(8) });
     expect(await pingServer(server.address)).toEqual(known);
   });
@@ -79,13 +79,13 @@ describe('a server', () => {
     ['closes', {}, 'Connection closed'],
     ['falls silent', { status: {}, silent: true }, 'Ping timed out'],
     ['sends too much', { status: 'x'.repeat(40_000) }, 'Bad status length'],
-  ])('that %s fails with the answer to the newer question', async (_what, answers, message) => {
+  ])('that %s fails with the error of the modern ping', async (_what, answers, message) => {
     await using server = await GameServer.start(answers);
     await expect(pingServer(server.address, { limitMs: 300 })).rejects.toThrow(message);
     expect(server.received).toHaveLength(2);
   });
 
-  test('is found by the record of its name, and is told the name', async () => {
+  test('is found by the DNS record of its name, and is sent that name', async () => {
     await using server = await GameServer.start({ status });
     const dns = createSocket('udp4');
     const asked: string[] = [];

@@ -43,7 +43,7 @@ export async function checkContentUpdates(
 
   const silent = CONTENT_PLATFORMS.filter((_platform, index) => checks[index]!.errors > 0);
   const known = loadUpdateCheckCache(instanceId).mods;
-  // What a platform that can't be asked now told before is still true.
+  // If a platform can't be asked now, the updates that it told of before still count.
   const stillKnown =
     known?.includePrereleases === includePrereleases
       ? known.updates.filter(({ source }) => silent.includes(source))
@@ -99,9 +99,9 @@ async function checkPlatform(
 }
 
 /**
- * Some projects hold several packs, whose files are called alike but for their digits. After an
- * update to another one, a player who has both would have that one twice. And what one project has
- * for shader mods and for the game itself can't take each other's place.
+ * Whether a new version belongs to another pack of the same project. Some projects hold several packs,
+ * told apart by their files' names without digits: if one were updated to another, a player who has both
+ * would have that one twice. Others hold shaders and resource packs, which can't replace each other.
  */
 function isOfOther(
   item: ContentItem,
@@ -117,7 +117,7 @@ function isOfOther(
   return !isCalledSo(item) && others.some(isCalledSo);
 }
 
-/** Nothing if the item is gone or has another version by now. It may have been switched. */
+/** The update of the item as it is now; none if that is gone or has another version. */
 function asInstalled(update: ModUpdate, items: readonly ContentItem[]): ModUpdate[] {
   const { filePath, versionId } = update.mod;
   const mod = items.find(

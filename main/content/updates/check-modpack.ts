@@ -84,13 +84,13 @@ function runsWith(version: ProjectVersion, instanceLoaders: readonly string[]): 
   return filterVersionsByLoaders([{ loaders }], instanceLoaders).length > 0;
 }
 
-/** Whoever wants no reminder of a version gets one of the next. */
+/** Whether the version is new since the last check, so that a switched-off reminder comes back. */
 function isNews(instanceId: string, { latestVersion }: ModpackUpdate): boolean {
   const known = loadUpdateCheckCache(instanceId).modpack;
   return known !== null && known.update?.latestVersion.id !== latestVersion.id;
 }
 
-/** What the check found is told even when the manifest can't be written. */
+/** If the manifest can't be written, that is only logged: the check still returns what it found. */
 async function attempt(failure: string, change: () => Promise<unknown>): Promise<void> {
   try {
     await change();

@@ -15,7 +15,7 @@ export interface ModpackFileDiff {
   removed: ContentItem[];
 }
 
-/** Files are the same by their hash, else of the same project, else of the same name. */
+/** Matches files with installed items by hash, else by project, else by name. */
 export function diffModpackFiles(
   current: readonly ContentItem[],
   files: readonly ModpackFileRef[],

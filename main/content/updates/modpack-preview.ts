@@ -33,7 +33,7 @@ export async function previewModpackDiff(
   }
   const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
   const { updated, removed, ...news } = diffModpackFiles(installed.filter(isOfPack), files);
-  // What the player has installed himself stays in the place of the pack's.
+  // A mod that the player has installed himself stays, so the pack's copy of it isn't added.
   const players = installed.filter((item) => !isOfPack(item));
   const projectOf = await findProjectsOn(platform, instance, players, platforms);
   const { added } = diffModpackFiles(

@@ -12,7 +12,7 @@ export function registerUpdateRequests(): void {
       checker.checkModUpdates(instanceId, { forceRefresh }),
     getCached(instanceId) {
       const { mods, modpack } = loadUpdateCheckCache(instanceId);
-      // Found under the other rule for betas, they may not be wanted now.
+      // Updates that were found with another setting for betas may not be wanted now.
       const isCurrent = mods?.includePrereleases === appSettings.allowUnstableModUpdates;
       return { mods: isCurrent ? mods : null, modpack };
     },

@@ -33,7 +33,7 @@ function toCandidate(item: ContentItem, instanceLoaders: string[]): UpdateCandid
     key: filePath,
     projectId,
     currentVersionId: versionId,
-    // A custom client doesn't tell its loader; whatever ran there runs on.
+    // A custom client doesn't tell its loader: updates must then be for the installed file's loaders.
     loaders: contentType === 'mod' && loaders.length === 0 ? item.loaders : loaders,
     ...(fileHash.sha1 && { sha1: fileHash.sha1 }),
     ...(fileHash.sha512 && { sha512: fileHash.sha512 }),

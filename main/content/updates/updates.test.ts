@@ -55,7 +55,7 @@ afterAll(() => Promise.all(Object.values(services).map((service) => service.stop
 let count = 0;
 beforeEach(() => {
   root = mkdtempSync(path.join(tmpdir(), 'updates-'));
-  // What earlier checks found lies by the instance's id.
+  // Each test has its own id, by which the updates that were found are stored.
   const id = `instance-${++count}`;
   const directory = path.join(root, id);
   instance = { id, directory, gameType: 'fabric', minecraftVersion: '1.20.4' } as InstanceRecord;
@@ -123,7 +123,7 @@ describe('updates of content', () => {
       await given('almanac', '9.0.0', 'modrinth'),
       await given('chainwork', '3.0.0', 'curseforge'),
       await given('flint-api', '0.92.0', 'modrinth', { source: 'local' }),
-      // The player keeps it.
+      // A copy that the player only keeps isn't updated.
       await given('chainwork', '3.0.0', 'curseforge', { filePath: 'mods/old/chainwork.jar' }),
     ]);
     expect(await cached()).toBeUndefined();
@@ -143,7 +143,7 @@ describe('updates of content', () => {
     expect((await check()).found[0]).toEqual(['Lanterns Everywhere', '2.2.0-beta.1']);
   });
 
-  it('give nobody a resource pack twice where a project holds several', async () => {
+  it('never turn a resource pack into another one of its project that is installed, too', async () => {
     const pack = await given('paper-blocks', '4.0', 'modrinth', { contentType: 'resourcepack' });
     const other = { ...pack, name: 'Night', filename: 'paper-night-4.0.zip', filePath: 'other' };
     save([other]);
@@ -152,7 +152,7 @@ describe('updates of content', () => {
     expect((await check()).found).toEqual([['Paper Blocks', '4.1']]);
   });
 
-  it('put no shader in the place of a resource pack from its project', async () => {
+  it('never replace a resource pack with a shader of its project', async () => {
     const type = { contentType: 'resourcepack' } as const;
     save([await given('golden-hour', 'r5.1', 'modrinth', { ...type, loaders: ['vanilla'] })]);
     expect(await check()).toMatchObject({ checked: 1, found: [] });
@@ -214,7 +214,7 @@ describe('updates of a modpack', () => {
     ...more,
   });
 
-  it('leave what the pack brought to the pack, as long as it is linked', async () => {
+  it('include its mods, which have no updates of their own while it is linked', async () => {
     const items = [
       await given('lanterns-everywhere', '2.0.0', 'modrinth', { origin: 'modpack' }),
       // The pack holds it itself; somebody has switched it off since.
@@ -235,7 +235,7 @@ describe('updates of a modpack', () => {
     expect(await updates.checkModpack(instance.id)).toBeNull();
   });
 
-  it('are found for a mod of the pack’s own that the player has replaced by another version', async () => {
+  it('leave out a mod that the player has replaced, which has updates of its own', async () => {
     const more = { gameVersions: ['1.20.4'] };
     const item = await given('lanterns-everywhere', '2.0.0', 'modrinth', more);
     save([item], link({ overrideFiles: [item.filePath] }));
@@ -252,7 +252,7 @@ describe('updates of a modpack', () => {
     expect(await updates.checkModpack(instance.id)).toBeNull();
   });
 
-  it('are newer than what is installed, and fail where nobody can be asked', async () => {
+  it('are newer than the installed version, and the check fails when the platform can’t be asked', async () => {
     save([], link());
     expect(await updates.checkModpack(instance.id)).toMatchObject({
       modpackName: 'Lantern Road',
@@ -269,14 +269,14 @@ describe('updates of a modpack', () => {
     expect(await updates.checkModpack(instance.id, true)).toBeNull();
   });
 
-  it('are reminded of again once there is another one', async () => {
+  it('bring back a reminder that the player has switched off, once there is a newer one', async () => {
     const isLocked = () => loadContentManifest(instance.id).modpackLink?.locked;
     save([], link());
     await updates.checkModpack(instance.id);
     save([], link({ locked: true }));
     await updates.checkModpack(instance.id);
     expect(isLocked()).toBe(true);
-    // The one that was known then is not the newest any more.
+    // With 1.2.0 installed, the check finds no update. So the next one finds something new.
     save([], link({ versionId: modrinthId('lantern-road', '1.2.0'), locked: true }));
     await updates.checkModpack(instance.id);
     save([], link({ locked: true }));

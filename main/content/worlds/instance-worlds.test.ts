@@ -108,7 +108,7 @@ test('worlds are listed with what the game knows of them, the last played first'
   expect(await listWorlds('two')).toEqual([]);
   expect(await listWorlds('none')).toEqual([]);
 
-  // Also while content is on its way.
+  // A world can be deleted while content is downloaded.
   await withArrivalsLock('one', async () =>
     expect(await deleteWorld('one', 'Odd')).toEqual({ success: true }),
   );
@@ -133,7 +133,7 @@ test('copies and moves never touch a world that is there', async () => {
   expect(contents).toEqual(['theirs', 'theirs', 'mine', 'mine']);
 });
 
-test('a world whose original is deleted meanwhile arrives as a whole', async () => {
+test('a copy of a world is complete although the original is deleted meanwhile', async () => {
   addWorld('one', 'World', LARGE_WORLD);
   const copying = copyWorld('one', 'World', 'two');
   await withContentLock('one', () => expect(isAnyInstanceLocked()).toBe(true));
@@ -144,13 +144,13 @@ test('a world whose original is deleted meanwhile arrives as a whole', async () 
   expect(readdirSync(savesOf('one'))).toEqual([]);
 });
 
-describe('instances that share by a link', () => {
+describe('instances that share worlds by a link', () => {
   const link = (target: string, place: string): void => {
     mkdirSync(path.dirname(place), { recursive: true });
     symlinkSync(target, place, 'junction');
   };
 
-  test.each(['', 'World'])('saves/%s: one copies what the other deletes', async (shared) => {
+  test.each(['', 'World'])('saves/%s: the copy of a deleted world is complete', async (shared) => {
     addWorld('one', 'World', LARGE_WORLD);
     link(path.join(savesOf('one'), shared), path.join(savesOf('two'), shared));
     const copying = copyWorld('two', 'World', 'three');
@@ -160,7 +160,7 @@ describe('instances that share by a link', () => {
     expect(readdirSync(path.join(savesOf('three'), 'World'))).toHaveLength(301);
   });
 
-  test('all worlds: each has what moves to the other, also both ways at once', async () => {
+  test('all worlds: moving them from one to the other loses none, even both ways at once', async () => {
     for (const name of ['World', 'Other']) addWorld('one', name, { 'level.dat': name });
     link(savesOf('one'), savesOf('two'));
     const moves = [moveWorld('one', 'World', 'two'), moveWorld('two', 'Other', 'one')];
@@ -171,7 +171,7 @@ describe('instances that share by a link', () => {
     expect(readdirSync(savesOf('one')).sort()).toEqual(['Other', 'World']);
   });
 
-  test('all worlds: the one is looked at while a world arrives in the other', async () => {
+  test('all worlds: one that is still being copied is not listed', async () => {
     addWorld('three', 'World', LARGE_WORLD);
     mkdirSync(savesOf('one'), { recursive: true });
     link(savesOf('one'), savesOf('two'));
@@ -183,7 +183,7 @@ describe('instances that share by a link', () => {
   });
 });
 
-test('a linked world is listed, moved and deleted, and stays where it lies', async () => {
+test('a linked world is listed, moved and deleted without touching the folder behind the link', async () => {
   addWorld('elsewhere', 'World', { 'level.dat': 'mine' });
   mkdirSync(savesOf('one'), { recursive: true });
   symlinkSync('../../elsewhere/saves/World', path.join(savesOf('one'), 'Linked'), 'junction');
@@ -228,7 +228,7 @@ function makeVolume(): string {
   return volume;
 }
 
-test.runIf(existsSync('/dev/shm'))('a world moves to another volume, unplayed', async () => {
+test.runIf(existsSync('/dev/shm'))('a world moves to another volume unless played', async () => {
   const volume = makeVolume();
   addWorld('one', 'World', { 'level.dat': 'mine' });
   expect(await moveWorld('one', 'World', 'two')).toMatchObject({ success: true });
@@ -247,7 +247,7 @@ test.runIf(existsSync('/dev/shm'))('a world moves to another volume, unplayed', 
   expect(readFileSync(path.join(savesOf('one'), 'Played/level.dat'), 'utf8')).toBe('new');
 });
 
-test.runIf(existsSync('/dev/shm'))('a world stays when the drive it moves to goes', async () => {
+test.runIf(existsSync('/dev/shm'))('a world stays if the drive it moves to is lost', async () => {
   const volume = makeVolume();
   addWorld('one', 'World', { 'level.dat': 'mine' });
   const unplugging = setInterval(() => {
@@ -264,7 +264,7 @@ test.each([
   ['one', 'World', 'none', 'Instance not found'],
   ['one', 'World', 'two', 'World not found'],
   ['one', 'World', 'renamed', expect.stringContaining('gone'), 'INSTANCE_FOLDER_MISSING'],
-])('from %s, "%s" to %s: %s', async (from, name, to, error, code?: string) => {
+])('transfers from %s, "%s" to %s fail: %s', async (from, name, to, error, code?: string) => {
   mkdirSync(path.join(root, 'one'));
   for (const change of [copyWorld, moveWorld]) {
     expect(await change(from, name, to)).toEqual({ success: false, error, code });

@@ -110,8 +110,8 @@ export async function moveWorld(
 }
 
 /**
- * Whether the world may have been saved by a newer version of the game than the one with that number.
- * One that can't be read may be from any.
+ * Whether the world may have been saved by a newer version of the game than `dataVersion`. A world that
+ * can't be read may be from any version.
  */
 export async function mayBeFromNewerGame(
   instance: InstanceRecord,
@@ -170,7 +170,7 @@ interface Places {
   targetSavesDir: string;
 }
 
-/** Finds the instances at once: one that is deleted afterwards waits for the transfer. */
+/** Takes the lock of both instances at once: a deletion that comes later waits for the transfer. */
 async function transfer(
   fromId: string,
   folderName: string,
@@ -194,7 +194,7 @@ async function transfer(
 
 async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   const { worldDir, targetSavesDir } = places;
-  // Both instances may have the same worlds.
+  // By a link, both instances may have the same folder of worlds.
   if (isSamePath(await realPlace(path.dirname(worldDir)), await realPlace(targetSavesDir))) {
     return { success: true, newFolderName: path.basename(worldDir) };
   }
@@ -203,7 +203,7 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   }
   const newFolderName = freeNameFor(places);
   try {
-    // A link may lead nowhere from there, or pass for another copy of the world beside it.
+    // A link isn't moved but copied as a folder: in its new place it could lead nowhere, or elsewhere.
     if (!(await lstat(worldDir)).isSymbolicLink()) {
       await renameFile(worldDir, path.join(targetSavesDir, newFolderName));
       return { success: true, newFolderName };

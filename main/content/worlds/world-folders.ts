@@ -30,7 +30,7 @@ export async function isWorldLocked(worldDir: string): Promise<boolean> {
   }
 }
 
-/** Whenever the game opens the world, this is another time. */
+/** A time that changes whenever the game opens the world. */
 export async function lastOpening(worldDir: string): Promise<number | undefined> {
   // A world that came from elsewhere has no lock yet.
   return (await stat(path.join(worldDir, LOCK_FILE)).catch(() => undefined))?.mtimeMs;
