@@ -1,4 +1,4 @@
-/** Answers whether the text is in the clipboard now. */
+/** Returns whether the text is in the clipboard now. */
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);

@@ -8,7 +8,7 @@ interface PlatformLook {
   textFormat: 'markdown' | 'html';
 }
 
-/** `api.content` has the requests to each under the same key. */
+/** `api.content` has the requests to each platform under the same key. */
 export const PLATFORM_LOOKS: Readonly<Record<ContentPlatform, PlatformLook>> = {
   modrinth: { name: 'Modrinth', mark: MODRINTH_MARK_SVG, textFormat: 'markdown' },
   curseforge: { name: 'CurseForge', mark: CURSEFORGE_MARK_SVG, textFormat: 'html' },

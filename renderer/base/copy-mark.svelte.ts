@@ -3,7 +3,7 @@ import { copyToClipboard } from './clipboard.ts';
 
 /** Copies a text, and lets its button say so for a moment. Create it in the button's component. */
 export class CopyMark {
-  /** Another text on the same button has not been copied. */
+  /** The copied text: when the same button gets another text, that one isn't copied yet. */
   #copied = $state<string>();
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #shownMs: number;
@@ -17,7 +17,7 @@ export class CopyMark {
     return this.#copied === text;
   }
 
-  /** Answers whether the text is in the clipboard now. */
+  /** Returns whether the text is in the clipboard now. */
   async copy(text: string): Promise<boolean> {
     if (!(await copyToClipboard(text))) return false;
     this.#copied = text;

@@ -2,8 +2,8 @@ import { errorMessage } from '../../bridge/error-message.ts';
 import { m } from '../messages/messages.ts';
 
 /**
- * Of work on files. Players don't know the words of the system and of the back end. `folder`: of the
- * instance that may have lost it.
+ * Tells players why work on files failed, in plain words where the reason is known. `folder` is the
+ * instance's folder: the text names it when it is missing.
  */
 export function fileFailureText(error: unknown, folder = ''): string {
   const { code } = Object(error) as { code?: unknown };

@@ -9,8 +9,5 @@ interface MakerLinks {
   olvero: string;
 }
 
-/**
- * Pages of the maker, which has none yet. Whatever would open a page without an address isn't
- * shown.
- */
+/** Pages of the maker, which has none yet. Links whose address is missing here aren't shown. */
 export const makerLinks: Partial<MakerLinks> = {};

@@ -25,7 +25,7 @@ class ProgramInfo {
     return this.#features;
   }
 
-  /** Answers once all is known that can be. */
+  /** Resolves when all requests have ended, also failed ones. */
   async load(): Promise<void> {
     const answers = await Promise.allSettled([
       api.app.getVersion().then((version) => (this.#version = version)),

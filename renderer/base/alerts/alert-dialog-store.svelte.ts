@@ -6,7 +6,7 @@ export interface AlertOptions {
   /** "info" when left out. */
   type?: 'info' | 'error' | 'success' | 'warning';
   wide?: boolean;
-  /** A further button; the alert closes before its work, which may show the next one. */
+  /** A further button. The alert closes before `onClick` runs, which may show another alert. */
   action?: { label: string; onClick: () => void };
   /** In place of the one that belongs to the type. */
   icon?: LucideIcon;

@@ -74,12 +74,12 @@ test('a new version of the game is announced once, the first one ever seen never
     [{ event: 'game-release', title: 'Minecraft 1.22 is out' }],
     [{ event: 'game-snapshot', title: 'Snapshot 25w02a is out' }],
   ]);
-  // Notices of snapshots are off; those of the desktop pass the same settings later.
+  // The settings want no notice of snapshots. For the desktop's notices, the back end checks that.
   expect(toastStore.items).toMatchObject([{ title: 'Minecraft 1.22 is out' }]);
   expect(settings).toMatchObject({ lastNotifiedRelease: '1.22', lastNotifiedSnapshot: '25w02a' });
 });
 
-test('the data folder holds the start up while it moves and when it failed', () => {
+test('the start waits while the data folder moves, and when that has failed', () => {
   const store = new MigrationStatusStore();
   const states = (['running', 'error', 'complete'] as const).map((phase) => {
     fakeApi.fire('migration:status', { phase, percent: 0 });
@@ -158,7 +158,7 @@ test.each([
   close();
 });
 
-test('single events change their part of the status', async () => {
+test('each event of the updater changes only its part of the status', async () => {
   stop = updater.initialize();
   await fakeApi.settled();
   fakeApi.fire('updater:download-progress', { percent: 42.6, bytesPerSecond: 1 });

@@ -24,7 +24,7 @@ const NEWS = {
 
 /** Tells the user when a new version of the game comes out. */
 export class GameReleaseNotifier {
-  /** Answers the function that ends it. */
+  /** Returns the function that ends it. */
   start(): () => void {
     const first = setTimeout(() => void this.check(), FIRST_CHECK_MS);
     const later = setInterval(() => void this.check(), CHECK_INTERVAL_MS);
@@ -47,7 +47,7 @@ export class GameReleaseNotifier {
     }
   }
 
-  /** Once, and remembers the version. The first one ever seen is no news. */
+  /** Tells of each version once. The first one that this launcher ever sees is no news. */
   async #tell(
     kind: keyof typeof NEWS,
     latest: VersionManifest['latest'],
@@ -58,11 +58,11 @@ export class GameReleaseNotifier {
     const last = settings[memory];
     if (!version || version === last) return;
     await api.settings.set({ [memory]: version });
-    // Until the next snapshot, a release counts as the latest one, too.
+    // After a release, the list names it as the latest snapshot, too, until there is a newer one.
     if (last === '' || (kind === 'snapshot' && version === latest.release)) return;
     const notice = { title: title({ version }), body: body() };
     api.notifications.show({ event: `game-${kind}`, ...notice });
-    // The desktop is silent while the launcher is in front.
+    // While the launcher is in front, the desktop shows no notice: the toast tells it then.
     const isWanted = settings.notificationsEnabled && settings[setting];
     if (isWanted) toastStore.push({ icon: 'gamepad-2', ...notice });
   }

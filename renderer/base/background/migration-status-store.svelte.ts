@@ -1,9 +1,9 @@
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
 import { api } from '../api.ts';
 
-/** How far the start has come with the data folder. */
+/** Whether the data folder is ready. The start may still be moving it. */
 export class MigrationStatusStore {
-  /** Each state is a record of its own: a changed identity means that the back end has answered. */
+  /** Each answer of the back end is a new object, by which the error screen notices it. */
   #status = $state.raw(initialStatus());
 
   /** Listens from the start: the move may end while the page is still loading. */

@@ -6,7 +6,7 @@ export class OneAtATime {
     return this.#busy;
   }
 
-  /** The back end reports a failure as a state of its own, which the screen then shows. */
+  /** A failure is only logged: the back end reports it as a state, which the screen shows. */
   readonly run = async (action: () => Promise<unknown>): Promise<void> => {
     if (this.#busy) return;
     this.#busy = true;

@@ -9,9 +9,8 @@ interface Choices {
 }
 
 /**
- * Counts down to the restart that installs an update, and lets the user have a say. Whatever dialog is
- * open meanwhile would be lost, such as the message of a crash that nobody has read yet: it counts as
- * "Not now".
+ * Counts down to the restart that installs an update, which the user can put off. An open dialog puts
+ * it off, too: the restart would close it, even the message of a crash that nobody has read yet.
  */
 export class RestartToast {
   readonly #choices: Choices;
@@ -29,7 +28,7 @@ export class RestartToast {
       return;
     }
     if (this.#toastId !== undefined) return;
-    // Without a required update the program can't be used.
+    // A required update isn't put off: without it the program can't be used.
     const isInTheWay = (): boolean => !lockState.locked && isAnythingToLose();
     if (isInTheWay()) {
       this.#choices.postpone();

@@ -26,7 +26,7 @@ export function updaterErrorBody(
   return kind === 'network' ? m.updater_error_body_check() : m.updater_error_generic();
 }
 
-/** One line, for places that offer their own way on. */
+/** One line, for places that have buttons for the next step. */
 export function updaterErrorMessage(kind: UpdaterErrorKind | null): string {
   if (kind === 'network') return m.updater_error_network();
   if (kind === 'verification') return m.updater_error_verification();

@@ -44,7 +44,7 @@ export class UpdaterStore {
     return this.#status.downloadProgress;
   }
 
-  /** Answers the function that ends it. */
+  /** Returns the function that ends it. */
   initialize(): () => void {
     const undo = () => this.teardown();
     if (this.#subscriptions.length > 0) return undo;
@@ -77,7 +77,7 @@ export class UpdaterStore {
     await api.updater.downloadAndInstall();
   }
 
-  /** Answers whether it waits for an installation or the like, of which the user then reads. */
+  /** Returns whether the restart waits for running work, such as an installation. A toast says so. */
   async installAndRestart(): Promise<boolean> {
     this.#restartToast.dismiss();
     const isWaiting = await api.updater.installAndRestart();
@@ -100,7 +100,7 @@ export class UpdaterStore {
     this.#status = await api.updater.cancelAutoRestart();
   }
 
-  /** macOS only; answers whether it worked. */
+  /** macOS only; returns whether it worked. */
   async moveToApplications(): Promise<boolean> {
     return api.updater.moveToApplications();
   }

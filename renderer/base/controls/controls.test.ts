@@ -40,7 +40,7 @@ test('a failed confirmation is shown, and can be tried again', async () => {
   expect(button('Delete').disabled).toBe(false);
 });
 
-test('Enter confirms from the text, but a focused button keeps it', () => {
+test('Enter confirms a dialog, unless one of its buttons has the focus', () => {
   const onConfirm = vi.fn();
   const props = { title: 'Delete?', confirmLabel: 'Delete', onConfirm, onClose: () => {} };
   show(ConfirmDialog, { ...props, confirmOnEnter: true });
@@ -58,7 +58,7 @@ test.each([
   ['input', 'Enter', false],
   ['input', ' ', true],
   ['textarea', 'Enter', true],
-])('in a %s, holding "%s" goes on: %s', (tag, key, expected) => {
+])('in a %s, the held key "%s" repeats: %s', (tag, key, expected) => {
   const element = document.body.appendChild(document.createElement(tag));
   const onKey = vi.fn();
   element.addEventListener('keydown', onKey);
@@ -102,7 +102,7 @@ test('Escape takes away what was just typed, and only then closes what is around
   expect(press(field, 'Escape')).toBe(true);
 });
 
-test('a page that was left before the pause is over searches nothing more', async () => {
+test('a search field that is gone before the typing pause ends searches nothing more', async () => {
   vi.useFakeTimers();
   const onSearchChange = vi.fn();
   show(SearchBar, { searchQuery: '', onSearchChange });
@@ -115,7 +115,7 @@ test('a page that was left before the pause is over searches nothing more', asyn
   expect(onSearchChange).not.toHaveBeenCalled();
 });
 
-test('a box whose click is taken over tells about the Shift key and stays as it is', () => {
+test('a checkbox with its own `onClick` passes the Shift key on, and doesn’t change by itself', () => {
   const onClick = vi.fn();
   show(Checkbox, { onClick });
   const box = document.querySelector('[role="checkbox"]')!;
@@ -130,6 +130,6 @@ test.each([
   [1, 7, [1, 2, 3, 4, null, 7]],
   [4, 7, [1, null, 3, 4, 5, null, 7]],
   [5, 7, [1, null, 4, 5, 6, 7]],
-])('page %i of %i', (current, total, expected) => {
+])('the page buttons on page %i of %i', (current, total, expected) => {
   expect(pageEntries(current, total)).toEqual(expected);
 });

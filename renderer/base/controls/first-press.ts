@@ -1,6 +1,6 @@
 /**
- * For what comes under the pointer as soon as a button is pressed: the second press of a double click
- * was meant for that button.
+ * Ignores the second press of a double click. For a button that comes under the pointer when another
+ * one is pressed: the second press was still meant for the other one.
  */
 export function firstPress(act: (event: MouseEvent) => void): (event: MouseEvent) => void {
   return (event) => {
@@ -9,8 +9,8 @@ export function firstPress(act: (event: MouseEvent) => void): (event: MouseEvent
 }
 
 /**
- * For `onpointerenter` of what shows buttons only under a pointer or to the keyboard: a finger would
- * bring and press them in one go. While the element has `data-unseen`, they are to take no presses.
+ * For `onpointerenter` of an element whose buttons show only on hover or focus: the touch that shows
+ * them would also press one. While the element has `data-unseen`, its styles must prevent that.
  */
 export function markUnseen(event: PointerEvent & { currentTarget: Element }): void {
   const { currentTarget, pointerType } = event;
@@ -19,8 +19,8 @@ export function markUnseen(event: PointerEvent & { currentTarget: Element }): vo
 }
 
 /**
- * For `onkeydowncapture` of a window: a key that is held presses again and again, also what has come
- * under it meanwhile. It goes on only where it writes.
+ * For `onkeydowncapture` of a window: Enter or Space, when held, would press again and again, also a
+ * button that has got the focus meanwhile. They repeat only where they write text.
  */
 export function ignoreHeldPress(event: KeyboardEvent): void {
   const writesIn = { Enter: 'textarea', ' ': 'input, textarea' }[event.key];
@@ -29,7 +29,7 @@ export function ignoreHeldPress(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
 }
 
-/** In pixels: no double click reaches as far, not even one of a finger. */
+/** In pixels: the two presses of a double click are closer together, even those of a finger. */
 const DOUBLE_CLICK_REACH = 30;
 
 let first = { place: null as Element | string | null, x: 0, y: 0 };
@@ -41,12 +41,12 @@ let first = { place: null as Element | string | null, x: 0, y: 0 };
 export function ignoreStrayPress(event: MouseEvent): void {
   const { detail, clientX: x, clientY: y } = event;
   const place = placeOf(event.target as Element);
-  // The browser counts presses that it doesn't report: on a disabled button, or when a drag began.
+  // `detail` also counts presses without an event: on a disabled button, or when a drag began.
   const isFirst = detail < 2 || Math.hypot(x - first.x, y - first.y) > DOUBLE_CLICK_REACH;
   if (isFirst) first = { place, x, y };
   if (first.place === place) return;
   event.stopPropagation();
-  // A link would lead the window away: the code that keeps it from that doesn't hear of the press.
+  // A link would lead the window away: `interceptLinks`, which prevents that, doesn't get the event.
   event.preventDefault();
 }
 

@@ -27,19 +27,19 @@ async function playUntilStop({ detail }: { detail: number }): Promise<void> {
   await pass();
   expect(document.activeElement).toBe(document.body);
   row.lastElementChild!.outerHTML = '<button>Stop</button>';
-  // A second press of the same key still finds nothing to end.
+  // A second press of the same key may come this late, and must not press "Stop".
   await pass(DOUBLE_PRESS_MS - 1);
   expect(document.activeElement).toBe(document.body);
   await pass(1);
 }
 
-/** What changed on the page is known first. */
+/** Lets the observer see what changed on the page, and then lets the time pass. */
 async function pass(ms = DOUBLE_PRESS_MS): Promise<void> {
   await Promise.resolve();
   vi.advanceTimersByTime(ms);
 }
 
-test('the keyboard goes on with what takes the place of its button', async () => {
+test('the keyboard focus moves to the button that replaces the pressed one', async () => {
   await playUntilStop({ detail: 0 });
   expect(document.activeElement?.textContent).toBe('Stop');
 });

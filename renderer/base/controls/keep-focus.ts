@@ -4,8 +4,8 @@ import type { Attachment } from 'svelte/attachments';
 const DOUBLE_PRESS_MS = 500;
 
 /**
- * For a row of buttons that give way to others once they are pressed: a keyboard that loses its
- * button so goes on with the one that took the place.
+ * For a row whose buttons are replaced when they are pressed: the keyboard focus moves on to the
+ * button that has taken the place of the pressed one.
  */
 export const keepFocus: Attachment<HTMLElement> = (row) => {
   const buttons = () => [...row.querySelectorAll('button')];
@@ -18,7 +18,7 @@ export const keepFocus: Attachment<HTMLElement> = (row) => {
     if (!isLost) return;
     const shown = buttons();
     const successor = shown[Math.min(place, shown.length - 1)];
-    // It may be busy first.
+    // The new button may be busy at first, and can't take the focus yet.
     if (!successor || successor.disabled) return;
     stop();
     successor.focus({ preventScroll: true });

@@ -28,7 +28,7 @@ const listeners = new Set<() => void>();
 
 /**
  * Puts a layer above the page: Escape reaches only the topmost one, and what lies below can't
- * take the focus. Answers the function that takes the layer away.
+ * take the focus. Returns the function that takes the layer away.
  */
 export function openLayer(layer: Layer): () => void {
   if (layers.length === 0) window.addEventListener('keydown', handleKey);
@@ -53,20 +53,20 @@ export function isAnythingToLose(): boolean {
   return layers.some(({ isDispensable }) => !isDispensable);
 }
 
-/** Answers the function that ends it. */
+/** Returns the function that ends it. */
 export function onLayerOpened(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
 function handleKey(event: KeyboardEvent): void {
-  // Whoever handled the key before, such as a field that ends its editing, was the topmost.
+  // Something else may have handled the key already, such as a field that ends its editing.
   if (event.key !== 'Escape' || event.repeat || event.defaultPrevented) return;
   if (isPopoverOpen()) return;
   layers.at(-1)?.onEscape();
 }
 
-/** The browser itself closes the topmost popover on this key press, after the page has seen it. */
+/** An open popover gets Escape: the browser closes it, but only after the page has seen the key. */
 export function isPopoverOpen(): boolean {
   return document.querySelector('[popover]:not([popover="manual"]):popover-open') !== null;
 }

@@ -31,7 +31,7 @@ const focused = () => document.activeElement?.id;
 test.each([
   ['a single dialog closes', ['lower'], ['lower']],
   ['only the later of two closes', ['lower', 'later'], ['later']],
-  ['a dialog that stays keeps those below from closing', ['lower', 'locked'], []],
+  ['a dialog that can’t be dismissed keeps those below from closing', ['lower', 'locked'], []],
 ])('Escape: %s', async (_name, dialogs, expected) => {
   await show(...dialogs);
   press('Escape');

@@ -4,8 +4,8 @@ import { trapFocus } from './trap-focus.ts';
 
 /**
  * Makes the element that it is attached to the topmost thing: it has the keyboard, and what lies
- * below can't be reached. One that closes with a motion leaves when that begins, and enters again
- * if it is opened before the end.
+ * below can't be reached. For an element that closes with an animation, call `leave` when that begins,
+ * and `enter` when it is opened again before the end.
  */
 export class PageCover {
   readonly #layer: () => Omit<Layer, 'element'>;

@@ -4,7 +4,7 @@ const RELEASE_WAIT_MS = 100;
 /**
  * Shows a context menu (an element with `popover`) once the press that asked for it is over: the
  * release would close it again. `onPlace` gets the pointer's place, moved so that the menu lies
- * within the window. The function answered calls the showing off.
+ * within the window. Returns the function that cancels this.
  */
 export function openPopoverAtPointer(
   element: HTMLElement,

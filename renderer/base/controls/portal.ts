@@ -2,7 +2,7 @@ import type { Attachment } from 'svelte/attachments';
 
 /**
  * Moves an element to the end of the document's body: a blurred or clipped parent would confine
- * it. It must be the only element at the top of its block.
+ * it. It must be the only top-level element of its Svelte block.
  */
 export const portal: Attachment<HTMLElement> = (element) => {
   document.body.append(element);

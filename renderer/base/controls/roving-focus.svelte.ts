@@ -6,7 +6,7 @@ import { tick } from 'svelte';
  */
 export class RovingFocus {
   readonly #items: () => readonly { id: string }[];
-  /** Within a row, what takes the focus. */
+  /** Selects the element in a row that takes the focus. */
   readonly #target: string;
   #focusedId = $state<string>();
 

@@ -12,7 +12,7 @@ const TEXT_FIELD = 'input, textarea';
 /**
  * Keeps the keyboard focus inside a dialog. It starts at the element marked `data-autofocus`, else
  * at the first that can take it, or at the dialog itself when nobody pressed anything to open it.
- * The function answered gives the focus back to where it was.
+ * Returns the function that gives the focus back to where it was.
  */
 export function trapFocus(dialog: HTMLElement): () => void {
   const before = document.activeElement;
@@ -48,7 +48,7 @@ export function trapFocus(dialog: HTMLElement): () => void {
     const openedByItself = before === document.body || before?.role === 'dialog';
     const first = openedByItself ? dialog : focusable()[0];
     const start = marked ?? first ?? dialog;
-    // A player who is typing wouldn't see in time that the next blank presses a button.
+    // A player who is typing would press the focused button with the next space.
     const isSafe = !before?.matches(TEXT_FIELD) || start.matches(TEXT_FIELD);
     (isSafe ? start : dialog).focus({ preventScroll: true });
   });

@@ -8,7 +8,7 @@ interface DiscoverFilters {
   activeLoaders: readonly string[];
   activeCategories: readonly string[];
   activeSource: ContentPlatform;
-  /** The choice of the classic layout. */
+  /** The order chosen in `ContentFilterBar`. */
   classicSortBy: SearchSort;
 }
 

@@ -67,7 +67,7 @@ export class FeatureToggleStore {
     this.#show(toggles);
   }
 
-  /** Answers the function that ends it. */
+  /** Returns the function that ends it. */
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

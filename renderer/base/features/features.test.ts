@@ -58,7 +58,7 @@ test('of two switches that can’t be stored, each is taken back', async () => {
   expect(toggles).toMatchObject({ disableFriendsList: false, disableQuickplay: false });
 });
 
-test('categories belong to a type and a source', () => {
+test('the chosen categories are dropped with another content type or platform', () => {
   const filters = new DiscoverFilterStore();
   filters.setVersion('1.21.4');
   filters.setCategories(['magic']);

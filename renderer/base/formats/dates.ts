@@ -14,7 +14,7 @@ const UNITS = [
   ['minute', 60],
 ] as const;
 
-/** Relative times on screen are refreshed through this while there are any. */
+/** Refreshes the relative times on screen, while there are any. */
 export const relativeTimeClock = createClock(30_000);
 
 /** "5 minutes ago"; a time in the future counts as now. Empty for a text that is no date. */
@@ -48,7 +48,7 @@ export function formatShortDate(date: Date | string): string {
   return shortFormat(localeStore.current).format(value);
 }
 
-/** A text without a time names a day here, not one in London. */
+/** A date without a time means that day in the local time zone, not in UTC. */
 export function toDate(date: Date | string): Date {
   const isDay = typeof date === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(date);
   return new Date(isDay ? `${date}T00:00` : date);

@@ -31,7 +31,7 @@ export interface FormattedText {
 }
 
 export interface FormattingSegment extends FormattedText {
-  /** Those in front of the text, as they were written. */
+  /** The codes in front of the text, as they were written. */
   codes: string;
 }
 
@@ -55,7 +55,7 @@ export function parseFormattingCodes(text: string): FormattingSegment[] {
   return segments;
 }
 
-/** Only what is seen, for texts that nobody copies. */
+/** Only the segments that show text. The others matter where codes can be copied, too, as in logs. */
 export function formattingSegments(text: string): FormattedText[] {
   return parseFormattingCodes(text).filter((segment) => segment.text);
 }

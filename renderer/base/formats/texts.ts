@@ -13,14 +13,14 @@ export function capitalizeWords(text: string): string {
 
 const NAMES_IN_NOTICE = 3;
 
-/** The first names, and how many there are besides: a notice must not outgrow the window. */
+/** The first few names, and how many more there are: a notice must not outgrow the window. */
 export function namesForNotice(names: readonly string[]): string {
   const hidden = names.length - NAMES_IN_NOTICE;
   const shown = names.slice(0, NAMES_IN_NOTICE).join(', ');
   return hidden > 0 ? `${shown}, +${hidden}` : shown;
 }
 
-/** For searches: the case and the accents of letters don't matter, nor how those are written. */
+/** For searches: in lower case and without accents, so that "elan" finds "Élan". */
 export function searchable(text: string): string {
   return text
     .normalize('NFD')

@@ -2,8 +2,8 @@ import { onDestroy } from 'svelte';
 import { networkStatusStore } from '../network/network-status-store.svelte.ts';
 
 /**
- * Remembers which address gave no picture. Another one gets its own try, and all get a new one once
- * the machine is online again. Create it in the component.
+ * Remembers the address whose picture couldn't be loaded, until the machine is online again: then it
+ * is tried once more. Create it in the component.
  */
 export class FailedAddress {
   #address = $state<string>();

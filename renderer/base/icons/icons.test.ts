@@ -8,7 +8,7 @@ import { isInlineOrCustomIcon, resolveInstanceIconUrl } from './instance-icon-ur
 import { remoteImageUrl } from './remote-image-url.ts';
 import RemotePicture from './RemotePicture.svelte';
 
-test('every picture that can be chosen is there', () => {
+test('every built-in instance icon has its picture', () => {
   expect(BUILTIN_INSTANCE_ICONS.filter((name) => !resolveInstanceIconUrl(name))).toEqual([]);
 });
 
@@ -36,7 +36,7 @@ test.each([
   expect(fitInto(width, height, 128)).toEqual(expected);
 });
 
-test('what a document gives in place of an address is no picture', () => {
+test('anything but a text in place of an address gives no picture', () => {
   const odd = { url: 'https://cdn.example/a.png' } as unknown as string;
   expect([odd, 7 as unknown as string, null, ''].map((url) => remoteImageUrl(url))).toEqual(
     Array.from({ length: 4 }),

@@ -22,7 +22,7 @@ export async function instanceIconToPng(
   }
 }
 
-/** A canvas gives nothing back once a picture from elsewhere was drawn on it. */
+/** A canvas with a picture from elsewhere can't be read: the back end fetches such pictures. */
 async function drawableAddress(icon: string): Promise<string | undefined> {
   if (!/^(quenfall-icon|https?):\/\//.test(icon)) return resolveInstanceIconUrl(icon);
   const answer = await api.instances.fetchIconBytes(icon);

@@ -8,8 +8,8 @@ interface Options {
 }
 
 /**
- * Where a page finds a picture from the web: in the back end's cache, which also keeps the page
- * from telling its address to strangers. Any other address stands for itself.
+ * The address at which a page finds a picture from the web: the back end fetches and keeps it, so that
+ * the page asks no stranger's server. Other kinds of addresses stay as they are.
  */
 export function remoteImageUrl(address: string, options?: Options): string;
 export function remoteImageUrl(
@@ -20,7 +20,7 @@ export function remoteImageUrl(
   address: string | null | undefined,
   { maxWidth = 0, persist = false }: Options = {},
 ): string | undefined {
-  // Documents from the web may hold anything in its place.
+  // Documents from the web may hold anything in place of an address.
   if (typeof address !== 'string' || !address) return undefined;
   if (!/^https:\/\//i.test(address)) return pageAddress(address);
   const width = maxWidth > 0 ? `&w=${maxWidth}` : '';

@@ -4,7 +4,7 @@ import { mount } from 'svelte';
 const ids = new Map<LucideIcon, string>();
 let sprite: Element | undefined;
 
-/** Makes the icon once for the whole window. Answers what a `<use>` element refers to it by. */
+/** Makes the icon once for the whole window. Returns its address for `<use>` elements. */
 export function sharedIconAddress(icon: LucideIcon): string {
   let id = ids.get(icon);
   if (!id) {

@@ -54,7 +54,7 @@ export interface AsyncResource<Data> {
   setData(data: Data | null): void;
 }
 
-/** Trying again helps neither against a refused request nor against a limit on their number. */
+/** Trying again doesn't help if the request was refused, or if there were too many requests. */
 function classifyErrorKind(error: string): ErrorKind {
   return /^(http-4xx|rate-limited)[:\s]/i.test(error) ? 'fatal' : 'retryable';
 }
@@ -110,7 +110,7 @@ class Resource<Data> implements AsyncResource<Data> {
   }
 
   load({ force } = { force: false }): Promise<void> {
-    // An effect that loads would otherwise run again on every change here, for ever after a failure.
+    // An effect that loads mustn't depend on these fields: after a failure it would run endlessly.
     return untrack(() => this.#load(force));
   }
 

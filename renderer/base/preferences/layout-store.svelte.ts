@@ -35,7 +35,7 @@ class LayoutStore {
     return this.#mode === 'modern';
   }
 
-  /** It holds the filters and facts of a page, which otherwise shows them itself. */
+  /** The column shows the filters and facts of a page. Without it, the page shows them itself. */
   get hasRightColumn(): boolean {
     this.#followWidth();
     return this.isModernMode && (wideWindow?.matches ?? true);

@@ -1,4 +1,4 @@
-/** What is stored counts as true only when it is "true"; `absent` holds while nothing is. */
+/** Only a stored "true" counts as true. `absent` is returned when nothing is stored. */
 export function readFlag(key: string, absent: boolean): boolean {
   const stored = localStorage.getItem(key);
   return stored === null ? absent : stored === 'true';
@@ -8,7 +8,7 @@ export function writeFlag(key: string, value: boolean): void {
   localStorage.setItem(key, String(value));
 }
 
-/** Nothing for an absent value, and for one that is damaged: preferences have defaults. */
+/** Null for a value that is missing or damaged: preferences have defaults. */
 export function readJson(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null');

@@ -1,6 +1,6 @@
 /**
- * What the player has chosen, by name, in the fragment of the window's address. A window that was
- * hidden is opened anew, at its last address; a new start of the program begins without.
+ * Keeps what the player has chosen, by name, in the fragment of the window's address. A window that
+ * was hidden is opened anew at that address. A new start of the program forgets the choices.
  */
 export function keepInAddress(name: string, value: unknown): void {
   const kept = fragment();

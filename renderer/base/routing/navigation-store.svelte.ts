@@ -39,7 +39,7 @@ export class NavigationStore {
   #previous = $state.raw<Place>();
   #forward = $state.raw<Place>();
   #returning = $state(false);
-  /** Where a request was made that has no page of its own. */
+  /** The place from which a `PageRequest` was made, until the next navigation. */
   #asking: Place | undefined;
 
   constructor(start: Place = START) {
@@ -89,7 +89,7 @@ export class NavigationStore {
     trackEvent('screen_view', { screen_name: `detail:${type}` });
   }
 
-  /** Back to the instance that the user came from, without a step that would lead away again. */
+  /** Back to the instance that the user came from. From there, a step back leads to the library. */
   navigateToInstance(instanceId: string): void {
     this.#show({ page: 'detail', params: { type: 'instance', slug: instanceId } });
     this.#returning = true;
@@ -119,9 +119,9 @@ export class NavigationStore {
     const from = this.#asking ?? this.#current;
     const isAnswered = this.#asking !== undefined;
     this.#asking = undefined;
-    // In the history, a request would ask again on every way back.
+    // A request isn't kept in the history: the way back would make it again.
     if (place.page === 'newInstance') this.#asking = from;
-    // Nor does an answer leave a step that leads to the same page.
+    // An answer that leads back to the page that asked adds no step to the history.
     else if (!isAnswered || from.page !== place.page) this.#previous = from;
     this.#forward = undefined;
     this.#returning = false;

@@ -5,7 +5,7 @@ import { NavigationStore } from './navigation-store.svelte.ts';
 
 const where = ({ page, params }: NavigationStore) => (params ? [page, params] : page);
 
-test('one step back, then on by the kind of page', () => {
+test('the way back is one step of history, and then depends on the kind of page', () => {
   const router = new NavigationStore();
   router.navigateBack();
   expect([where(router), router.canGoForward]).toEqual(['dashboard', false]);

@@ -1,14 +1,14 @@
 import type { Field } from './star.ts';
 
 const COLOR = '#ffffff';
-/** In pixels for each frame; some are half as fast again. */
+/** In pixels for each frame. The fastest are 1.5 times as fast. */
 const SLOWEST = 15;
 /** In frames. */
 const LIFETIME = 100;
-/** Then the tail begins to shrink. */
+/** The age, in frames, at which the tail begins to shrink. */
 const TURN = LIFETIME * 0.7;
 const LONGEST_TAIL = 20;
-/** Pixels outside the field after which nothing comes back. */
+/** In pixels: a star that is this far outside the field is gone. */
 const MARGIN = 100;
 
 export class ShootingStar {
@@ -41,7 +41,7 @@ export class ShootingStar {
     }
   }
 
-  /** Answers whether it is still to be seen. */
+  /** Returns whether it is still to be seen. */
   move(field: Field): boolean {
     this.#x += this.#vx;
     this.#y += this.#vy;

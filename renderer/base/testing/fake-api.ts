@@ -79,7 +79,7 @@ class FakeApi {
     window.dispatchEvent(new Event(online ? 'online' : 'offline'));
   }
 
-  /** For code that asks when it runs; a store may have asked before. */
+  /** Only for code that asks afterwards: a store may have asked before. */
   setPlatform(platform: PlatformName): void {
     (this.api.app as { platform: PlatformName }).platform = platform;
   }

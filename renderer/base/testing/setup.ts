@@ -1,7 +1,7 @@
 import { afterAll, afterEach, vi } from 'vitest';
 import { fakeApi } from './fake-api.ts';
 
-/** What pages use of a browser and jsdom lacks: nothing is drawn there, so nothing moves either. */
+/** Stands in for browser functions that jsdom lacks. It draws nothing, so nothing moves either. */
 
 Element.prototype.animate ??= () => {
   const animation = { cancel() {}, onfinish: null as (() => void) | null, currentTime: 0 };
@@ -50,5 +50,5 @@ function tellToggle(popover: HTMLElement, newState: string): void {
 
 afterEach(() => fakeApi.reset());
 
-// A screen that is still being loaded would fail when the test's world is gone.
+// A screen whose import ends only after the tests, when the page is gone, would fail.
 afterAll(() => vi.dynamicImportSettled());

@@ -13,7 +13,7 @@ export function show<Props extends Record<string, unknown>>(
   flushSync();
 }
 
-/** By what it says, or what it is called. */
+/** By its `aria-label`, or else by its text. */
 export function findButton(name: string): HTMLButtonElement | undefined {
   return [...document.querySelectorAll('button')].find(
     (button) => (button.ariaLabel ?? readableText(button)).trim() === name,

@@ -97,8 +97,8 @@ export function adjustAccentContrast(color: string, isLightMode: boolean): strin
 const adjustedColors = new Map<string, string>();
 
 /**
- * Adjusts the colour of text, which has to be darker on light surfaces. Remembered: a log view asks
- * for every coloured run of every visible line.
+ * Adjusts the colour of text, which has to be darker on light surfaces. The results are kept: a log
+ * view asks for every coloured piece of every visible line.
  */
 export function contrastAdjustedColor(color: string, isLightMode: boolean): string {
   const key = (isLightMode ? 'l' : 'd') + color;

@@ -27,7 +27,7 @@ export const DEFAULT_CUSTOM_ACCENT: CustomAccent = {
   style: 'gradient',
 };
 
-/** What `theme.css` sets for every preset and a custom accent sets on the root element. */
+/** `theme.css` sets these for every preset; a custom accent sets them on the root element. */
 export const ACCENT_CSS_PROPERTIES = [
   '--primary-gradient-from',
   '--primary-gradient-to',

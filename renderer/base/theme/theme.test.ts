@@ -25,7 +25,7 @@ test.each([
   expect(hexToHslTriplet(color)).toBe(expected);
 });
 
-test('colours move only until they can be read', () => {
+test('colours get lighter or darker only until they can be read', () => {
   expect(adjustAccentContrast('#ABC', false)).toBe('#aabbcc');
   const mixed = (times: number, from: string, to: string) =>
     Array.from({ length: times }).reduce<string>((color) => mixColors(color, to, 0.1), from);

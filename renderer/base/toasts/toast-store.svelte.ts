@@ -1,5 +1,5 @@
 const DEFAULT_TOAST_DURATION_MS = 6000;
-/** For one with more to read, which says what to do. */
+/** For a toast with more to read, such as one that says what to do. */
 export const LONG_TOAST_DURATION_MS = 20_000;
 
 export type ToastIcon = 'check' | 'alert-triangle' | 'user-plus' | 'user-round' | 'gamepad-2';
@@ -36,7 +36,7 @@ class ToastStore {
     return this.#items;
   }
 
-  /** Answers the id by which the toast can be changed or dismissed. */
+  /** Returns the id by which the toast can be changed or dismissed. */
   push(toast: NewToast): string {
     const id = crypto.randomUUID();
     const { durationMs = DEFAULT_TOAST_DURATION_MS } = toast;
