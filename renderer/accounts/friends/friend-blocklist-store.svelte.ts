@@ -8,7 +8,7 @@ class FriendBlocklistStore {
   #isKnown = false;
   #resets = 0;
 
-  /** The service has named them since the last reset. */
+  /** The service has sent the list since the last reset. */
   get isKnown(): boolean {
     return this.#isKnown;
   }
@@ -17,7 +17,7 @@ class FriendBlocklistStore {
     return this.#blocked.has(profileId);
   }
 
-  /** A failure leaves the last known ones. */
+  /** After a failure, the last known list stays. */
   async refresh({ force = false } = {}): Promise<void> {
     const resets = this.#resets;
     const { data, notModified } = await answerOf(

@@ -48,7 +48,7 @@ class FriendPrivacyStore {
     this.#loaded = true;
   }
 
-  /** Answers whether the service took the change. */
+  /** Returns whether the service took the change. */
   setParticipate(participate: boolean): Promise<boolean> {
     return this.#update({ friends: participate ? 'ENABLED' : 'DISABLED' });
   }

@@ -92,7 +92,7 @@ test('only a Microsoft account has friends, and each has its own', async () => {
   store.close();
 });
 
-test('what others did is news, but neither the first list nor what the player did', async () => {
+test('the player is told what others did, but not of the first list or what he did himself', async () => {
   answer = () => ok(list(['Ann'], ['Bob'], ['Cid']));
   await play(alex);
   await pass(SECOND);
@@ -107,9 +107,9 @@ test('what others did is news, but neither the first list nor what the player di
 test.each<[string, () => ServiceResult<FriendsList>, string]>([
   ['a refusal', () => ({ code: 'FORBIDDEN' }), 'temporary_unavailable'],
   ['an ended session', () => ({ code: 'SIGN_IN_NEEDED' }), 'sign_in_needed'],
-  ['no connection', () => ({ code: 'CONNECTION_ISSUE' }), 'connection_issue'],
+  ['a connection issue', () => ({ code: 'CONNECTION_ISSUE' }), 'connection_issue'],
   [
-    'no answer at all',
+    'a failed request',
     () => {
       throw new Error('The back end stumbled');
     },
@@ -185,7 +185,7 @@ test('privacy and blocked players are asked for until the service has told them'
   expect(fakeApi.calls('friends.blocklist')).toHaveLength(3);
 });
 
-test('a player who takes no part has no lists, and has them back at once', async () => {
+test('a player who leaves the friends list sees no friends, and sees them again once he is back', async () => {
   await play(alex);
   await pass(SECOND);
   await friendPrivacyStore.setParticipate(false);
@@ -196,7 +196,7 @@ test('a player who takes no part has no lists, and has them back at once', async
   expect([friends(), store.state]).toEqual([['Ann'], 'success']);
 });
 
-test('a refused switch moves back', async () => {
+test('a privacy switch moves back when the service refuses the change', async () => {
   await play(alex);
   fakeApi.answer({ friends: { setAttributes: () => ({ code: 'SERVICE_NOT_AVAILABLE' }) } });
   const change = friendPrivacyStore.setAcceptInvites(false);

@@ -17,7 +17,7 @@ import { presenceStore } from './presence-store.svelte.ts';
 const FRIENDS_TICK_MS = 1000;
 const FRIENDS_POLL_OPEN_MS = 60_000;
 const FRIENDS_POLL_CLOSED_MS = 300_000;
-/** Nobody tells when a router is back, and a network that is back may lead nowhere for a moment. */
+/** While the service can't be reached: nothing tells when a router works again. */
 const FRIENDS_POLL_UNREACHED_MS = 15_000;
 const FRIENDS_MANUAL_REFRESH_MS = 5000;
 
@@ -33,15 +33,15 @@ export type FriendsState =
 
 const EMPTY: FriendsList = { friends: [], incomingRequests: [], outgoingRequests: [] };
 
-/** The time that one account has friends here. An answer that outlives its run is dropped. */
+/** The time for which one account is active. An answer that comes after its end is dropped. */
 interface Run {
   accountId: string;
   /** Milliseconds since the epoch; 0 makes the next tick fetch. */
   lastFetchAt: number;
-  /** How long the service then wanted to be left alone. */
+  /** How long the service asked to wait after that fetch. */
   retryAfterMs?: number | undefined;
   isFetching: boolean;
-  /** What changes after the first list is news. */
+  /** The first list has come: from now on, the player is told of changes. */
   hasSnapshot: boolean;
   end: () => void;
 }
@@ -58,7 +58,7 @@ export class FriendsStore {
   #openCount = 0;
   #lastManualRefreshAt = 0;
   #subscriptions: (() => void)[] = [];
-  /** Whom the service was asked about and hasn't answered. */
+  /** The players for whom a change is on its way to the service. */
   readonly #mutating = new Set<string>();
 
   /** These three lists leave out whom the player blocked. */
@@ -70,7 +70,7 @@ export class FriendsStore {
     return this.#state;
   }
 
-  /** Offline accounts have no friends, and the player may have switched them off. */
+  /** Offline accounts have no friends list, and the player may have switched it off. */
   get isAvailable(): boolean {
     return this.#accountId !== undefined;
   }
@@ -113,7 +113,7 @@ export class FriendsStore {
     await this.#tick({ force: true });
   }
 
-  /** All changes answer whether the service agreed; if not, the player has read why. */
+  /** Like the changes below, returns whether the service agreed. If not, an alert has said why. */
   async add(name: string): Promise<boolean> {
     const trimmed = name.trim();
     return trimmed !== '' && this.#mutate({ name: trimmed, updateType: 'ADD' });
@@ -275,7 +275,7 @@ export class FriendsStore {
     if (result.code === 'SUCCESS') {
       if (run && this.#run === run) {
         if (result.data) this.#applyPushed(result.data);
-        // Only a fetch tells what a new friend does.
+        // Fetches again soon: only that tells what a new friend is doing.
         run.lastFetchAt = 0;
       }
       return true;
@@ -291,7 +291,7 @@ export class FriendsStore {
     return false;
   }
 
-  /** Only so that the player's own presence is fresh for friends who look back. */
+  /** The back end then reports the player's own presence anew, so that friends see it, too. */
   #tellPanelOpen(isOpen: boolean): void {
     api.friends.setPanelOpen(isOpen).catch((error: unknown) => {
       console.warn('The back end does not know that friends are on screen:', error);

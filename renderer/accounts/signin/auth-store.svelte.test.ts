@@ -24,7 +24,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('changes are followed from before the first answer, and after it failed', async () => {
+test('changes of the accounts are followed even when the first request for them has failed', async () => {
   fakeApi.answer({ auth: { initialize: fail('') } });
   const seen: (string | undefined)[] = [];
   const stop = store.onChange(() => seen.push(store.activeAccount?.username));
@@ -42,7 +42,7 @@ test('changes are followed from before the first answer, and after it failed', a
 test.each([
   ['on the login screen', null],
   ['beside the account in use', steve],
-])('a player is told %s whose account waits for the keyring', async (_where, activeAccount) => {
+])('an account that waits for the keyring is named %s', async (_where, activeAccount) => {
   const state = { accounts: [], activeAccount, sealedNames: ['Alex'] };
   fakeApi.answer({ auth: { initialize: () => state } });
   await store.initialize();
@@ -61,7 +61,7 @@ test.each<[LoginResult, string | null]>([
   [{ ok: false, reason: 'account', xErr: 7 }, 'There is a problem with this Microsoft account'],
   [{ ok: false, reason: 'account' }, 'There is a problem with this Microsoft account'],
   [{ ok: false, reason: 'unknown' }, 'Microsoft login failed'],
-])('a Microsoft login that ends with %o', async (result, error) => {
+])('a Microsoft login that ends with %o shows the error %j', async (result, error) => {
   fakeApi.answer({ auth: { loginMicrosoft: () => result } });
   store.startAddingAccount();
   expect(await store.loginMicrosoft()).toEqual(result.ok ? alex : undefined);
@@ -72,7 +72,7 @@ test.each<[LoginResult, string | null]>([
   );
 });
 
-test('what a cancelled login still answers changes nothing, not even during the next one', async () => {
+test('a late answer to a cancelled login changes nothing, not even during the next one', async () => {
   const answers: ((result: LoginResult) => void)[] = [];
   fakeApi.answer({ auth: { loginMicrosoft: () => new Promise((answer) => answers.push(answer)) } });
   const first = store.loginMicrosoft();

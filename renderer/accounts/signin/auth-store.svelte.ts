@@ -70,7 +70,7 @@ export class AuthStore {
     if (state?.sealedNames) this.#tellSealed(state.sealedNames.join(', '));
   }
 
-  /** Answers once the user has finished in the browser. Nothing when that failed or was cancelled. */
+  /** Returns once the user has finished in the browser: undefined if that failed or was cancelled. */
   async loginMicrosoft(): Promise<AccountSummary | undefined> {
     const request = this.#begin();
     const result = await api.auth.loginMicrosoft().catch((error: unknown): LoginResult => {
@@ -128,7 +128,7 @@ export class AuthStore {
     this.#error = null;
   }
 
-  /** Called after every report of the accounts. Answers the function that ends it. */
+  /** Called after every report of the accounts. Returns the function that ends it. */
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
@@ -172,7 +172,7 @@ export class AuthStore {
     return ++this.#lastRequest;
   }
 
-  /** Answers whether the request is still the one that the user waits for. */
+  /** Returns whether the request is still the one that the user waits for. */
   #end(request: number): boolean {
     if (request !== this.#lastRequest) return false;
     this.#isLoading = false;

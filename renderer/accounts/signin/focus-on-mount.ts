@@ -1,6 +1,6 @@
 import type { Attachment } from 'svelte/attachments';
 
-/** Keeps the keyboard in the card when the control that had it gives way to another. */
+/** Keeps the keyboard focus in the card when another control replaces the focused one. */
 export const focusOnMount: Attachment<HTMLElement> = (element) => {
   const frame = requestAnimationFrame(() => {
     element.querySelector<HTMLElement>('input, button')?.focus({ preventScroll: true });

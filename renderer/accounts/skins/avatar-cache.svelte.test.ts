@@ -6,7 +6,7 @@ import { fetchDefaultSkinBytes } from './default-skins.ts';
 const ANN = { uuid: 'a'.repeat(32), type: 'microsoft' } as const;
 
 let heads: AvatarCache;
-/** What the services have for Ann; the number is all that there is to see. */
+/** Ann's skin as the services have it. Its one byte stands for the picture. */
 let skin: Uint8Array | null;
 
 beforeEach(() => {

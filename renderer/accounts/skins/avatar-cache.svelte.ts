@@ -86,7 +86,7 @@ export class AvatarCache {
 }
 
 async function defaultSkinOf(uuid: string): Promise<Uint8Array> {
-  // Most players have a skin of their own, and the first paint doesn't wait for these.
+  // Loaded late, so that the first paint needn't wait: most players have a skin of their own.
   const { fetchDefaultSkinBytes } = await import('./default-skins.ts');
   const skin = fetchDefaultSkinBytes(uuid);
   if (!skin) throw new Error(`There is no default skin for ${uuid}`);

@@ -11,17 +11,17 @@ export class CapePictures {
   #fronts = $state.raw<Addresses>(new Map());
   #isReady = $state(false);
 
-  /** As models wear them. */
+  /** Whole textures, for 3D models. */
   get textures(): Addresses {
     return this.#textures;
   }
 
-  /** As one looks at them. */
+  /** Only the fronts, for buttons. */
   get fronts(): Addresses {
     return this.#fronts;
   }
 
-  /** What is missing now couldn't be had. */
+  /** All were asked for: a picture that is missing now couldn't be loaded. */
   get isReady(): boolean {
     return this.#isReady;
   }
@@ -39,7 +39,7 @@ export class CapePictures {
     for (const { id, url } of capes) {
       if (textures.has(id)) continue;
       const cape = await withFallback(api.skin.fetchTexture(url), null);
-      // What isn't a picture is left out like a cape that can't be had.
+      // What isn't a picture is left out, like a cape that can't be loaded.
       const front = cape && (await renderCapeFront(cape).catch(() => null));
       if (!isWanted()) return;
       if (!cape || !front) continue;

@@ -1,4 +1,4 @@
-/** The ids with one of them at another place; nothing when that changes nothing or can't be. */
+/** The ids with `id` moved to `index`; undefined if that changes nothing or isn't possible. */
 export function moveId(ids: readonly string[], id: string, index: number): string[] | undefined {
   const from = ids.indexOf(id);
   if (from === -1 || index < 0 || index >= ids.length || index === from) return undefined;

@@ -16,12 +16,12 @@ interface ModelOptions {
   pixelRatio?: number;
 }
 
-/** Half a profile, in radians. */
+/** Turned a little to the side, in radians. */
 const FIRST_ANGLE = Math.PI / 6;
 
 /**
- * A player in 3D on a canvas. Stands still at first, and then still shows every change. Can't be made
- * where the browser has no WebGL. Browsers allow few of these at once: dispose of it at once.
+ * A player in 3D on a canvas. Stands still at first, but shows every change. Can't be made where the
+ * browser has no WebGL. Browsers allow only a few at a time: dispose of it when it isn't needed.
  */
 export class PlayerModel {
   readonly #viewer: SkinViewer;
@@ -81,7 +81,7 @@ export class PlayerModel {
   /** The data address of a picture of the still model. Fails like `wear`. */
   async photograph(look: Look): Promise<string> {
     await this.wear(look);
-    // Nothing came in between, so that the browser still has what was just drawn.
+    // Must follow at once: the browser keeps a drawn picture only until the current task ends.
     return this.#viewer.canvas.toDataURL('image/webp', 0.9);
   }
 

@@ -1,7 +1,7 @@
 import type { SkinVariant } from '../../../bridge/records/accounts.ts';
 import type { PresetCape, SkinPreset } from '../../../bridge/records/skins.ts';
 
-/** The cape to wear with a saved look, null for none, or whatever stands for the worn one. */
+/** The id of the cape to wear with a saved look: null for none, `wornCapeId` to keep the worn one. */
 export function resolveCapeChoice<Worn extends string | null | undefined>(
   choice: PresetCape,
   wornCapeId: Worn,

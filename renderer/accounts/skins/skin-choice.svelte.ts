@@ -108,7 +108,7 @@ export class SkinChoice {
 
 /**
  * Nothing while it isn't known which cape is worn, or while its picture is on the way: each skin would
- * be drawn twice. A cape that can't be had isn't drawn.
+ * be drawn twice. A cape that can't be loaded isn't drawn.
  */
 function withCape(
   {

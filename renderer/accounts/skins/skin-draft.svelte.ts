@@ -72,7 +72,7 @@ export class SkinDraft {
     this.#failure = null;
   }
 
-  /** Answers the saved skin; null when it could not be saved. */
+  /** Returns the saved skin; null when it could not be saved. */
   async save(): Promise<SkinPreset | null> {
     if (!this.canSave) return null;
     this.#isSaving = true;
@@ -86,7 +86,7 @@ export class SkinDraft {
   }
 }
 
-/** As long as nobody knows what is worn, it stays. */
+/** While it isn't known which cape is worn, the saved skin keeps whatever is worn. */
 function wornCape(): PresetCape {
   if (!skinStore.appearance) return { mode: 'keep' };
   const id = skinStore.currentCapeId;

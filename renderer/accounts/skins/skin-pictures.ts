@@ -20,7 +20,7 @@ async function detectSlimSkin(skin: Picture): Promise<boolean> {
   try {
     image = await decode(skin);
   } catch {
-    // Whoever shows the picture finds out that it is none.
+    // It isn't a picture: whoever shows it will find out.
     return false;
   }
   const isSkin = image.width === 64 && image.height >= 64;

@@ -27,7 +27,7 @@ async function load(account: typeof ANN | typeof BOB, code?: ServiceResult<never
   await vi.waitFor(() => expect(store.loading).toBe(false));
 }
 
-test('what comes late for another account is dropped', async () => {
+test('late answers for another account are dropped', async () => {
   const late = Promise.withResolvers<ServiceResult<Appearance>>();
   fakeApi.answer({ skin: { getProfile: () => late.promise } });
   store.loadForAccount(ANN);
@@ -46,7 +46,7 @@ test('what comes late for another account is dropped', async () => {
   expect([store.errorCode, store.busy]).toEqual([null, false]);
 });
 
-test('an answer from before a change does not undo it', async () => {
+test('a profile that was asked for before a change does not undo it', async () => {
   await load(ANN);
   const old = Promise.withResolvers<ServiceResult<Appearance>>();
   fakeApi.answer({ skin: { getProfile: () => old.promise } });
@@ -76,7 +76,7 @@ test.each([
   expect(store.errorCode).toBeNull();
 });
 
-test('a look that was put on in part, or not at all, is told', async () => {
+test('the store tells when a look was put on without its cape, or not at all', async () => {
   await load(ANN);
   const data = lookOf(ANN);
   fakeApi.answer({ skin: { apply: () => ({ code: 'SUCCESS', data, partial: 'cape' }) } });
@@ -94,7 +94,7 @@ test('a look that was put on in part, or not at all, is told', async () => {
   expect([store.partialCape, store.errorCode, store.busy]).toEqual([false, 'ERROR', false]);
 });
 
-test('impatient presses ask only once', async () => {
+test('pressing refresh again and again asks the services only once', async () => {
   await load(ANN);
   for (let presses = 0; presses < 3; presses++) await store.refreshNow();
   expect(fakeApi.calls('skin.getProfile')).toHaveLength(2);

@@ -16,7 +16,7 @@ import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
 
 const REFRESH_PAUSE_MS = 5000;
 
-/** Of one account. What arrives for an earlier load is dropped. */
+/** The account on screen, a new object for each load: answers to an earlier load are dropped. */
 type Load = Pick<AccountSummary, 'uuid' | 'type'>;
 
 /**
@@ -77,19 +77,19 @@ export class SkinStore {
     this.#lastRefreshAt = Date.now();
     this.refreshing = true;
     await this.#read(load, { force: true });
-    // What is shown is as good as before.
+    // A failed refresh isn't told: the look on screen is as good as before.
     if (this.#load === load && this.appearance) this.errorCode = null;
     this.refreshing = false;
   }
 
-  /** Looks whether the player has changed clothes elsewhere. */
+  /** Looks whether the player has changed the skin or the cape elsewhere. */
   async revalidate(): Promise<void> {
     const load = this.#load;
     if (load?.type !== 'microsoft' || this.busy || this.#isRevalidating) return;
     this.#isRevalidating = true;
     const appearance = await this.#readAppearance(load);
     if (appearance) {
-      // What the load couldn't tell is known now.
+      // The error of a failed load no longer holds.
       if (!this.appearance) this.errorCode = null;
       await this.#takeProfile(load, appearance);
       await this.#readTextureId(load);
@@ -97,7 +97,7 @@ export class SkinStore {
     this.#isRevalidating = false;
   }
 
-  /** Answers whether the player wears it now, at least all but the cape. */
+  /** Returns whether the player wears it now, at least all but the cape. */
   async apply(look: AppearanceRequest): Promise<boolean> {
     const load = this.#load;
     if (!load || this.busy) return false;
@@ -194,7 +194,7 @@ export class SkinStore {
     await this.#readTextureId(load);
   }
 
-  /** Nothing when the services don't tell, or when a change came in between: then that holds. */
+  /** Nothing if the services don't answer, or if the look has changed meanwhile: that is newer. */
   async #readAppearance(load: Load, { tellsErrors = false } = {}): Promise<Appearance | undefined> {
     const before = this.appearance;
     const { code, data } = await answerOf(api.skin.getProfile());
