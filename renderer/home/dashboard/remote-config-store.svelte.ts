@@ -29,7 +29,7 @@ export class RemoteConfigStore {
     ];
   });
 
-  /** Nothing: the launcher's own news. */
+  /** Undefined: the launcher shows its usual news. */
   get newsUrl(): string | undefined {
     return textOf(this.#config.newsUrl);
   }
@@ -38,7 +38,7 @@ export class RemoteConfigStore {
     return textOf(this.#config.featuredServerAddress);
   }
 
-  /** What is younger than half an hour is kept. */
+  /** Does nothing while the document is less than half an hour old. */
   load(): Promise<void> {
     return this.#document.load();
   }

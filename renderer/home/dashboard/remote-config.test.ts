@@ -23,7 +23,7 @@ test.each<[string, unknown, readonly string[]]>([
   expect(store.resolvedLayout).toEqual(blocks);
 });
 
-test('news come from where the maker says, also when that is known only after the first', async () => {
+test('the news come from the address in the remote configuration, even if that arrives after them', async () => {
   const newsUrl = 'https://example.org/news.json';
   fakeApi.answer({ remoteConfig: { fetch: () => ({ newsUrl }) } });
   await newsStore.load();

@@ -18,7 +18,7 @@ export interface DashboardEvent {
   timeframe?: string;
   location?: string;
   highlights?: readonly string[];
-  /** Its icon in the server list is the event's picture. */
+  /** The event's server, whose icon in the server list is also the event's picture. */
   serverAddress?: string;
   bannerUrl?: string;
   /** In place of a server's icon. */
@@ -91,7 +91,7 @@ export function formatCountdown(milliseconds: number): string {
     .join(':');
 }
 
-/** The one that an event is about, by its address if possible, else by its name. */
+/** Finds the event's server in the list, by its address if possible, else by its name. */
 export function serverOfEvent<Server extends { name: string; address: string }>(
   { serverAddress }: DashboardEvent,
   servers: readonly Server[],

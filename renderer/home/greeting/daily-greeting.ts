@@ -30,7 +30,7 @@ export function dailyGreeting(now: Date): { greeting: string; subtitle: string }
   const greeting = hashToIndex(`${day}:greeting`, greetings + 1);
   const subtitle = hashToIndex(`${day}:subtitle`, SUBTITLES);
   return {
-    // The last one is that of the weekday.
+    // The highest number stands for the greeting of the weekday.
     greeting: messageByKey(
       greeting < greetings
         ? `dashboard_greeting_${period}_${greeting + 1}`

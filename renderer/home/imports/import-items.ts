@@ -10,7 +10,7 @@ import { m } from '../../messages/messages.ts';
 /** At least two profiles that play in the same folder, the last played first. */
 export interface ImportGroup {
   key: string;
-  /** Null for the launcher's own folder. */
+  /** Null for the other launcher's default folder. */
   dir: string | null;
   members: ImportItem[];
 }

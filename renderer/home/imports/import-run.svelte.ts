@@ -45,7 +45,7 @@ export class ImportRun {
     return this.#progress ? importPercentage(this.#progress) : 0;
   }
 
-  /** Fails when nothing could be tried. */
+  /** Fails only if the import as a whole does. Single failures are in the outcome. */
   async start(
     source: ImportSourceId,
     folder: string,

@@ -14,7 +14,7 @@ export interface ImportSourceDescriptor {
   /** SVG markup. */
   icon: string;
   beta?: boolean;
-  /** Its profiles may share a game folder, and the player decides who takes the files. */
+  /** Its profiles may share a game folder, and the player decides which one takes its files. */
   mergeFlow?: boolean;
   title: () => string;
   subtitle: () => string;
@@ -98,7 +98,7 @@ export const IMPORT_SOURCE_DESCRIPTORS: Readonly<Record<ImportSourceId, ImportSo
   },
 };
 
-/** Those that the player can choose; the other one is opened by the welcome. */
+/** The launchers that the player can choose; only the welcome imports from "tarnwick3". */
 export const OFFERED_SOURCES: readonly ImportSourceId[] = [
   'official',
   'curseforge',

@@ -10,7 +10,7 @@ class LauncherImportStore {
     return this.#isOpen;
   }
 
-  /** Without one, the dialog first asks for it. */
+  /** The launcher to import from; null: the dialog first asks for it. */
   get presetSource(): ImportSourceId | null {
     return this.#presetSource;
   }
@@ -24,7 +24,7 @@ class LauncherImportStore {
     this.#isOpen = false;
   }
 
-  /** Calls back with the number of new instances. Answers the function that ends it. */
+  /** Calls back with the number of new instances. Returns the function that ends it. */
   onImported(listener: (count: number) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

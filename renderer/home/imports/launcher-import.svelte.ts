@@ -33,7 +33,7 @@ export class LauncherImport {
   #analysis = $state.raw<SharedGameDirAnalysis>();
   #choices = $state.raw<Readonly<Record<string, string>>>({});
   #error = $state.raw({ heading: '', details: '' });
-  /** Answers to older questions are dropped. */
+  /** The number of the last request: answers to older ones are dropped. */
   #asked = 0;
 
   readonly run = new ImportRun();
@@ -44,7 +44,7 @@ export class LauncherImport {
     this.#items.filter(({ id, importable }) => importable && this.#selected.has(id)),
   );
   readonly grouping = $derived(groupImportItems(this.#wanted));
-  /** What the merge step will bring. */
+  /** The profiles that become instances after the merge step. */
   readonly #merged = $derived([
     ...this.grouping.groups.flatMap((group) =>
       this.separate ? group.members : group.members.filter(({ id }) => id === this.choiceOf(group)),
@@ -92,7 +92,7 @@ export class LauncherImport {
     return this.#wanted.length;
   }
 
-  /** Profiles that share a folder wait for a decision. */
+  /** Whether the player must decide about profiles that share a folder. */
   get hasMergeStep(): boolean {
     return Boolean(this.source?.mergeFlow) && this.grouping.groups.length > 0;
   }
@@ -223,14 +223,14 @@ export class LauncherImport {
     this.#step = 'error';
   }
 
-  /** Answers whether nothing else was asked since. */
+  /** Begins a new request. Returns a function that tells whether it is still the last one. */
   #ask(): () => boolean {
     const asked = ++this.#asked;
     return () => asked === this.#asked;
   }
 }
 
-/** By item id, so that no two instances are called the same. */
+/** By item id, a name for each new instance that no other one has. */
 function freeNames(items: readonly ImportItem[]): Map<string, string> {
   const taken = instancesStore.instances.map(({ name }) => ({ name }));
   const names = new Map<string, string>();

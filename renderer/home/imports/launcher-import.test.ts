@@ -47,11 +47,11 @@ test.each([
   ['version', 29],
   ['gamedata', 39],
   ['finalizing', 48],
-] as const)('the second of four is at %s: %i %%', (phase, expected) => {
+] as const)('progress of the second of four imports in the phase %s: %i %%', (phase, expected) => {
   expect(importPercentage({ current: 2, total: 4, phase })).toBe(expected);
 });
 
-test('one profile of a shared folder comes over, and who failed says why', async () => {
+test('only the chosen profile of a shared folder is imported, and failures are shown with their reasons', async () => {
   const shared = { sharesGameDir: true };
   fakeApi.answer({
     instances: {
@@ -90,9 +90,9 @@ test('one profile of a shared folder comes over, and who failed says why', async
 });
 
 test.each<[string, ImportItem[], said: string]>([
-  ['nothing else is there', [], 'copy them there'],
-  ['another one can come', [item('a')], 'handled in the next step'],
-])('of default profiles, the worlds are named where %s', async (_, others, said) => {
+  ['no other profile is there', [], 'copy them there'],
+  ['another profile can be imported', [item('a')], 'handled in the next step'],
+])('the worlds of default profiles are mentioned when %s', async (_, others, said) => {
   const latest = item('latest', { importable: false, reason: 'rolling', sharesGameDir: true });
   fakeApi.answer({
     instances: { launcherImport: { list: () => ({ items: [latest, ...others] }) } },
@@ -103,7 +103,7 @@ test.each<[string, ImportItem[], said: string]>([
   expect(dialogText()).toContain(said);
 });
 
-test('the answer of a launcher that was left changes nothing', async () => {
+test('profiles that arrive after a press on Back are dropped', async () => {
   let answer: (list: ImportList) => void = () => {};
   const list = () => new Promise<ImportList>((resolve) => (answer = resolve));
   fakeApi.answer({ instances: { launcherImport: { list } } });
@@ -120,7 +120,7 @@ test('the answer of a launcher that was left changes nothing', async () => {
   expect(dialogText()).not.toContain('late');
 });
 
-test('an import that fails as a whole can be left', async () => {
+test('an import that fails as a whole shows the error, and its dialog can be closed', async () => {
   const run = () => {
     throw new Error('The disk is gone');
   };

@@ -3,7 +3,7 @@ import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { api } from '../../base/api.ts';
 import { createAsyncResource } from '../../base/network/async-resource.svelte.ts';
 
-/** Not each of them has a picture. */
+/** More than are shown, since some have no picture. */
 const CANDIDATES = 20;
 const SHOWN = 3;
 

@@ -36,7 +36,7 @@ class NewsStore {
   #address: string | undefined | null = null;
 
   constructor() {
-    // The configuration may arrive after the news that it has other news for.
+    // If the configuration arrives after the news and names another address, load them from there.
     $effect.root(() => {
       $effect(() => {
         const { newsUrl } = remoteConfigStore;
@@ -67,7 +67,7 @@ class NewsStore {
     return this.#feed.hasService;
   }
 
-  /** What is younger than a quarter of an hour is kept. */
+  /** Does nothing while the news are less than a quarter of an hour old. */
   load(): Promise<void> {
     return this.#feed.load();
   }

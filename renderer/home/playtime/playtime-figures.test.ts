@@ -26,7 +26,7 @@ test.each<[string, number[], string | undefined, string]>([
   expect(subtitle).toBe(`Last 7 days${comparison}`);
 });
 
-test('the chart names its days, and the first of the longest', () => {
+test('the chart labels its days, and marks the first of the longest ones', () => {
   const { days, daysPlayed, averageSession, isEmpty } = playtimeFigures(
     summary([...week(9), 0, 600, 0, 0, 600, 300, 0]),
   );
@@ -41,7 +41,7 @@ test('the chart names its days, and the first of the longest', () => {
   });
 });
 
-test('a summary that is still to come is not an idle week', () => {
+test('before the summary arrives, the chart doesn’t say that nothing was played', () => {
   const figures = playtimeFigures({ ...summary([]), sessionCount: 0 });
   expect(figures).toMatchObject({ total: 0, isEmpty: false, daysPlayed: 0, averageSession: 0 });
   expect(figures.days).toHaveLength(7);

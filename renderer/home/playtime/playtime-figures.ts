@@ -3,7 +3,7 @@ import { toDate } from '../../base/formats/dates.ts';
 import { formatSecondsAsMinutes } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
 
-/** A smaller difference between two weeks is none. */
+/** Weeks that differ by less count as equal. */
 const FLAT_SECONDS = 60;
 const MAX_PERCENT = 999;
 
@@ -31,12 +31,12 @@ interface DayFigures {
 interface PlaytimeFigures {
   days: DayFigures[];
   total: number;
-  /** Against the days before, when that says something. */
+  /** Compared with the days before; undefined if there is nothing to compare, or no difference. */
   change?: { isMore: boolean; percent: number };
   subtitle: string;
   daysPlayed: number;
   averageSession: number;
-  /** Known to be so. */
+  /** Nothing was played. False while no summary has arrived. */
   isEmpty: boolean;
 }
 

@@ -23,12 +23,12 @@ class PlaytimeStore {
     return this.#summary;
   }
 
-  /** Once; from then on the back end's changes are followed. */
+  /** Only the first call does anything: from then on the store follows the back end. */
   load(): Promise<void> {
     return untrack(() => this.#load());
   }
 
-  /** The back end says nothing when a new day begins. */
+  /** Must also be called when a new day begins: the back end sends no event then. */
   async refresh(): Promise<void> {
     try {
       this.#summary = await api.playtime.getSummary();

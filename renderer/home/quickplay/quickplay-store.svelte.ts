@@ -10,9 +10,9 @@ const SLIDE_MS = 350;
 export class QuickplayStore {
   #entries = $state.raw<readonly QuickplayEntry[]>([]);
   #shouldAnimate = $state(false);
-  /** The account whose entries these are, or will be; nothing before the first. */
+  /** The account whose entries are shown or being loaded; undefined before the first. */
   #accountId: string | null | undefined;
-  /** The number of the last change of the account: what was asked before is of no use any more. */
+  /** Counts the changes of the account: answers to requests from before are dropped. */
   #lastChange = 0;
   #isSubscribed = false;
 
@@ -29,7 +29,7 @@ export class QuickplayStore {
     this.#shouldAnimate = false;
   }
 
-  /** Null: no account is active. Does nothing for the account of before. */
+  /** Null: no account is active. Does nothing if the account is still the same. */
   showAccount(accountId: string | null): Promise<void> {
     return untrack(() => this.#showAccount(accountId));
   }
@@ -58,7 +58,7 @@ export class QuickplayStore {
     this.#entries = entries;
   }
 
-  /** Before the first request, so that no change falls between its answer and the first update. */
+  /** To be called before the first request, so that no update is missed after its answer. */
   #followUpdates(): void {
     if (this.#isSubscribed) return;
     this.#isSubscribed = true;
@@ -69,7 +69,7 @@ export class QuickplayStore {
   }
 }
 
-/** Worlds may have colours in their names. */
+/** Removes the codes for colours, which the names of worlds may have. */
 function asShown(entries: readonly QuickplayEntry[]): QuickplayEntry[] {
   return entries.map((entry) => ({ ...entry, name: stripFormattingCodes(entry.name) || entry.id }));
 }

@@ -67,19 +67,19 @@ test('the account given last wins, in whatever order the answers come', async ()
   expect(names()).toEqual(['of Alex']);
 });
 
-test('what changes is taken over as it is, without a movement', async () => {
+test('entries that the back end has changed are shown without an animation', async () => {
   await load('alex', 'Meadow');
   fakeApi.fire('quickplay:updated', [entry('Mine', true), entry('Meadow')]);
   expect([names(), store.shouldAnimate]).toEqual([['Mine', 'Meadow'], false]);
 });
 
-test('the colours of a world stay out of its name', async () => {
+test('codes for colours are removed from the names of worlds', async () => {
   await load('alex', '§6§lMeadow');
   fakeApi.fire('quickplay:updated', [entry('§6§lMeadow'), entry('§r')]);
   expect(names()).toEqual(['Meadow', '§r']);
 });
 
-test('pinned entries leave the others less room', () => {
+test('the more entries are pinned, the fewer recent ones are shown', () => {
   const pinned = Array.from({ length: 3 }, (_, index) => entry(`pinned ${index}`, true));
   const others = Array.from({ length: 7 }, (_, index) => entry(`other ${index}`));
   expect(shownEntries([...pinned, ...others]).recent).toHaveLength(5);

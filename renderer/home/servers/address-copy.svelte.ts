@@ -3,7 +3,7 @@ import { api } from '../../base/api.ts';
 import { CopyMark } from '../../base/copy-mark.svelte.ts';
 import { serverRecordAddress } from './server-address.ts';
 
-/** Copies a server's address for its players. Create it in the component with the button. */
+/** Copies a server's address to the clipboard. Create it in the component with the button. */
 export class AddressCopy {
   readonly #mark = new CopyMark();
 
@@ -17,9 +17,9 @@ export class AddressCopy {
   }
 }
 
-/** Nobody waits for it. */
+/** Tells the service that an address was copied, without waiting for its answer. */
 export function reportAddressCopy({ id }: ServerEntry): void {
   api.servers.trackIpCopy(id).catch(() => {
-    // The server's list merely counts.
+    // The service only counts the copies: a failure does no harm.
   });
 }

@@ -12,9 +12,9 @@ import { isVersionInRange } from './server-facts.ts';
 
 export type ServerModpackFailure = Exclude<ServerModpackResult['reason'], null>;
 
-/** Which instance the user plays on a server with, or the way from its modpack into the game. */
+/** Joins a server with an instance that the user chooses, or installs its modpack first. */
 export class JoinServerDialogStore {
-  /** Each opening has a record of its own: what ends late concerns only the one that began it. */
+  /** A new object for each opening: by it, late answers see whether their dialog is still open. */
   #opening = $state.raw<{ readonly server: ServerEntry }>();
 
   /** Instances of the server's own modpack. */
@@ -64,8 +64,8 @@ export class JoinServerDialogStore {
   }
 
   /**
-   * The dialog closes once the game has started. Where that is still to be installed, the library
-   * shows how far it is, and the game joins after that. A failure is shown by the games' store.
+   * The dialog closes once the game has started. If the game must be installed first, the library
+   * shows how far that is, and the game joins afterwards. Failures are shown by `gameStore`.
    */
   async join(instanceId: string): Promise<void> {
     const opening = this.#opening;
@@ -86,7 +86,7 @@ export class JoinServerDialogStore {
     if (hasStarted) closeThis();
   }
 
-  /** Answers why nothing can be installed. Otherwise the game joins like any other that must wait. */
+  /** Returns why the modpack can't be installed. Otherwise the game joins once it is. */
   async installAndJoin(): Promise<ServerModpackFailure | undefined> {
     const opening = this.#opening;
     const modpack = opening?.server.modpack;

@@ -49,7 +49,7 @@ function begun(instanceId: string) {
 
 const offered = () => store.instanceOptions.map(({ id }) => id);
 
-test('the modpack of the server comes first, then what else fits its version', () => {
+test('instances of the server’s modpack are offered first, then others that fit its version', () => {
   expect(offered()).toEqual([]);
   store.open(server);
   expect(offered()).toEqual(['pack', 'plain']);
@@ -96,7 +96,7 @@ test('a modpack that can not be installed keeps the dialog open', async () => {
   expect(store.opening).toBeDefined();
 });
 
-test('a request that is refused or can not be sent is a failure like others', async () => {
+test('a refused request for the server’s modpack is reported as a failure', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const refuse = () => {
     throw new Error('Invalid server modpack request');
@@ -175,7 +175,7 @@ test.each([
   ['being installed', 'plain'],
   ['being installed with a new modpack', 'new'],
 ])(
-  'while the game is %s, the library shows its way, and it joins after that, also after a retry',
+  'a game that is %s joins after its installation, which the library shows, also after a retry',
   async (state, instanceId) => {
     const files = lackFiles(instanceId);
     if (state !== 'missing') begun(instanceId);
@@ -207,7 +207,7 @@ test.each([
     ['Another one'],
   ],
   ['another game', () => void gameStore.launchGame('too-new', 'New'), []],
-])('who went on to %s meanwhile isn’t taken away', async (_, goOn, expected) => {
+])('going on to %s during an installation cancels the join', async (_, goOn, expected) => {
   const files = lackFiles();
   begun('plain');
   store.open(server);

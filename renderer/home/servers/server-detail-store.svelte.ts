@@ -12,7 +12,7 @@ import { readServerDetail } from './server-documents.ts';
 class ServerDetailStore {
   readonly #details = new SvelteMap<number, AsyncResource<ServerDetail>>();
 
-  /** What is younger than five minutes is kept. */
+  /** Does nothing while the data is less than five minutes old. */
   load(serverId: number): Promise<void> {
     return untrack(() => this.#detailOf(serverId).load());
   }

@@ -10,8 +10,8 @@ import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { UNRANKED } from './server-facts.ts';
 
 /**
- * The documents of the service, which nobody has checked, in the shape that the screens rely on. A
- * server that can't be named, reached or compared is left out.
+ * Brings the service's documents, where any field may be missing or wrong, into the shape that the
+ * screens rely on. Servers without an id, name, address, versions or player count are left out.
  */
 export function readServerList(document: unknown): ServerList {
   const { servers, total_players, total_servers, generated_at } = fieldsOf(document);

@@ -60,7 +60,7 @@ export class ServerFiltersStore {
     this.accountFilterOverride = null;
   }
 
-  /** Whatever is searched for. */
+  /** Whether the server passes all filters. The search doesn't count here. */
   matches(server: ListedServer): boolean {
     if (this.showFavoritesOnly && !server.isFavorite) return false;
     if (this.showFeaturedOnly && !server.featured) return false;

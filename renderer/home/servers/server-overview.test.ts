@@ -10,7 +10,7 @@ afterEach(() => vi.restoreAllMocks());
 test.each([
   ['can be reached', () => Promise.resolve(new Response()), ADDRESS],
   ['can’t be reached', () => Promise.reject(new TypeError('Failed to fetch')), undefined],
-])('the trailer is there when its host %s', async (_, answer, shown) => {
+])('the trailer is shown only if its host answers: it %s', async (_, answer, shown) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(globalThis, 'fetch').mockImplementation(answer);
   const detail = { links: [], social: { youtubeEmbedUrl: ADDRESS } };

@@ -17,7 +17,7 @@ function answerWith(servers: unknown[]): void {
   fakeApi.answer({ servers: { fetch: () => ({ ...list, generated_at: '' }) } });
 }
 
-test('odd entries of the list harm neither the others nor the screens', async () => {
+test('damaged entries of the server list are left out, and damaged fields emptied', async () => {
   answerWith([
     null,
     { ...sampleServer(), id: 0 },
@@ -68,7 +68,7 @@ test.each<[string, Partial<ServerFiltersStore>, boolean]>([
   ['servers for offline accounts', { accountFilterOverride: 'offline' }, false],
   ['one of its tags', { selectedTags: ['pvp', 'survival'] }, true],
   ['other tags', { selectedTags: ['pvp'] }, false],
-])('a server is there for who looks for %s', (_, choice, isFound) => {
+])('a server passes only the filters that match it: %s', (_, choice, isFound) => {
   const filters = Object.assign(new ServerFiltersStore(), choice);
   expect(filters.matches({ ...sampleServer(), isFavorite: false })).toBe(isFound);
 });

@@ -50,7 +50,7 @@ export class ServersStore {
     return this.#list.hasService;
   }
 
-  /** What is younger than five minutes is kept, unless forced. */
+  /** Does nothing while the list is less than five minutes old, unless forced. */
   fetch(options?: { force: boolean }): Promise<void> {
     return this.#list.load(options);
   }

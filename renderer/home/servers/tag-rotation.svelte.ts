@@ -3,7 +3,7 @@ import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 
 const STEP_MS = 5000;
 
-/** Counts while a block shows servers, whose tags take turns. Create it in the block. */
+/** Each step shows the next tag of the servers in a block. Create it in the block. */
 export class TagRotation {
   #steps = $state(0);
 

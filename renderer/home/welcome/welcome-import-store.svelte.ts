@@ -28,14 +28,14 @@ export class WelcomeImportStore {
   #analysis = $state.raw<SharedGameDirAnalysis | null>(null);
   #importedCount = $state(0);
 
-  /** Lines about profiles that stayed behind while others came across. */
+  /** One line for each profile that could not be imported. */
   failures = $state.raw<readonly string[]>([]);
 
-  /** Those that can't come across, with worlds in their folders. */
+  /** Profiles that can't be imported, and whose folders may hold worlds. */
   #staying = $state.raw<readonly ImportItem[]>([]);
   #broughtFolders = $state.raw<ReadonlySet<string>>(new Set());
 
-  /** The question is settled: the start may go on. */
+  /** It is known whether the welcome is shown: the start may go on. */
   get resolved(): boolean {
     return this.#resolved;
   }
@@ -70,7 +70,7 @@ export class WelcomeImportStore {
     return this.#importedCount;
   }
 
-  /** Names of the profiles whose worlds have come with no other one. */
+  /** Names of profiles whose worlds were not imported, not even with another profile's folder. */
   get leftBehind(): string[] {
     return this.#staying
       .filter((item) => !this.#broughtFolders.has(folderKeyOf(item)))
@@ -138,7 +138,7 @@ export class WelcomeImportStore {
     }
   }
 
-  /** Every list has a profile for the newest release, which many have never played. */
+  /** Leaves out profiles of the shared folder if it holds no worlds: many were never played. */
   async #findStaying(
     dir: string,
     items: readonly ImportItem[],

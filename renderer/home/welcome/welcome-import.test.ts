@@ -25,13 +25,13 @@ beforeEach(() => {
   fakeApi.answer({ settings: { getAll: () => sampleSettings({ welcomeCompleted: false }) } });
 });
 
-test('a start without the previous version never asks again', async () => {
+test('if no previous version is found, the welcome is stored as completed', async () => {
   await welcomeImportStore.initialize();
   expect(welcomeImportStore.shouldShow).toBe(false);
   expect(fakeApi.calls('settings.set')).toEqual(COMPLETED);
 });
 
-test('a folder without profiles leads back to the offer, and profiles come across', async () => {
+test('if nothing in the found folder can be imported, the import dialog opens instead', async () => {
   let answer: (list: ImportList) => void = () => {};
   const list = () => new Promise<ImportList>((resolve) => (answer = resolve));
   const detectTarnwick3 = () => ({ found: true, dir: '/old' }) as const;
@@ -61,15 +61,15 @@ const ownFolder = { sharesGameDir: false, gameDir: '/own', gameDirKey: '/own' };
 const worlds = [{ name: 'saves', bytes: 1 }];
 
 test.each([
-  ['brings its folder', [profile, latest], worlds, []],
-  ['leaves its worlds', [{ ...profile, ...ownFolder }, latest], worlds, ['Latest Release']],
-  ['leaves a folder without worlds', [{ ...profile, ...ownFolder }, latest], [], []],
-  ['leaves a folder of its own', [profile, { ...latest, ...ownFolder }], [], ['Latest Release']],
-])('a profile that cannot come is named where the import %s', async (_, items, saves, names) => {
+  ['the folder comes along', [profile, latest], worlds, []],
+  ['the folder stays behind', [{ ...profile, ...ownFolder }, latest], worlds, ['Latest Release']],
+  ['the folder has no worlds', [{ ...profile, ...ownFolder }, latest], [], []],
+  ['a folder of its own', [profile, { ...latest, ...ownFolder }], [], ['Latest Release']],
+])('profiles are named if their worlds stay behind: %s', async (_, items, saves, names) => {
   const detectTarnwick3 = () => ({ found: true, dir: '/old' }) as const;
   const analyzeShared = (_dir: string, sharing: readonly unknown[]) => ({
     perItemBytes: {},
-    // Only what one of those takes along is measured.
+    // The back end measures only the folders of the given profiles.
     categories: sharing.length > 0 ? saves : [],
     freeBytes: 1,
     canMove: true,
