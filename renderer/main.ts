@@ -5,7 +5,7 @@ import { loadAllTranslations } from './messages/translations.ts';
 import App from './shell/root/App.svelte';
 import './base/theme/theme.css';
 
-// Not awaited here: the bundler would tear the modules apart that this page shares with its dialogs.
+// With an `await` here, the bundler would split the modules that this page shares with its dialogs.
 void localeStore.init().then(() => {
   const target = document.getElementById('app')!;
   target.replaceChildren();

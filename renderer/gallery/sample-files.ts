@@ -61,7 +61,7 @@ export function sampleScreenshots(count: number): ScreenshotEntry[] {
       name: `2026-02-${n + 1}_12.00.00.png`,
       size: 1_200_000,
       modifiedAt: ago(n),
-      // What is added to the address doesn't become part of the picture.
+      // After "#", the query that the gallery tab adds to the address does no harm.
       url: `data:image/svg+xml,${encodeURIComponent(picture)}#`,
     };
   });

@@ -44,7 +44,7 @@ describe('a message', () => {
   });
 });
 
-test('keys that are data find their message, or nothing', () => {
+test('a key that comes as data finds its message, and an unknown one finds none', () => {
   expect(messageByKey('settings_section_general')).toBe('General');
   expect(messageByKey('a11y_server_join', { name: 'Hub' })).toBe('Join Hub');
   for (const key of ['Developer', 'm', 'constructor', '__proto__', '']) {
@@ -53,7 +53,7 @@ test('keys that are data find their message, or nothing', () => {
   }
 });
 
-test('the tables are in key order, with `m` among the messages', () => {
+test('the messages are in the order of their keys, with `m` among them', () => {
   const keys = Object.keys(messageModule);
   expect(keys).toEqual([...keys].sort());
   expect(keys.filter((key) => key !== 'm')).toEqual(Object.keys(m));
@@ -88,7 +88,7 @@ describe('the catalog', () => {
   const parameters: Partial<Record<MessageKey, readonly string[]>> = PARAMETERS;
 
   test.each(Object.entries({ en, pl, es, pt }))(
-    'has in braces what is given, in %s',
+    'has in braces just the parameters that callers give, in %s',
     (_, texts) => {
       const wrong = keys.filter((key) => {
         const names = Array.from(texts[key].matchAll(/\{(\w+)\}/g), ([, name]) => name!);

@@ -31,12 +31,12 @@ const en = JSON.parse(english) as Readonly<Record<MessageKey, string>>;
 /** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */
 export const m = table<Messages>(Object.keys(en).map((key) => [key, message(key as MessageKey)]));
 
-/** All messages and `m` itself, for keys that are data; `findMessage` looks them up safely. */
+/** All messages and `m` itself, for keys known only at run time: `findMessage` looks them up. */
 export const messageModule = table<Messages & { readonly m: Messages }>(
   [...Object.entries(m), ['m', m] as const].sort(([a], [b]) => (a < b ? -1 : 1)),
 );
 
-/** The text under a key that is data or was built at run time, or nothing without such a message. */
+/** The text under a key that is known only at run time; nothing if there is no such message. */
 export function findMessage(key: string, params?: MessageParams): string | undefined {
   const entry = (messageModule as Readonly<Record<string, unknown>>)[key];
   return typeof entry === 'function' ? (entry as AnyMessage)(params) : undefined;

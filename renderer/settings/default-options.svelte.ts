@@ -5,21 +5,21 @@ import { isStored } from './stored-change.ts';
 
 type TextOption = Exclude<keyof DefaultLaunchOptions, 'jvmArgs'>;
 
-/** What instances are started with that set nothing of their own, while it is edited. */
+/** The options for instances that have none of their own, while the user edits them. */
 export class DefaultOptions {
   readonly jvmArgs = new JvmArgList((args) => {
     this.#store({ jvmArgs: args.length > 0 ? args.map((arg) => arg.trim()) : undefined });
   });
   #texts = $state.raw<Partial<Record<TextOption, string>>>({});
   #isLoaded = $state(false);
-  /** The launcher itself wraps the game then. */
+  /** The launcher itself wraps the game, so that the user's command can't. */
   #isWrapperLocked = $state(false);
 
   constructor() {
     void this.#load();
   }
 
-  /** True however the reading has ended. */
+  /** True once the options were read, or could not be. */
   get isLoaded(): boolean {
     return this.#isLoaded;
   }
@@ -34,7 +34,7 @@ export class DefaultOptions {
 
   setText(option: TextOption, text: string): void {
     this.#texts = { ...this.#texts, [option]: text };
-    // The variables are lines, and what stands at their ends may be meant.
+    // Environment variables stay as typed: blanks at their ends may belong to the values.
     const stored = option === 'envVars' ? text : text.trim();
     this.#store({ [option]: text.trim() ? stored : undefined });
   }

@@ -3,7 +3,7 @@ import type { AppSettings } from '../../bridge/records/settings.ts';
 import { api } from '../base/api.ts';
 import { isStored } from './stored-change.ts';
 
-/** What switches show until the settings have arrived: what needs the player's will is off. */
+/** Shown until the settings have arrived. What the player must have agreed to is off. */
 const AT_FIRST: AppSettings = {
   ...defaultSettings(api.app.platform),
   preferDedicatedGpu: false,
@@ -28,7 +28,7 @@ export class LauncherSettings {
     return this.#values[key];
   }
 
-  /** Shown at once, and taken back when it can't be stored; answers whether it was. */
+  /** Shown at once, and taken back when it can't be stored; returns whether it was. */
   async set(change: Partial<AppSettings>): Promise<boolean> {
     await this.#ready;
     const before = Object.fromEntries(

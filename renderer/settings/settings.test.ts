@@ -88,7 +88,7 @@ test('runtimes of one major version are one row, and a retry goes on with what i
   close();
 });
 
-test('a runtime that can not be had without a network blames nothing else', async () => {
+test('a Java runtime that can’t be downloaded without a network says so', async () => {
   fakeApi.answer({
     java: {
       getInstalled: () => [],
@@ -169,7 +169,7 @@ test('a Mac’s runtimes for Intel have rows of their own, and can be had again'
   close();
 });
 
-test('what is removed at once is reported at once, and a late listing changes nothing', async () => {
+test('stored items are removed together, linked ones at a second try, with one alert for all failures', async () => {
   const summaryOf = (...ids: string[]): StorageSummary => ({
     basePath: '/data',
     totalBytes: 100,

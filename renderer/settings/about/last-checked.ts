@@ -4,7 +4,7 @@ import { m } from '../../messages/messages.ts';
 
 const MINUTE_MS = 60_000;
 
-/** When the newest version was confirmed; empty when that never was. */
+/** The time of the last successful check for updates, in words; empty for 0. */
 export function formatLastChecked(time: number, now = relativeTimeClock.now): string {
   if (!time) return '';
   // The clock was set back since.

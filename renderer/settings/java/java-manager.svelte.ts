@@ -37,7 +37,7 @@ export class JavaManager {
     return this.#sources[major] ?? 'auto';
   }
 
-  /** Answers the function that ends it. */
+  /** Returns the function that ends it. */
   open(): () => void {
     void this.load();
     void this.#loadSources();
@@ -70,7 +70,7 @@ export class JavaManager {
     }
   }
 
-  /** Answers whether an installed runtime comes from somewhere else. */
+  /** Returns whether the runtime is installed from another source than the new one. */
   async setSource(row: JavaRuntimeRow, source: JavaSource): Promise<boolean> {
     const before = this.#sources;
     const { [row.major]: _, ...others } = before;
@@ -152,7 +152,7 @@ async function providerOf(component: string): Promise<JavaProvider | null> {
   try {
     return await api.java.getProvider(component);
   } catch {
-    // The line does without.
+    // The runtime is shown without its source.
     return null;
   }
 }

@@ -16,8 +16,8 @@ export interface FoundComponent {
 }
 
 /**
- * All runtimes of one major version of Java, which the user sees as one. On ARM's processors those for
- * Intel's have a row of their own.
+ * All runtimes of one major version of Java, which the user sees as one. On a machine with an ARM
+ * processor, runtimes for Intel have a row of their own.
  */
 export class JavaRuntimeRow {
   readonly major: number;
@@ -118,7 +118,7 @@ export class JavaRuntimeRow {
     return this.installAll(this.#unfinished);
   }
 
-  /** Damaged runtimes come from where they came from before. */
+  /** Installs each runtime again, from the source that it came from. */
   repair(): Promise<void> {
     return this.installAll(this.#installed);
   }
@@ -139,7 +139,7 @@ export class JavaRuntimeRow {
     this.#progress = undefined;
   }
 
-  /** A game's launch may have installed it. */
+  /** Also for a component that the launch of a game has installed. */
   async markInstalled(component: string): Promise<void> {
     if (!this.#installed.includes(component)) this.#installed = [component, ...this.#installed];
     const [provider, version] = await Promise.allSettled([
@@ -185,7 +185,7 @@ export class JavaRuntimeRow {
     }
   }
 
-  /** Answers the reason for a failure. */
+  /** Returns the reason for a failure. */
   async #install(component: string): Promise<string | undefined> {
     downloadsStore.setInstanceDownloadName(component, this.name, undefined, {
       cancellable: false,
@@ -210,7 +210,7 @@ function removeUnreportedDownload(component: string): void {
   if (downloadsStore.isUnderWay(component)) downloadsStore.removeInstanceDownload(component);
 }
 
-/** Answers the reason for a failure. */
+/** Returns the reason for a failure. */
 async function deleteRuntime(component: string): Promise<string | undefined> {
   try {
     const answer = await api.java.delete(component);

@@ -111,7 +111,7 @@ export class StorageOverview {
     this.#selection = selection;
   }
 
-  /** Answers the function that ends it. */
+  /** Returns the function that ends it. */
   open(): () => void {
     void this.load();
     api.dataDir.get().then(
@@ -156,7 +156,7 @@ export class StorageOverview {
     if (this.#isUninstalling || items.length === 0) return;
     this.#isUninstalling = true;
     const first = await Promise.all(items.map(removeItem));
-    // An instance that had files of another one by a link may be gone by now.
+    // Tries again what was refused because another instance links to it: that may be gone by now.
     const second = await Promise.all(
       items.map((item, index) => (first[index]?.isForLink ? removeItem(item) : first[index])),
     );
