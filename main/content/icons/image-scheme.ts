@@ -23,7 +23,7 @@ export async function answerImageRequest(
 ): Promise<SchemeResponse> {
   try {
     return url.startsWith(`${IMAGE_SCHEME}://remote/`)
-      ? await handleImageSchemeRequest(url, images)
+      ? await answerRemoteImage(url, images)
       : await answerStoredIcon(url, icons);
   } catch (error) {
     log.error(`${IMAGE_SCHEME} handler failed`, error);
@@ -31,10 +31,7 @@ export async function answerImageRequest(
   }
 }
 
-async function handleImageSchemeRequest(
-  url: string,
-  images: RemoteImages,
-): Promise<SchemeResponse> {
+async function answerRemoteImage(url: string, images: RemoteImages): Promise<SchemeResponse> {
   const request = parseRemoteImageUrl(url);
   if (!request) return FORBIDDEN;
   const body = await images.getRemoteImage(request);
