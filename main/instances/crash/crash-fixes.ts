@@ -29,7 +29,7 @@ export async function applyCrashFix(
   fixId: CrashFixId,
   tools: CrashFixTools,
 ): Promise<CrashFixResult> {
-  // The page names the fix, and every object has members such as "toString".
+  // Without this check "toString" would count as a fix: every object has it.
   if (!Object.hasOwn(CRASH_FIXES, fixId)) {
     log.warn(`Rejected unknown crash fix "${fixId}"`);
     return { ok: false, reason: 'unknown-fix' };

@@ -34,8 +34,8 @@ export const getCrashWatcher = service(
 );
 
 /**
- * Shows a crash report in the windows, without what identifies the player; answers whether it did.
- * The path may come from the output of the game, which may call its folder by another name.
+ * Shows a crash report in the windows, without what identifies the player; returns whether it did.
+ * Only the name in `file` counts: the game may print another path to it.
  */
 export async function emitCrashReport(instance: InstanceRecord, file: string): Promise<boolean> {
   const filename = path.basename(file);

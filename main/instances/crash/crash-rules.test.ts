@@ -76,12 +76,12 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
     findings: [{ id: 'out_of_memory', actions: [] }],
   },
   ...['failed-allocation', 'failed-resize', 'lwjgl-allocation', 'java-allocation'].map((name) => ({
-    name: `a computer without memory by its ${name}`,
+    name: `too little memory: ${name}`,
     output: `output-${name}`,
     findings: [{ id: 'insufficient_memory', actions: [] }],
   })),
   {
-    name: 'nothing in faults of mods that Java calls by the same name',
+    name: 'nothing in memory errors of mods',
     output: 'output-memory-of-mods',
     findings: [],
   },
@@ -91,19 +91,19 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
     findings: [{ id: 'gpu_driver_amd', actions: [link('amd_drivers'), useDedicatedGpu] }],
   },
   {
-    name: 'the driver of NVIDIA, called by the window library',
+    name: 'the driver of NVIDIA, called by GLFW',
     hsErr: 'hs-err-nvidia-glfw',
     findings: [{ id: 'gpu_driver_nvidia', actions: [link('nvidia_drivers')] }],
   },
   {
-    name: 'a driver that Java names one line later',
+    name: 'a driver named one line later',
     hsErr: 'hs-err-unnamed',
     findings: [
       { id: 'gpu_driver_intel_legacy', actions: [link('intel_drivers'), useDedicatedGpu] },
     ],
   },
   {
-    name: 'the window library on the card that the game names',
+    name: 'a crash in GLFW on the named card',
     hsErr: 'hs-err-glfw',
     output: 'output-intel',
     findings: [
@@ -115,7 +115,7 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
     ],
   },
   {
-    name: 'the window library on the only card that is known',
+    name: 'a crash in GLFW on the only known card',
     hsErr: 'hs-err-glfw',
     output: 'output-out-of-memory',
     findings: [
@@ -162,7 +162,7 @@ it.each(['failed-allocation', 'lwjgl-allocation', 'java-allocation'])(
   },
 );
 
-it('looks only at the newest file of this run', async () => {
+it('reads only the newest "hs_err" file of this run', async () => {
   leaveHsErr('hs-err-memory', -1);
   writeFileSync(path.join(directory, 'hs_err_pid1.txt'), readFileSync(fixture('hs-err-memory')));
   expect(await analyse([])).toEqual([]);
@@ -171,7 +171,7 @@ it('looks only at the newest file of this run', async () => {
   expect(await analyse([])).toMatchObject([{ id: 'gpu_driver_amd' }]);
 });
 
-it('does without what it cannot know', async () => {
+it('works without information on the graphics cards', async () => {
   const unknown: GraphicsCards = {
     getGpuInfo: () => Promise.reject(new Error('timed out')),
     getGpuOffload: () => Promise.reject(new Error('no /sys')),
@@ -192,7 +192,7 @@ it.each([
   [[10, 40, 60], true],
   [[10, 40, 61], false],
   [[61, 40, 10], false],
-])('knows the early window by traces close together: lines %j', (at, isFound) => {
+])('recognises the early window by three traces close together (lines %j: %s)', (at, isFound) => {
   const lines = Array.from({ length: 80 }, () => '');
   lines[at[0]!] = 'FATAL ERROR in native method: GL';
   lines[at[1]!] = 'no context is current';
@@ -204,7 +204,7 @@ it.each([
   ['output-help-link', true],
   ['output-help-link-neoforge', true],
   ['output-intel', false],
-])('knows the early window by its help link: %s', (name, isFound) => {
+])('recognises the early window by its help link (%s: %s)', (name, isFound) => {
   expect(hasEarlyDisplayFailure([readFileSync(fixture(name), 'utf8')])).toBe(isFound);
 });
 
@@ -213,6 +213,6 @@ it.each([
   [["GL info: Renderer: 'cut off", 'GL info: llvmpipe GL version 4.5'], 'llvmpipe'],
   [['GL info:  GL version 4.5'], undefined],
   [[...Array<string>(1000).fill(''), 'GL info: llvmpipe GL version 4.5'], undefined],
-])('reads the card that the game names', (lines, name) => {
+])('reads the graphics card that the game names: $1', (lines, name) => {
   expect(extractGlRenderer(lines)).toBe(name);
 });

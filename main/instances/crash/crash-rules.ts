@@ -50,13 +50,13 @@ const DRIVER_RULES: CrashRule[] = [
 const MACHINE_IS_FULL =
   /unable to create (?:new )?native thread|Could not reserve enough space for/;
 
-/** This tells the same, unless the game has used up its own share as well. */
+/** These mean the same, unless the game has also used up its own share (`HEAP_IS_FULL`). */
 const ALLOCATION_FAILED =
   /OutOfMemoryError: Failed to (?:allocate|resize buffer from \d+ bytes to \d)|(?:MemoryUtil\.nmem\w*Checked|Unsafe\.allocateMemory)\(/;
 
 const HEAP_IS_FULL = /OutOfMemoryError: (?:Java heap space|GC overhead limit exceeded)/;
 
-/** Not the mistakes of mods that have the same name: no memory is enough for them. */
+/** Some mistakes of mods cause this error, too. They don't count: no memory is enough for them. */
 const SHARE_IS_FULL =
   /java\.lang\.OutOfMemoryError(?!: (?:Out of stack space|Failed to resize buffer from \d+ bytes to -))/;
 

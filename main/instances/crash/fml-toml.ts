@@ -15,7 +15,7 @@ export function rewriteFmlToml(text: string): RewrittenToml {
   if (endsWithLineEnd) lines.pop();
 
   const changedKeys: string[] = [];
-  /** Answers whether the key is there, outside of all tables. */
+  /** Returns whether the key is there, outside of all tables. */
   const set = (key: string, value: string): boolean => {
     const at = lines.slice(0, topLevelEnd(lines)).findIndex((line) => holdsKey(line, key));
     const line = lines[at];
@@ -44,7 +44,7 @@ function topLevelEnd(lines: string[]): number {
   return firstTable === -1 ? lines.length : firstTable;
 }
 
-/** Above the first table with the comments that belong to it, and the gap before them. */
+/** Above the first table, its comments and the empty lines before those. */
 function insertionPoint(lines: string[]): number {
   let at = topLevelEnd(lines);
   if (at === lines.length) return at;

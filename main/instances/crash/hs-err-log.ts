@@ -6,7 +6,7 @@ const log = createLogger('Game/Analysis');
 
 const READ_BYTES = 2 * 1024 * 1024;
 
-/** What the file says that a dying Java machine leaves behind. */
+/** What Java writes into its error file when it crashes. */
 export interface HsErrInfo {
   filename: string;
   /** The line that names the module in which it died. */
@@ -19,7 +19,7 @@ export interface HsErrInfo {
   pageFileMB?: number;
 }
 
-/** The newest such file that was written since the launch, a time in milliseconds. */
+/** Reads the newest error file that was written since `launchedAt`, a time in milliseconds. */
 export async function findHsErrLog(
   instanceDir: string,
   launchedAt: number,

@@ -39,7 +39,7 @@ export class DiscordClient {
   #received: Buffer = Buffer.alloc(0);
   #onReady: (() => void) | undefined;
 
-  /** Answers once Discord knows the player; fails when it isn't there or refuses. */
+  /** Resolves once Discord knows the player; fails when it isn't there or refuses. */
   static async login(
     applicationId: string,
     addresses = discordAddresses(),

@@ -34,7 +34,7 @@ interface Shown {
   game?: { account: AccountSummary; startedAt: number };
 }
 
-/** Shows in the player's Discord what they do. An instance may have its own mind about it. */
+/** Shows in the player's Discord what they do. An instance may have its own setting for that. */
 export class DiscordPresence {
   readonly #options: Required<Options>;
   readonly #startedAt: number;
@@ -73,12 +73,12 @@ export class DiscordPresence {
     this.#show({ instance });
   }
 
-  /** It runs. */
+  /** The game runs. */
   setGamePresence(instance: InstanceRecord, account: AccountSummary): void {
     this.#show({ instance, game: { account, startedAt: this.#seconds() } });
   }
 
-  /** It has ended, or did not start. Another game that runs is shown again. */
+  /** The game has ended, or did not start. Another game that runs is shown again. */
   clearGamePresence(instanceId: string): void {
     if (this.#games.delete(instanceId)) this.reload();
   }

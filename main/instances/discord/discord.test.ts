@@ -124,7 +124,7 @@ test('Discord follows the player from game to game', async () => {
   await untilShown('In the launcher');
 });
 
-test('an instance has its own mind about it', async () => {
+test('an instance’s own setting for Discord wins over the general one', async () => {
   presence.start();
   await untilShown('In the launcher');
   presence.setGamePresence({ ...vanilla, disableDiscordRpc: true }, offline);
@@ -153,7 +153,7 @@ test('a Discord that starts later, or again, is found', async () => {
   expect(clock.waits).toEqual([]);
 });
 
-test('without an application nothing starts, and a refusal is no failure', async () => {
+test('without an application id nothing connects, and a refused one is tried again later', async () => {
   open('').start();
   expect(discord.sockets.size).toBe(0);
   open('43').start();

@@ -21,7 +21,7 @@ import { resolveBelow, resolveInInstance } from './instance-path.ts';
 
 const log = createLogger('Instances/Files');
 
-/** Of the instance itself. */
+/** The error when the folder of the instance itself is missing. */
 export const FOLDER_MISSING = 'folder_missing';
 const INVALID_PATH = { success: false, error: 'invalid_path' } as const;
 const WORLD_IN_USE = { success: false, error: 'instance_running' } as const;
@@ -45,7 +45,7 @@ export async function listInstanceFiles(
   }
 }
 
-/** Makes a folder in it when it is missing. A file is never opened: it could be a program. */
+/** Opens a folder, and makes it first if need be. Never opens a file: it could be a program. */
 export async function openInstanceFolder(
   instance: InstanceRecord,
   subPath: string,
@@ -75,7 +75,7 @@ export async function revealInstanceFile(
   });
 }
 
-/** With all that a folder holds, or nothing of it: the game may have a world there open. */
+/** A folder is deleted as a whole or not at all: the game may have a world there open. */
 export async function deleteInstanceFile(
   instance: InstanceRecord,
   subPath: string,
@@ -110,8 +110,8 @@ export async function renameInstanceFile(
 }
 
 /**
- * Whether a game may save what lies there, or below. It would go on under the old name, and nobody
- * could join the two halves of the world again.
+ * Whether a game may save a world at this path, or below. If the world were moved, the game would go
+ * on under the old name, and nobody could join the halves again.
  */
 async function isPlayedWorld({ id, directory }: InstanceRecord, file: string): Promise<boolean> {
   const [top = '', world] = path.relative(directory, file).split(path.sep);

@@ -61,6 +61,6 @@ test.each([
       return createDesktopShortcut(instance, null, windows);
     },
   ],
-])('%s', async (error, create) => {
+])('a shortcut can fail with "%s"', async (error, create) => {
   expect(await create()).toEqual({ success: false, error });
 });

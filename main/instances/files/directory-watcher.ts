@@ -43,12 +43,12 @@ export class InstanceDirectoryWatcher {
     this.#log = createLogger(options.scope);
   }
 
-  /** Makes the folder if need be. Ends when new files are noticed. */
+  /** Makes the folder if need be. Resolves when the watch has begun. */
   async watch(instance: InstanceRecord): Promise<void> {
     const { id } = instance;
     if (this.#watches.has(id)) return;
     const folder = this.#options.resolveDir(instance);
-    // At once: a game that ends while this waits would show an old report as its own.
+    // Before any `await`: if the game ended meanwhile, old files would count as new.
     const ignored = this.#options.snapshotExisting
       ? this.#matchingNames(folder)
       : new Set<string>();
@@ -82,7 +82,7 @@ export class InstanceDirectoryWatcher {
     else await this.#options.onFile(instance, file);
   }
 
-  /** Reports what was written just now, which is noticed only after a while. */
+  /** Reports new files at once: the watcher notices them only after a while. */
   async lookAgain(instanceId: string): Promise<void> {
     const watch = this.#watches.get(instanceId);
     if (!watch) return;

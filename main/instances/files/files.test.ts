@@ -54,7 +54,7 @@ function write(file: string, content: string | Buffer = 'x'): void {
   writeFileSync(file, content);
 }
 
-/** Some writers put other characters between folders. */
+/** Keeps backslashes in the paths, which some programs write into archives. */
 async function zipOf(paths: string[]): Promise<Buffer> {
   const slashed = paths.map((each) => each.replaceAll('\\', '/'));
   const archive = await zip(Object.fromEntries(slashed.map((each) => [each, ''])));
@@ -101,7 +101,7 @@ describe('files', () => {
     expect(platform.shell.openedPaths).toEqual([inside('new/folder')]);
   });
 
-  test('make no new folder for an instance whose own was renamed', async () => {
+  test('are not put into a new folder when the instance’s own was renamed', async () => {
     instance.lastPlayed = '2026-01-01T00:00:00.000Z';
     expect(await api.openDirectory('one', 'saves')).toEqual(failed('folder_missing'));
     expect(await api.importFiles('one', 'mods', [root])).toMatchObject({ imported: 0 });
@@ -127,7 +127,7 @@ describe('files', () => {
     expect(existsSync(path.join(root, 'other/secret.txt'))).toBe(true);
   });
 
-  test('come in from elsewhere, over nothing that is there', async () => {
+  test('are copied into the instance from elsewhere, and replace none that is there', async () => {
     const outside = path.join(root, 'from');
     for (const name of ['world.zip', '.minecraft/a', 'own.txt']) write(path.join(outside, name));
     mkdirSync(path.join(outside, '.minecraft/empty'));
@@ -149,7 +149,7 @@ describe('files', () => {
   });
 });
 
-test.runIf(platformInfo.isLinux)('a world that is being played stays as it is', async () => {
+test.runIf(platformInfo.isLinux)('a world in use can’t be renamed or deleted', async () => {
   write(inside('saves/World/session.lock'));
   write(inside('saves/Other/session.lock'));
   const held = failed('instance_running');
@@ -194,13 +194,13 @@ describe('a ZIP archive', () => {
     expect(await api.folderForZip(file)).toBe(folder);
   });
 
-  test('that is none has no names to go by', async () => {
+  test('that is damaged is refused', async () => {
     write(path.join(root, 'a.zip'), 'half an archive');
     await expect(api.folderForZip(path.join(root, 'a.zip'))).rejects.toThrow('not a ZIP');
   });
 });
 
-test('files are changed while content is on its way', async () => {
+test('files can be changed while content is being downloaded', async () => {
   write(inside('a.txt'));
   write(path.join(root, 'c.txt'));
   await withArrivalsLock('one', async () => {
@@ -239,7 +239,7 @@ describe('screenshots', () => {
   const picture = sharp({ create: { width: 2, height: 1, channels: 3, background: 'red' } });
   const folder = (name: string): string => inside('screenshots', name);
 
-  test('are listed whatever their letters, copied and saved', async () => {
+  test('are listed, copied and saved, also with unusual characters in their names', async () => {
     const png = await picture.png().toBuffer();
     write(folder('Größe 世界 100%.PNG'), png);
     write(folder('old.jpg'), await picture.jpeg().toBuffer());

@@ -1,7 +1,7 @@
 import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
 import { ZipArchive } from '../../base/files/zip-archive.ts';
 
-/** Null for an archive that the game loads from none of these folders, such as a world. */
+/** The folder from which the game loads an archive. Null if there is none, as for a world. */
 export async function folderForZip(file: string): Promise<ImportFolder | null> {
   await using archive = await ZipArchive.open(file);
   const names = archive.entries.map(({ name }) => name.toLowerCase());

@@ -14,7 +14,7 @@ import { resolveInInstance } from './instance-path.ts';
 
 const log = createLogger('Instances/Files');
 
-/** Copies files and folders from elsewhere into a folder of the instance, over nothing. */
+/** Copies files and folders from elsewhere into a folder of the instance. Replaces nothing. */
 export async function importIntoInstance(
   instance: InstanceRecord,
   subPath: string,
@@ -64,7 +64,7 @@ function problemOf(
   return undefined;
 }
 
-/** Answers the name that it got. */
+/** Returns the name that it got. */
 async function copyInto(folder: string, source: string): Promise<string> {
   const place = await addWhenComplete(
     folder,

@@ -25,7 +25,7 @@ export async function listModFiles(instance: InstanceRecord): Promise<ModFileEnt
   }
 }
 
-/** Switches a mod on or off by its name. Answers whether it did. */
+/** Switches a mod on or off by its name. Returns whether it did. */
 export async function toggleModFile(instance: InstanceRecord, filename: string): Promise<boolean> {
   const file = resolveBelow(modsDir(instance), filename);
   if (!file) return false;

@@ -61,7 +61,7 @@ export function registerFileRequests(): void {
   });
 }
 
-/** What the work answers, or the given answer when there is no such instance. */
+/** Returns what `work` returns, or `without` when there is no such instance. */
 function inInstance<T>(
   id: string,
   without: T,

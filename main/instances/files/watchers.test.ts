@@ -127,7 +127,7 @@ describe('a crash report', () => {
     api.game.onCrashDetected((report) => heard.push(report));
   });
 
-  it('is shown without secrets, and not endlessly', async () => {
+  it('is shown without secrets, and cut off if it is very long', async () => {
     const file = write('crash-reports/crash-1-client.txt', '(Session ID is a:b)'.padEnd(600_000));
     // Windows gives folders a second, short name, by which some games know theirs.
     const named = '/Users/UKASZ~1/crash-reports/crash-1-client.txt';

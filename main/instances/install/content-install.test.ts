@@ -81,7 +81,7 @@ it('installs single files one after the other, once the instance is there', asyn
   expect(installations.installer.getAllJobs()).toEqual([]);
 });
 
-it('leaves out what the player did not want besides', async () => {
+it('installs a mod without the dependencies that the player has left out', async () => {
   await installations.ended(id);
   const request = await requestFor('lanterns');
   expect(await api.installation.start({ ...request, dependencies: [] })).toMatchObject({
@@ -94,7 +94,7 @@ it('leaves out what the player did not want besides', async () => {
   expect(names()).toEqual(['Lanterns Everywhere']);
 });
 
-it('tells of the first data pack of an instance, whatever version of it comes later', async () => {
+it('announces the first data pack of an instance, but no later version of it', async () => {
   await installations.ended(id);
   const told: (true | undefined)[] = [];
   api.installation.onComplete(({ isFirstDataPack }) => void told.push(isFirstDataPack));
@@ -132,7 +132,7 @@ it('says why a file can not be installed', async () => {
   ]);
 });
 
-it('updates mods, and leaves those off that were', async () => {
+it('updates mods, and leaves switched-off ones off', async () => {
   await installations.ended(id);
   for (const query of ['chainwork', 'lanterns']) {
     expect(await start(query)).toMatchObject({ success: true });
@@ -175,7 +175,7 @@ it('updates mods, and leaves those off that were', async () => {
   ]);
 });
 
-it('leaves a mod off while its update fetches what it needs, and as the player switches it then', async () => {
+it('leaves a switched-off mod off during its update, unless the player switches it on meanwhile', async () => {
   await installations.ended(id);
   await api.installation.start({ ...(await requestFor('lanterns')), dependencies: [] });
   const content = getContentManager();
@@ -249,7 +249,7 @@ it('forgets the updates for a game version that the player has left', async () =
   expect(loadUpdateCheckCache(id).mods).toBeNull();
 });
 
-it('stops updates when it is told to', async () => {
+it('stops updates when they are cancelled', async () => {
   await installations.ended(id);
   expect(await start('lanterns')).toMatchObject({ success: true });
   const { updates } = await getUpdateChecker().checkModUpdates(id, { forceRefresh: true });

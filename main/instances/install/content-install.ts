@@ -116,7 +116,7 @@ export async function applyContentUpdates(
   return { applied, failed: failures.length };
 }
 
-/** The new version is on if the old one is. Answers what it lacks now, if it is in use. */
+/** The new version is switched on if the old one is. Only then are its unmet needs returned. */
 async function applyUpdate(
   instanceId: string,
   { mod, source, latestVersion, contentType }: ModUpdate,
@@ -131,7 +131,7 @@ async function applyUpdate(
   if (!instance) return [];
   const isInstalled = (item: ContentItem): boolean =>
     isFromProject(item, mod) && !isKeptAside(instance, item);
-  // A player who has deleted it while it waited doesn't want it back.
+  // The player may have deleted the mod while its update waited.
   if (!content.getManifest(instanceId).content.some(isInstalled)) return [];
   const result = await content.installContent(instanceId, latestVersion, project, options);
   if (!result.success) throw installErrorOf(result, project);

@@ -38,7 +38,7 @@ export class ContentJobs {
       await earlier;
       await this.#whenInstalled(instanceId);
       job.startedAt = this.#clock.now();
-      // Until now the window has heard of the job before.
+      // Until now, the windows may have shown an earlier job of the instance.
       sendProgress(job);
       return work(job, cancelling.signal);
     })();
@@ -51,7 +51,7 @@ export class ContentJobs {
     }
   }
 
-  /** All of the instance. Answers whether there were any. */
+  /** Cancels all jobs of the instance. Returns whether there were any. */
   cancel(instanceId: string): boolean {
     const entries = this.#of(instanceId);
     for (const { job, cancelling } of entries) {

@@ -86,7 +86,7 @@ export async function runInstallJob(
   }
 }
 
-/** Tells why a job has failed. Whatever broke when it was cancelled, it was cancelled. */
+/** Tells why a job has failed. A cancelled job counts as cancelled, whatever error it ended with. */
 export function failJob(
   job: InstallJob,
   cause: unknown,
@@ -117,7 +117,6 @@ export function updateProgress(
   sendProgress(job);
 }
 
-/** A modpack's instance has no record until the pack was read. */
 function persistInstallComplete(
   instanceId: string,
   installComplete: boolean,
@@ -125,8 +124,9 @@ function persistInstallComplete(
 ): void {
   const instances = getInstanceManager();
   const record = instances.getInstance(instanceId);
+  // A modpack's instance has no record until the pack was read.
   if (!record) return;
-  // What a built-in instance got before stays whole, whatever becomes of the new version.
+  // A built-in instance still has its old version when the new one fails.
   const patch = isDefaultInstance(record)
     ? { installedVersion: versionId ?? record.installedVersion }
     : { installComplete };

@@ -27,7 +27,7 @@ interface Entry {
 /** Installations, one at a time in the order of their arrival, and at most one for an instance. */
 export class InstallQueue {
   readonly #clock: Clock;
-  /** The first of them runs once `#running` is set. */
+  /** In the order of their arrival, without the one that runs. */
   readonly #waiting: Entry[] = [];
   #running: Entry | undefined;
 
@@ -55,7 +55,7 @@ export class InstallQueue {
     return entry.answer.promise;
   }
 
-  /** Answers whether there was a job to cancel. */
+  /** Returns whether there was a job to cancel. */
   cancel(instanceId: string): boolean {
     log.info(
       'cancel requested',
@@ -140,7 +140,6 @@ export class InstallQueue {
   }
 }
 
-/** One that hasn't begun. */
 export function newJob(
   {
     instanceId,

@@ -33,7 +33,7 @@ import { namingLostFiles } from './lost-files.ts';
 export class InstallationManager {
   readonly #queue: InstallQueue;
   readonly #contentJobs: ContentJobs;
-  /** Of modpacks that were not read yet: until then their instances have no record. */
+  /** Requests for modpacks that were not read yet: until then, their instances have no record. */
   readonly #unread = new Map<string, ModpackInstallRequest>();
 
   constructor({ clock = systemClock }: { clock?: Clock } = {}) {
@@ -43,8 +43,8 @@ export class InstallationManager {
   }
 
   /**
-   * A version whose description holds all that it needs: that of a Fabric-like loader too, or one that
-   * a loader's installer has made before. One that must still be found is looked for as the first step.
+   * A version whose description names all that it needs, as with Fabric-like loaders, or after a
+   * loader's installer has made it. `wanted` may be a function that finds it as the first step.
    */
   installVanilla(
     target: InstallTarget,
@@ -84,8 +84,8 @@ export class InstallationManager {
   }
 
   /**
-   * A new instance, or another version of the pack of one that is there. With another type of
-   * content than a modpack, one file for an instance.
+   * Makes an instance of a modpack, or brings one to another version of it. Any other type of
+   * content is a single file for an instance.
    */
   async installModpack(request: ModpackInstallRequest): Promise<InstallResult> {
     if ((request.contentType ?? 'modpack') !== 'modpack') return this.installContentFile(request);
@@ -125,7 +125,6 @@ export class InstallationManager {
     );
   }
 
-  /** Counts of the updates. */
   async applyModUpdates(
     instanceId: string,
     updates: readonly ModUpdate[],
@@ -143,7 +142,7 @@ export class InstallationManager {
     return this.#queue.getResult(instanceId);
   }
 
-  /** All that goes on with the instance. Answers whether there was something to cancel. */
+  /** Cancels all jobs of the instance. Returns whether there were any. */
   cancel(instanceId: string): boolean {
     const hadContentJobs = this.#contentJobs.cancel(instanceId);
     return this.#queue.cancel(instanceId) || hadContentJobs;
@@ -196,11 +195,11 @@ function contentTools(): ContentTools {
   return { platforms: getContentPlatforms(), content: getContentManager() };
 }
 
-/** What keeps an instance that should be there from being changed. */
+/** Why the instance can't be changed now; undefined if it can. */
 function whyNotNow({ instanceId, force = false }: InstallTarget): string | undefined {
   if (!getInstanceManager().getInstance(instanceId)) return 'Instance not found';
   const games = getGames();
-  // A launch may repair what it needs.
+  // A launch may itself have asked for this repair.
   const isBusy = force ? games.isRunning(instanceId) : games.isLaunchingOrRunning(instanceId);
   return isBusy ? `Instance is running: ${instanceId}` : undefined;
 }

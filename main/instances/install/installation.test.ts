@@ -111,7 +111,7 @@ describe('an installation', () => {
     ]);
   });
 
-  it('makes the jar of a player’s own client of the game’s and what lies over it', async () => {
+  it('makes the jar of a client with jar mods from the game’s jar and the mods', async () => {
     const { versions } = await getVersionCache().getVanillaManifest();
     const game = versions.find(({ id }) => id === '1.12.2')!;
     const { downloads, ...description } = await getVersionCache().getVersionJson(game);
@@ -154,7 +154,7 @@ describe('an installation', () => {
     expect(await again()).toEqual([]);
     expect(await again(true)).toEqual([]);
 
-    // A file that looks as it did when it was last read.
+    // Damage that changes neither the size nor the date is found by a repair only.
     utimesSync(clientJar, 1000, 1000);
     expect(await again(true)).toEqual([]);
     writeFileSync(clientJar, Buffer.alloc(statSync(clientJar).size));
@@ -209,7 +209,7 @@ describe('an installation', () => {
     window.hide();
   });
 
-  it('asks for the Java that the player chose before it fetches anything', async () => {
+  it('fails before any download if the Java that the player chose is missing', async () => {
     const id = await create('Test');
     await ended(id);
     instances.updateInstance(id, { javaPath: ' /no/such/java ' });
@@ -240,7 +240,7 @@ describe('an installation', () => {
   });
 });
 
-test('a built-in instance is complete for the version that came whole, and no other', async () => {
+test('a built-in instance counts as complete only for the version whose installation succeeded', async () => {
   const instanceId = 'latest-release';
   const isCompleteFor = (versionId?: string) =>
     isInstallComplete(instances.getInstance(instanceId)!, versionId);
@@ -299,7 +299,7 @@ describe('the queue', () => {
     expect(ends).toEqual([id]);
   });
 
-  it('drops a job that waits, without touching the taskbar', async () => {
+  it('cancels a waiting job, and leaves the progress in the taskbar as it is', async () => {
     services.mojang.trouble('/v1/objects', { delayMs: 50 });
     const [a, b, c] = [await create('A'), await create('B', '1.20.1'), await create('C', '1.12.2')];
     const bResult = installer.installVanilla({ instanceId: b }, {} as ResolvedVersion);
@@ -354,7 +354,7 @@ describe('the queue', () => {
     expect(installer.getAllJobs()).toEqual([]);
   });
 
-  it.each(['', '..', 'a/b', 'nobody'])('does nothing for "%s"', async (instanceId) => {
+  it.each(['', '..', 'a/b', 'nobody'])('refuses the unknown instance "%s"', async (instanceId) => {
     const result = await installer.installVanilla({ instanceId }, {} as ResolvedVersion);
     expect(result).toEqual({ success: false, instanceId, error: 'Instance not found' });
     expect([...progress, ...ends]).toEqual([]);

@@ -1,3 +1,4 @@
+/** What the windows hear of installations. After the end of a job, they hear no more of it. */
 import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
 import type {
   InstallationFailed,
@@ -14,10 +15,8 @@ interface CompletionNews {
   isFirstDataPack?: boolean;
 }
 
-/** Until the main window has a page again, which tells the player. */
+/** Failures that the main window's next page tells the player. */
 const unseenFailures: InstallationFailed[] = [];
-
-/** What the windows hear of installations: of each job, its end is the last. */
 
 export function sendProgress(job: InstallJob): void {
   const { progress } = job;

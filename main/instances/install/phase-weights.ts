@@ -6,7 +6,7 @@ export type WeightProfile = 'modpack' | 'import' | 'vanilla' | 'content';
 /** Where in the whole a phase starts, and how much of it the phase covers. */
 type Weight = readonly [start: number, weight: number];
 
-/** What a modpack's files are followed by. */
+/** The phases after the download of a modpack's files. */
 const GAME_FILES: Partial<Record<InstallPhase, Weight>> = {
   copying_overrides: [48, 1],
   building_manifest: [49, 2],

@@ -47,7 +47,7 @@ export async function findNeededRuntime(
   if (present) {
     return async (download) => {
       await download([]);
-      // Without it the launch tries again, and can do with the spare one.
+      // If this fails, the launch tries again, and can do with the runtime that is there.
       await unlessAborted(java.downloadComponent(component), signal);
     };
   }
@@ -66,7 +66,7 @@ export async function findNeededRuntime(
   }
 }
 
-/** Goes on behind a job that is cancelled: it may serve others. */
+/** The download goes on when the job is cancelled: other instances may use the runtime. */
 async function installRuntime(component: string, signal: AbortSignal): Promise<void> {
   const install = getJavaRuntimeManager().downloadComponent(component);
   const result = await unlessAborted(install, signal);

@@ -47,7 +47,7 @@ export const GAME_KEYS: ReadonlyMap<string, GameKey> = new Map(
 
 /**
  * The bindings of a version, or of the newest known one that came out before it. Nothing for a
- * version of which nobody knows when that was.
+ * version whose release date is unknown.
  */
 export async function matchKeybindProfile(
   gameVersion: string,

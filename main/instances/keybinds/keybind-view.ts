@@ -50,7 +50,7 @@ export function buildKeybindView(
   };
 }
 
-/** Answers the new document, or the first key that the file can't hold. */
+/** Returns the new document, or the first key that the file can't hold. */
 export function applyKeybindChanges(
   { profile }: KeybindMatch,
   document: OptionsDocument,
@@ -72,8 +72,8 @@ export function applyKeybindChanges(
 }
 
 /**
- * Whether keys stand in the file by name. A new game converts an old file, and drops all of it when
- * it finds a name there: what is written must be as old as the rest.
+ * Whether the file names keys instead of numbering them. A new game converts an old file, but drops
+ * it all if it finds a name there: changes must keep the old form.
  */
 function holdsNamedKeys(document: OptionsDocument, profile: KeybindProfile): boolean {
   if (!profile.namedKeys) return false;
@@ -96,7 +96,7 @@ function readBindings(
   return bindings;
 }
 
-/** In place of its number, which Forge's note may follow. */
+/** The key's name in place of its number, behind which Forge may add a note such as ":CONTROL". */
 function withNamedKey(value: string): string {
   return value.replace(/^-?\d*(?=:|$)/, (code) => KEYS_BY_LEGACY_CODE.get(Number(code)) ?? code);
 }

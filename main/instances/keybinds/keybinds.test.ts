@@ -23,7 +23,7 @@ import { matchKeybindProfile } from './keybind-profile.ts';
 import { BINDINGS, CATEGORY_ORDERS, KEYS, VERSIONS } from './keybind-tables.ts';
 import { registerKeybindRequests } from './requests.ts';
 
-test('the tables fit together', () => {
+test('the tables of versions, keys and bindings fit together', () => {
   const keys = KEYS.map(([name]) => name);
   const categories = CATEGORY_ORDERS.flatMap(([, ...names]) => names);
   for (const [id, key, category, first, last] of BINDINGS) {
@@ -128,7 +128,7 @@ describe('an instance', () => {
   test.each([
     ['of 1.12', 'version:1343\nkey_key.forward:17\n'],
     ['of 1.8', 'key_key.forward:17\n'],
-  ])('of a new version leaves its file %s as old as it is', async (_, text) => {
+  ])('of a new version keeps the old format of a file %s', async (_, text) => {
     writeFileSync(options(), text);
     expect(keyOf(await api.getKeybinds('one'), 'key.forward')).toBe('key.keyboard.w');
     const save = (key: string) => api.saveKeybinds('one', { 'key.sneak': key });
@@ -137,7 +137,7 @@ describe('an instance', () => {
     expect(readFileSync(options(), 'utf8')).toBe(`${text}key_key.sneak:45\n`);
   });
 
-  test('may be one that instances share', async () => {
+  test('keeps the link to an "options.txt" that instances share', async () => {
     version = '1.21.11';
     const shared = path.join(instance.directory, 'shared.txt');
     writeFileSync(shared, 'version:3955\nlang:de_de\n');

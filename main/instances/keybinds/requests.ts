@@ -89,14 +89,14 @@ async function loadReleaseTimes(): Promise<ReleaseTimes> {
 interface OptionsFile {
   file: string;
   document: OptionsDocument;
-  /** Old versions write in the letters of the system, which must come back as they were. */
+  /** Old versions write in the system's encoding. Read as "latin1", all bytes stay as they were. */
   encoding: 'utf8' | 'latin1';
 }
 
 async function readOptions({ directory }: InstanceRecord): Promise<OptionsFile> {
   const file = path.join(directory, 'options.txt');
   try {
-    // Players share one among instances by links, which the game keeps too.
+    // Instances may share the file by links, which must stay: the game keeps them too.
     const target = await realpath(file);
     const bytes = await readFile(target);
     const encoding = isUtf8(bytes) ? 'utf8' : 'latin1';

@@ -59,7 +59,7 @@ async function collectFiles(
     source: 'curseforge',
     projectId: versions.get(String(fileID))?.projectId ?? String(projectID),
   });
-  // What an archive is, and so its folder, is known of its project only. Mods only lack their names.
+  // A ZIP archive's folder depends on its project. Mods would only lack their names.
   const hasArchives = [...versions.values()].some(({ files: [file] }) =>
     file?.filename.toLowerCase().endsWith('.zip'),
   );

@@ -127,7 +127,7 @@ async function collectPointers(
   };
 }
 
-/** A file that isn't what the platform has travels as it is. */
+/** A file that the player has changed is no longer the platform's: the pack must hold it itself. */
 async function pointTo(
   instance: InstanceRecord,
   item: PlatformItem,
@@ -202,7 +202,7 @@ async function listFiles(directory: string, selected: ReadonlySet<string>): Prom
   return files.filter((file) => !isJunk(path.posix.basename(file)));
 }
 
-/** Windows doesn't know some names, and an import refuses them on every system. */
+/** Windows forbids some names, and an import refuses them on every system. */
 function isImportable(name: string): boolean {
   try {
     assertSafeArchivePath(name);

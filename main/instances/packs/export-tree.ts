@@ -97,7 +97,7 @@ async function listExportCandidates(
   const tracked = new Set(content.filter(isPointerItem).map(({ filePath }) => pathKey(filePath)));
   const offered = await offeredFolders(directory);
   const folders = offered.map(async ({ name, isLink }): Promise<ExportCandidate> => {
-    // Other links may lead to what is nobody else's business.
+    // A link is the game's only if its name says so: any other may lead to private files.
     const isOfGame =
       !isLink || (isCopiedInstanceEntry(name, gameType) && !MAP_FOLDERS.includes(name));
     const defaultChecked = isOfGame && !NOT_CHOSEN_AT_FIRST.has(name.toLowerCase());
@@ -120,7 +120,7 @@ interface OfferedFolder {
   isLink: boolean;
 }
 
-/** Only folders: what lies beside them is about this machine. */
+/** Only folders: the files beside them, such as "options.txt", are about this player and computer. */
 export async function offeredFolders(directory: string): Promise<OfferedFolder[]> {
   if (!existsSync(directory)) return [];
   const instance = await realPlace(directory);
@@ -132,7 +132,7 @@ export async function offeredFolders(directory: string): Promise<OfferedFolder[]
       const folder = path.join(directory, name);
       if (!(await statusOf(folder))?.isDirectory()) return [];
       const isLink = entry.isSymbolicLink();
-      // Such as a whole drive, which also holds the instance.
+      // The link leads to a folder that holds the instance itself, such as a whole drive.
       if (isLink && isInsidePath(instance, await realPlace(folder))) return [];
       return [{ name, isLink }];
     });
@@ -172,7 +172,7 @@ export function isJunk(name: string): boolean {
   return JUNK.has(name.toLowerCase()) || name.toLowerCase().endsWith('.log');
 }
 
-/** Tells of what is in a folder whether it is a sign-in, also where the folder is a link to another. */
+/** Tells which names in a folder are sign-ins, also where the folder is a link. */
 export async function signInsOf(
   directory: string,
   folder: string,
@@ -182,7 +182,7 @@ export async function signInsOf(
   return (name) => isSignIn(`${folder}/${name}`) || isSignIn(`${place}/${name}`);
 }
 
-/** Whatever lies above it: a link may lead to a whole game folder. */
+/** Finds a sign-in anywhere in a path, since a link may lead to a whole game folder. */
 function isSignIn(place: string): boolean {
   const names = `/${toForwardSlashes(place).toLowerCase()}/`;
   return SIGN_INS.some((signIn) => names.includes(`/${signIn}/`));

@@ -85,7 +85,7 @@ async function exportChosen(selectedPaths?: string[], target = PACK) {
   return api.instances.exportTarnpack(id, options);
 }
 
-it.each(['fabric', 'ornithe'])('a %s instance is the same on another machine', async (gameType) => {
+it.each(['fabric', 'ornithe'])('a %s instance survives export and import', async (gameType) => {
   await create(gameType);
   for (const mod of ['chainwork', 'lanterns', 'almanac']) await add(mod);
   await add('golden hour', 'shader');
@@ -128,7 +128,7 @@ it.each(['fabric', 'ornithe'])('a %s instance is the same on another machine', a
   );
 });
 
-it('only what was chosen is in the pack, and what is missing is told', async () => {
+it('only what was chosen is exported, and missing files are named', async () => {
   await create('fabric');
   await add('chainwork');
   const [{ filePath } = { filePath: '' }] = getContentManager().getManifest(id).content;
@@ -153,7 +153,7 @@ it('only what was chosen is in the pack, and what is missing is told', async () 
   expect(await readZipEntry(PACK, 'overrides/saves/Two/level.dat')).toBeUndefined();
 });
 
-it('what lies elsewhere is in the pack too, but unasked only what belongs to the game', async () => {
+it('linked folders can be exported, too, but only those of the game are chosen at first', async () => {
   await create('fabric');
   for (const folder of ['mods', 'config', 'notes']) {
     write(`logs/${folder}/file`, folder);
@@ -172,7 +172,7 @@ it('what lies elsewhere is in the pack too, but unasked only what belongs to the
   expect(await readZipEntry(PACK, 'overrides/config/file')).toBeDefined();
 });
 
-it('worlds, their copies and what tells of private servers are in a pack only if asked for', async () => {
+it('worlds, their copies and data of private servers are not exported unless chosen', async () => {
   await create('fabric');
   const own = ['saves', 'Backups', 'replay_recordings', 'XaeroWaypoints', '.bobby'];
   for (const folder of [...own, 'schematics']) write(`${folder}/file`, 'x');
@@ -217,7 +217,7 @@ it('no pack holds how the player signs in', async () => {
   }
 });
 
-it('files can be changed while Modrinth is asked where its own are', async () => {
+it('files can be changed while an export waits for Modrinth', async () => {
   await create('fabric');
   await add('chainwork');
   getApiResponseCache().clear();
@@ -230,7 +230,7 @@ it('files can be changed while Modrinth is asked where its own are', async () =>
   expect(await exporting).toMatchObject({ success: true });
 });
 
-it.skipIf(process.platform === 'win32')('no pack is written that nobody can import', async () => {
+it.skipIf(process.platform === 'win32')('no pack has names that other systems refuse', async () => {
   await create('fabric');
   await add('chainwork');
   const target = path.join(DATA_DIR, '..', 'unwritten.tarnpack');
@@ -248,7 +248,7 @@ it.skipIf(process.platform === 'win32')('no pack is written that nobody can impo
   expect(existsSync(target)).toBe(false);
 });
 
-it('tells what CurseForge gives nobody but the player himself', async () => {
+it('an export names the mods that others must fetch from CurseForge’s own pages', async () => {
   await create('forge');
   const [project] = (await getCurseforgeClient().search({ query: 'gilded compass' })).hits;
   const [version] = await getCurseforgeClient().getVersions(project!.id);

@@ -33,7 +33,7 @@ function isWithheld({ urls, source }: PackFile): boolean {
 
 /** CurseForge may still tell an address that it leaves out of its lists. */
 async function askForUrl(file: PackFile, { curseforge }: ContentPlatforms): Promise<PackFile> {
-  // Without an id it could not even be asked what the file is.
+  // CurseForge can be asked for a file by its id only.
   if (!file.versionId) return file;
   try {
     const url = await curseforge.getDownloadUrl(file.projectId, file.versionId);

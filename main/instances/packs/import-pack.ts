@@ -14,7 +14,7 @@ const SOURCES: Record<Exclude<PackFileFormat, 'mmc'>, ModpackInstallRequest['sou
   curseforge: 'curseforge',
 };
 
-/** Begins to make an instance of a pack on this machine, and answers before it is there. */
+/** Begins to make an instance of a pack on this machine, and returns before it is there. */
 export async function importPackFile(
   wanted: PackFileImportRequest,
 ): Promise<{ instanceId: string }> {

@@ -37,7 +37,7 @@ import { openTarnpack } from './tarnpack.ts';
 export async function installModpack(run: InstallRun, wanted: ModpackInstallRequest) {
   const isUpdate = wanted.mode === 'update';
   const present = getInstanceManager().getInstance(wanted.instanceId);
-  // A repair may begin anew.
+  // A repair may make the folder anew.
   if (present && !wanted.force) refuseMissingFolder(present);
   const text = isUpdate ? 'Preparing update...' : 'Starting installation...';
   run.onProgress(phaseProgress('preparing', text));
@@ -59,7 +59,7 @@ export async function installModpack(run: InstallRun, wanted: ModpackInstallRequ
   }
 }
 
-/** A repair only knows which version it wants. */
+/** Adds the pack's address where it is missing: a repair only names the version. */
 async function withPackFile(
   request: ModpackInstallRequest,
   platforms: ContentPlatforms,
@@ -76,14 +76,14 @@ async function withPackFile(
   return { ...request, filename, downloadUrl: url, versionDatePublished: version.datePublished };
 }
 
-/** What a pack says, with what others had to be asked for. */
+/** What a pack says, and what was looked up for it. */
 interface OpenedPack {
   pack: Modpack;
   version: ResolvedVersion;
   iconUrl: string | undefined;
 }
 
-/** From here on the library shows it. Until then nobody finds anything of it. */
+/** Adds a new instance to the library once its pack was read. Until then its files are hidden. */
 function addInstance(run: InstallRun, request: ModpackInstallRequest): Promise<OpenedPack> {
   const { instanceId, signal } = run;
   const instances = getInstanceManager();
@@ -143,7 +143,7 @@ async function installWith(
   });
 }
 
-/** As it is before the pack comes, with what the player has put there by hand. */
+/** The instance as it is before the pack comes, with what the player has put there by hand. */
 async function openInstance(
   { instanceId, instanceDir }: InstallRun,
   { source }: ModpackInstallRequest,

@@ -61,7 +61,7 @@ export interface LostFile {
 
 export interface CollectTools extends Pick<InstallRun, 'onProgress'> {
   platforms: ContentPlatforms;
-  /** What the player has switched off or chosen himself is known again by its project only. */
+  /** An update needs the files' projects: they tell what the player has switched off or replaced. */
   isUpdate: boolean;
 }
 
@@ -82,9 +82,9 @@ export interface PackFile extends PackFileState {
   projectId: string;
   /** Empty when unknown. */
   versionId: string;
-  /** What the pack says that it is. Nobody has checked that. */
+  /** The project that the pack names for it. Nobody has checked that. */
   namedProjectId?: string | undefined;
-  /** What the pack has placed before and nobody has any more: it counts as it lies there. */
+  /** The manifest's entry of a file that only the instance still has: it stays as it is. */
   placed?: ContentItem;
   /** What the platform tells of it, as far as it could be asked. */
   version?: ProjectVersion | undefined;
@@ -100,8 +100,8 @@ export function gameTypeOfLoader(loader: { name: string } | undefined): GameType
 }
 
 /**
- * Of a platform on which an installation depends. Another attempt may help in any case: some refuse
- * for a while those who ask too much.
+ * A failed request to a platform. Another attempt may always help: some refuse for a while those
+ * who ask too often.
  */
 export function platformFailure(error: unknown, detail = errorMessage(error)): InstallError {
   return new InstallError(detail, { ...classifyInstallError(error), retryable: true, detail });

@@ -32,7 +32,7 @@ export async function openMrpack(file: string): Promise<Modpack> {
     minecraftVersion: dependencies.minecraft!,
     gameType: gameTypeOfLoader(loader),
     loaderVersion: loader?.version,
-    // Those for servers are none of the player's.
+    // "server-overrides" are for servers only.
     overrideFolders: ['overrides', 'client-overrides'],
     async collectFiles(tools) {
       const files = mrpackClientFiles(index).map(toPackFile);

@@ -68,7 +68,7 @@ export async function collectPackFiles(
   const names = [...unknown.map(({ name }) => name), ...needed.map(fileLabelOf)];
   const failure = needed.map((file) => file.failure).find(Boolean);
   if (failure) {
-    // Whoever can never reach that platform can still fetch them himself.
+    // A player who can never reach that platform may fetch the named files himself.
     const text = `${errorMessage(failure)}\nStill missing: ${names.join(', ')}`;
     throw platformFailure(failure, text);
   }
@@ -83,7 +83,7 @@ export async function collectPackFiles(
 }
 
 /**
- * Downloads files into a folder that has the layout of the instance's. Answers those that nobody has
+ * Downloads files into a folder that has the layout of the instance's. Returns those that nobody has
  * any more, and that the game can do without.
  */
 export async function downloadPackFiles(
@@ -116,7 +116,7 @@ export async function downloadPackFiles(
   return gone;
 }
 
-/** Fails with the error itself if it has any other reason: another attempt may help then. */
+/** The files that no server has any more. Throws any other error again: another attempt may help. */
 function pathsOfGone(error: unknown): ReadonlySet<string> {
   if (!(error instanceof DownloadIncompleteError && error.failure.files.every(isGone))) throw error;
   return new Set(error.failure.files.map((file) => file.path));
@@ -126,11 +126,11 @@ function pathsOfGone(error: unknown): ReadonlySet<string> {
 function isNeeded(file: PackFile, instance: PackedInstance): boolean {
   const { source, namedProjectId: projectId, path, failure } = file;
   if (instance.placeOf(file) !== path) return false;
-  // Another attempt may bring it.
+  // After a `failure`, another attempt may bring the file.
   return Boolean(failure) || !instance.hasOwnVersion({ source, projectId, path });
 }
 
-/** A mod's page offers its newest file first, which may be for another game. */
+/** With the file's name: a mod's page offers its newest file first, maybe for another game version. */
 function fileLabelOf(file: PackFile): string {
   const label = labelOf(file);
   const filename = nameIn(file.path);
@@ -150,7 +150,7 @@ function toPlacedFile(file: LostFile, instance: PackedInstance): PackFile | unde
   return { ...file, path: pathWhen(true, filePath), contentType, urls: [], hashes, size, placed };
 }
 
-/** Whether another file lies in the place of one: a pack may hold one itself, or name two for it. */
+/** Whether another file lies in this one's place: the pack may hold one itself, or name two for it. */
 export async function isReplaced(file: PackFile, place: string): Promise<boolean> {
   const task = taskFor(file, place);
   if (!task.verifiable || !existsSync(place)) return false;
@@ -164,7 +164,7 @@ async function withProjects(files: PackFile[], platforms: ContentPlatforms): Pro
   return files.map((file) => ({ ...file, project: file.project ?? projectOf(file) }));
 }
 
-/** On or off: it is switched when the pack is placed. */
+/** Whether the file is there, be it on or off: that is put right when the pack is placed. */
 async function isInPlace(
   file: PackFile,
   instance: PackedInstance,

@@ -21,7 +21,7 @@ export async function keepableIcon(icon: string | undefined): Promise<string | u
   const picture = await fetchIconBytes(icon);
   if (!picture) return undefined;
   const bytes = Buffer.from(picture.bytes);
-  // Whatever its server calls it: a drawing could keep every window busy for ever.
+  // Not the type that the server names: an SVG could keep every window busy for ever.
   const type = sniffImageMimeType(bytes);
   return type.startsWith('image/') ? toDataUrl(type, bytes) : undefined;
 }

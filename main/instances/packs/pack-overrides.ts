@@ -18,8 +18,8 @@ export interface Override {
 }
 
 /**
- * Unpacks what a pack holds itself into a folder that has the layout of the instance's. Answers what
- * of it is the pack's by then, also where it leaves the player's settings as they are.
+ * Unpacks what a pack holds itself into a folder that has the layout of the instance's. Returns the
+ * files that then belong to the pack, also those that stay as the player has set them.
  */
 export async function unpackOverrides(
   packFile: string,

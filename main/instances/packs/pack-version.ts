@@ -56,7 +56,7 @@ async function fetchProfile(gameType: string, game: string, loader: string): Pro
   }
 }
 
-/** Of a build that is listed no more, what its installer has made here before still serves. */
+/** If the build is no longer listed, the version that its installer has made here before serves. */
 async function resolveLoader(run: InstallRun, loader: LoaderChoice): Promise<ResolvedVersion> {
   const versions = getVersionCache();
   let installer: LoaderInstallerInfo;

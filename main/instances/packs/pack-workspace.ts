@@ -47,7 +47,7 @@ export class PackWorkspace {
     await downloadFiles([task], run, { scope: 'mod', phaseOf: () => 'downloading_modpack' });
   }
 
-  /** Leaves of an earlier attempt only what is wanted again. */
+  /** Deletes an earlier attempt's files, except these. */
   async keepOnly(filePaths: readonly string[]): Promise<void> {
     const wanted = new Set(filePaths);
     for (const file of await listFilesRecursive(this.newFiles)) {

@@ -31,24 +31,24 @@ type PlacedFile = Pick<ContentItem, 'filePath' | 'enabled' | 'packEnabled'> & Pa
  */
 export class PackedInstance {
   readonly folder: string;
-  /** What the pack's platform calls what the player has from elsewhere. */
+  /** For the player's files from elsewhere, by path: their projects on the pack's platform. */
   readonly projectOf: ReadonlyMap<string, ProjectRef>;
   /** The version before. */
   readonly versionId: string | undefined;
   /** Of the version before, without what somebody has put aside since. */
   readonly packItems: readonly ContentItem[];
   readonly playersItems: readonly ContentItem[];
-  /** Without those that he only has beside the pack's. */
+  /** `playersItems` without those that he only keeps beside the pack's. */
   readonly playersChoice: readonly ContentItem[];
   /** Files that the version before held itself. */
   readonly oldOverrides: readonly string[];
-  /** By all names that a thing has in whatever version. */
+  /** The names of `playersChoice`: paths, and projects, which other versions of the files share. */
   readonly #players: ReadonlySet<string>;
-  /** The same of all that can do for a pack's file that nobody has any more. */
+  /** The names of what can take the place of a pack's file that nobody has any more. */
   readonly #standIns: ReadonlySet<string>;
   /** Paths of what the player keeps beside what the pack has. */
   readonly #spares: ReadonlySet<string>;
-  /** What the player has switched on or off, by names. Undefined where files that share one differ. */
+  /** What the player has switched on or off, by name. Undefined where files of one name differ. */
   readonly #switched: ReadonlyMap<string, boolean | undefined>;
 
   constructor(
@@ -65,7 +65,7 @@ export class PackedInstance {
     ];
     this.versionId = modpackLink?.versionId;
     this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
-    // A comparison of the manifest with the disk has listed them as the player's.
+    // The manifest lists these as the player's, since they were found on the disk.
     const overrides = new Set(this.oldOverrides.flatMap((filePath) => this.#keysOf(filePath)));
     const isAside = (item: ContentItem) => isKeptAside(game, item);
     const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
@@ -75,18 +75,18 @@ export class PackedInstance {
         ? isAside(item)
         : !this.#keysOf(item.filePath).some((key) => overrides.has(key)),
     );
-    // A copy of what the pack has is no choice of another version, unless the game refuses two.
+    // A copy of what the pack has doesn't replace it, except a mod in use: the game refuses two.
     const ofPack = new Set(this.packItems.flatMap((item) => this.#namesOf(item.filePath, item)));
     const isModInUse = ({ contentType, enabled }: ContentItem) => contentType === 'mod' && enabled;
     const isSpare = (item: ContentItem) =>
       isAside(item) || (!isModInUse(item) && allNamesOf(item).some((name) => ofPack.has(name)));
     const spares = this.playersItems.filter(isSpare);
-    // A folder such as "mods/old" may also have come with the pack, which may then replace its files.
+    // The pack may replace what it has itself brought into a folder such as "mods/old".
     const kept = spares.filter((item) => !isOfPack(item));
     this.#spares = new Set(kept.map(({ filePath }) => pathKey(filePath)));
     this.playersChoice = this.playersItems.filter((item) => !spares.includes(item));
     this.#players = new Set(this.playersChoice.flatMap(allNamesOf));
-    // A resource pack that he uses beside the pack's doesn't replace it, but can do for its next version.
+    // A resource pack in use beside the pack's doesn't replace it, but may stand in for it later.
     const inUse = this.playersItems.filter((item) => item.enabled && !isAside(item));
     this.#standIns = new Set([...this.playersChoice, ...inUse].flatMap(allNamesOf));
     // What he has fetched for the pack is on or off as he put it there.
@@ -94,7 +94,7 @@ export class PackedInstance {
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
     const placed = [...this.packItems, ...this.#placedOverrides()];
-    // The last one counts, so that what is there overrules what is away.
+    // The last entry of a name counts: files that are there overrule those of `awayFromModpack`.
     const choices = [awayFromModpack, placed].flatMap((files) => this.#choicesIn(files));
     this.#switched = new Map([...found, ...choices]);
   }
@@ -175,7 +175,7 @@ export class PackedInstance {
     path: filePath,
   }: Partial<LostFile & PackFile>): boolean {
     if (projectId && this.#standIns.has(`${source}:${projectId}`)) return true;
-    // It may be from elsewhere.
+    // What comes from elsewhere is only known by its name.
     return this.playersChoice.some(
       (item) =>
         item.name.toLowerCase() === name?.toLowerCase() ||
@@ -210,11 +210,11 @@ export class PackedInstance {
     });
   }
 
-  /** What is as the pack has said is no choice. Where nobody noted that, all stays as it is. */
+  /** A file that is on or off as the pack wants it is no choice. Without `packEnabled`, each is one. */
   #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
     const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
       const choice = enabled === packEnabled ? undefined : enabled;
-      // Nobody may know yet to which project its next version belongs.
+      // Also without the project, which may not be known yet for the file's next version.
       const names = [ref, {}].flatMap((each) => this.#switchNamesOf(filePath, each));
       return names.map((name) => ({ name, choice }));
     });
@@ -225,8 +225,8 @@ export class PackedInstance {
   }
 
   /**
-   * The most telling first: the next version of a mod is mostly called as it was but for digits, and so
-   * may be another project's.
+   * The surest name first: the project with the file's name, without the version's digits. Another
+   * project may have a file of that name, and one project several files.
    */
   #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
     const names = this.#namesOf(filePath, ref);
@@ -238,7 +238,7 @@ export class PackedInstance {
     return [...this.#keysOf(filePath), projectId ? `${source}:${projectId}` : []].flat();
   }
 
-  /** What a path says, and which file there is: many paths can mean the same one. */
+  /** The path and its file's identity: several paths can lead to one file. */
   #keysOf(filePath: string): string[] {
     const identityAt = (place: string) => identityOf(path.join(this.folder, place));
     const identity = identityAt(filePath) ?? identityAt(switchedPath(filePath)) ?? [];

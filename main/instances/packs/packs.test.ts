@@ -158,7 +158,7 @@ describe('a modpack of a platform', () => {
     expect(overall).toEqual(overall.toSorted((a, b) => a - b));
   });
 
-  it('has no drawing as its picture, which could keep every window busy', async () => {
+  it('gets no SVG as its picture, which could keep every window busy', async () => {
     services.modrinth.on('GET', '/icon', () => ({
       headers: { 'content-type': 'image/svg+xml' },
       body: '<svg xmlns="http://www.w3.org/2000/svg"/>',
@@ -175,7 +175,7 @@ describe('a modpack of a platform', () => {
     expect(await api.installation.start(request)).toMatchObject({ success: true });
   });
 
-  it('that could not be downloaded can be tried again, unless another has its place', async () => {
+  it('whose download failed can be installed again, unless another instance got its id', async () => {
     const request = await requestFor('lantern-road', '1.2.0');
     const { instanceId } = request;
     services.modrinth.trouble('/data', { status: 404 }, 2);
@@ -192,7 +192,7 @@ describe('a modpack of a platform', () => {
     expect(installations.isComplete(instanceId)).toBe(true);
   });
 
-  it('is nowhere to be found before it is downloaded', async () => {
+  it('makes no visible folder before it is downloaded', async () => {
     const request = await requestFor('lantern-road', '1.2.0');
     const before = readdirSync(INSTANCES_DIR);
     services.modrinth.trouble('/data', 'hang', 1);
@@ -207,7 +207,7 @@ describe('a modpack of a platform', () => {
     expect(readdirSync(INSTANCES_DIR)).toEqual(before);
   });
 
-  it('that broke off is completed by a repair, without fetching everything again', async () => {
+  it('whose installation failed is completed later, without downloading everything again', async () => {
     const request = await requestFor('lantern-road', '1.2.0');
     services.mojang.trouble('/v1/objects', { status: 404 });
     expect(await api.installation.start(request)).toMatchObject({ success: false });
@@ -221,10 +221,10 @@ describe('a modpack of a platform', () => {
   });
 
   it.each([
-    ['nothing', ''],
-    ['a few zeros', '\0'.repeat(9)],
-    ['zeros at first', '\0'.repeat(64) + '{}'],
-  ])('is repaired with all that the player has set, but where a file has %s', async (_, lost) => {
+    ['no content', ''],
+    ['only a few zero bytes', '\0'.repeat(9)],
+    ['zero bytes at its beginning', '\0'.repeat(64) + '{}'],
+  ])('keeps changed settings in a repair, but replaces a file with %s', async (_, lost) => {
     const id = await install('lantern-road', '1.2.0');
     const before = await filesOf(id);
     const [options, config] = ['options.txt', 'config/lanterns.json'];
@@ -287,7 +287,7 @@ describe('a modpack of a platform', () => {
     expect(readFileSync(off, 'utf8')).toBe('mine');
   });
 
-  it('is repaired with all that the player has set where only the instance came to a new computer', async () => {
+  it('keeps changed settings in a repair, also when its content manifest is missing', async () => {
     const id = await install('lantern-road', '1.2.0');
     const config = inInstance(id, 'config/lanterns.json');
     writeFileSync(config, 'mine');
@@ -313,7 +313,7 @@ describe('a modpack of a platform', () => {
     expect(installations.isComplete(id)).toBe(true);
   });
 
-  it('has a name of its own when there are two of it', async () => {
+  it('gets a name of its own when it is installed twice', async () => {
     const request = await requestFor('lantern-road', '1.1.0');
     for (const instanceId of ['one', 'other']) {
       await api.installation.start({ ...request, instanceId });
@@ -392,14 +392,14 @@ describe('an update', () => {
   });
 
   it.each(['update', 'repair'] as const)(
-    '(%s) brings mods and resource packs that the player has copies of',
+    '(%s) brings the pack’s mods and resource packs although the player keeps copies of them',
     async (mode) => {
       const id = await install('lantern-road', '1.1.0');
       const [mods, old] = [inInstance(id, 'mods'), inInstance(id, 'mods/old')];
       const copies = readdirSync(mods);
       mkdirSync(old);
       for (const name of copies) copyFileSync(path.join(mods, name), path.join(old, name));
-      // One was moved there.
+      // One of them was moved instead of copied.
       rmSync(path.join(mods, 'chainwork-3.0.0.jar'));
       const resourcePacks = inInstance(id, 'resourcepacks');
       const [pack = ''] = readdirSync(resourcePacks);
@@ -421,7 +421,7 @@ describe('an update', () => {
     },
   );
 
-  it('needs no resource pack that is nowhere to be had, where the player has another version', async () => {
+  it('succeeds without a resource pack that no server has, if the player has another version of it', async () => {
     const id = await install('lantern-road', '1.1.0');
     const manifest = loadContentManifest(id);
     const old = manifest.content.find(({ contentType }) => contentType === 'resourcepack')!;
@@ -433,7 +433,7 @@ describe('an update', () => {
     expect(await update()).toMatchObject({ success: true });
   });
 
-  it('leaves switched off what was so before an update that was killed', async () => {
+  it('leaves a mod switched off that was off before an earlier update was killed', async () => {
     const id = await install('lantern-road', '1.1.0');
     const manifest = loadContentManifest(id);
     const chainwork = manifest.content.find(({ name }) => name === 'Chainwork')!;
@@ -472,7 +472,7 @@ describe('an update', () => {
     expect(readdirSync(inInstance(id, 'mods'))).toContain('chainwork-3.1.1.jar.disabled');
   });
 
-  it('knows what the player has put there by hand, whatever the list says', async () => {
+  it('recognises mods that the player has put into the folder by hand', async () => {
     const id = await install('lantern-road', '1.1.0');
     const download = async (slug: string, number: string, file: string): Promise<void> => {
       const { hits } = await getModrinthClient().search({ query: slug.replaceAll('-', ' ') });
@@ -494,11 +494,11 @@ describe('an update', () => {
   });
 
   it.each([
-    ['the platform', () => services.modrinth.trouble('/data', { status: 404 })],
-    ['what the mods are', () => services.modrinth.trouble('/v2/version_files', { status: 404 })],
+    ['the pack', () => services.modrinth.trouble('/data', { status: 404 })],
+    ['the mods’ details', () => services.modrinth.trouble('/v2/version_files', { status: 404 })],
     ['the loader', () => services.fabricMeta.trouble('/', { status: 404 })],
     ['the game', () => services.mojang.trouble('/v1/objects', { status: 404 })],
-  ])('that fails for %s leaves the instance as it was', async (_, fail) => {
+  ])('that can’t download %s leaves the instance as it was', async (_, fail) => {
     const id = await install('lantern-road', '1.1.0');
     const [record, files] = [installations.instances.getInstance(id), await filesOf(id)];
     const request = await requestFor('lantern-road', '1.2.0');
@@ -511,7 +511,7 @@ describe('an update', () => {
     expect(loadContentManifest(id).modpackLink).toMatchObject({ versionNumber: '1.1.0' });
   });
 
-  it('can be broken off without a trace', async () => {
+  it('that is cancelled leaves the instance as it was', async () => {
     const id = await install('lantern-road', '1.1.0');
     const [record, files] = [installations.instances.getInstance(id), await filesOf(id)];
     const request = await requestFor('lantern-road', '1.2.0');
@@ -538,7 +538,7 @@ describe('an update', () => {
     expect(existsSync(inInstance(id, 'mods'))).toBe(true);
   });
 
-  it('waits for the end of the game', async () => {
+  it('is refused while the game runs', async () => {
     const id = await install('lantern-road', '1.1.0');
     running = [id];
     expect(await update()).toMatchObject({ error: `Instance is running: ${id}` });
@@ -570,7 +570,7 @@ describe('files that CurseForge keeps to itself', () => {
     expect(installations.instances.getInstance(id)).toMatchObject({ gameType: 'forge' });
   });
 
-  it('are all asked of the player who wants none from elsewhere', async () => {
+  it('must all come from the player if he has switched the search on Modrinth off', async () => {
     appSettings.disableModrinthBlockedModFallback = true;
     expect(await api.installation.start(await forgePack())).toMatchObject({
       error: expect.stringMatching(/: Quiet Steps \(.+\.jar\), Gilded Compass \(.+\.jar\)$/),
@@ -595,7 +595,7 @@ describe('while a platform is out of order', () => {
   it.each([
     ['its files', 'iron-valley', '3.1', () => services.curseforge.trouble('/v1/mods', refusal)],
     [
-      'what they are',
+      'knowing what its files are',
       'lantern-road',
       '1.2.0',
       () => {
@@ -604,12 +604,12 @@ describe('while a platform is out of order', () => {
       },
     ],
     [
-      'what CurseForge withholds',
+      'the files that CurseForge withholds',
       'iron-valley',
       '3.1',
       () => services.modrinth.trouble('/v2/version_files', refusal),
     ],
-  ] as const)('a pack does not become an instance without %s', async (_, slug, number, fail) => {
+  ] as const)('a pack is not installed without %s', async (_, slug, number, fail) => {
     const request = await requestFor(slug, number, 'curseforge');
     fail();
     expect(await api.installation.start(request)).toMatchObject({ success: false });
@@ -644,7 +644,7 @@ describe('a pack from a file', () => {
       ...entries,
     });
 
-  it('is named by the player and linked to nothing', async () => {
+  it('is named after the file and not linked to a platform', async () => {
     const filePath = await mrpack(
       {},
       { 'client-overrides/a.txt': 'client', 'overrides/a.txt': 'both' },
@@ -665,7 +665,7 @@ describe('a pack from a file', () => {
     expect(existsSync(inInstance(id, '.modpack'))).toBe(false);
   });
 
-  it('is installed to its end from a copy when the first attempt fails', async () => {
+  it('is installed from a kept copy after the first attempt has failed', async () => {
     services.maven.get('/mod.jar', 'a mod');
     const file = {
       path: 'mods/mod.jar',
@@ -695,11 +695,11 @@ describe('a pack from a file', () => {
     expect(installations.isComplete(id)).toBe(true);
   });
 
-  it('keeps the shader and the resource packs in use that it holds itself', async () => {
+  it('keeps its own shader and resource packs in use after an update', async () => {
     const holding = (...files: string[]) =>
       mrpack({}, Object.fromEntries(files.map((file) => [`overrides/${file}.zip`, file])));
     const before = ['resourcepacks/Sound', 'resourcepacks/Look 1', 'shaderpacks/Sun 1'];
-    // One stays, beside a new one that is called alike.
+    // "Sound" stays, beside a new pack with a similar name.
     const after = ['Sound', 'Sound 2', 'Look 2'].map((name) => `resourcepacks/${name}`);
     const { instanceId: id } = await api.installation.importFromFile({
       filePath: await holding(...before),
@@ -741,16 +741,16 @@ describe('a pack from a file', () => {
   });
 
   it.each([
-    ['plain', (file: string) => file],
+    ['plainly', (file: string) => file],
     ['with "."', (file: string) => `./${file.replace('/', '/.//')}`],
-    ['as a folder', (file: string) => `${file}/.`],
-    ['with a file below it', (file: string) => `${file}/.disabled`],
+    ['as folders', (file: string) => `${file}/.`],
+    ['with a file below them', (file: string) => `${file}/.disabled`],
     ['switched off', (file: string) => `${file}.disabled`],
     // Many disks take these for the same.
     ['in capitals', (file: string) => file.toUpperCase()],
     ['through a link', (file: string) => file.replace(/^(?=\w+\/)/, 'linked-')],
   ])(
-    'leaves alone what is the player’s, and keeps nothing of it for its own: %s',
+    'never replaces files of the player nor deletes them later, if it names them %s',
     async (_, spell) => {
       const { instanceId: id } = await api.installation.importFromFile({
         filePath: await mrpack(),
@@ -789,7 +789,7 @@ describe('a pack from a file', () => {
     },
   );
 
-  it('leaves alone what the player brings while it waits, and what he keeps beside its mods', async () => {
+  it('leaves alone a world that appears during its update, and the player’s spare copy of a mod', async () => {
     const mods = { 'overrides/mods/own.jar': 'own', 'overrides/mods/own.jar.disabled': 'off' };
     services.maven.get('/own.jar', 'own');
     const own = {
@@ -818,7 +818,7 @@ describe('a pack from a file', () => {
     }
   });
 
-  it('knows its own mods again when nobody could write down that they are there', async () => {
+  it('recognises its own mods when the content manifest has lost them', async () => {
     const pack = { 'overrides/mods/own.jar': 'own' };
     const filePath = await mrpack({}, pack);
     const { instanceId: id } = await api.installation.importFromFile({ filePath });
@@ -864,9 +864,9 @@ describe('a pack from a file', () => {
   }
 
   it.each([
-    ['one after the other', ['client', 'server']],
-    ['the other way round', ['server', 'client']],
-  ])('may have two files of one project, of which the player uses one: %s', async (_, names) => {
+    ['listed last', ['client', 'server']],
+    ['listed first', ['server', 'client']],
+  ])('leaves a switched-off mod off beside another of its project: %s', async (_, names) => {
     const packOf = async (files: Record<string, string>) =>
       mrpack({
         files: await Promise.all(
@@ -890,7 +890,7 @@ describe('a pack from a file', () => {
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['both.jar']);
   });
 
-  it('knows the next version of a mod by its name, but takes no other project’s for it', async () => {
+  it('recognises the next version of a mod by its file name, but not a file of another project', async () => {
     services.maven.get('/own', 'own');
     const downloads = [`${services.maven.url}/own`];
     const ownEntry = (name: string) => ({
@@ -903,7 +903,7 @@ describe('a pack from a file', () => {
     const { instanceId: id } = await api.installation.importFromFile({ filePath });
     await installations.ended(id);
     const manifest = loadContentManifest(id);
-    // Only the other platform knows it, and of its next version nothing yet.
+    // The manifest names a project for this mod, while nobody knows that of its next version.
     Object.assign(manifest.content[1]!, { source: 'curseforge', projectId: '7' });
     saveContentManifest(id, manifest);
     for (const name of ['lib1.jar', 'own-1.jar']) {
@@ -916,10 +916,10 @@ describe('a pack from a file', () => {
   });
 
   it.each([
-    ['mods', 'as its author has them by now', true],
-    ['mods', 'as they are, where nobody noted how it had them', false],
-    ['config/loaded', 'as its author has them by now', true],
-  ])('leaves what the player has switched, and has its other %s %s', async (folder, _, isNoted) => {
+    ['mods', 'is as the new version has it', true],
+    ['mods', 'stays as it is, if the state in the old version is unknown', false],
+    ['config/loaded', 'is as the new version has it', true],
+  ])('keeps what the player has switched; all else in "%s" %s', async (folder, _, isNoted) => {
     /** As the pack had it, as the player has left it, as the pack has it now, as it is then. */
     const switches = [
       ['on', 'on', 'on', 'on'],
@@ -969,7 +969,7 @@ describe('a pack from a file', () => {
     expect(itemsOf(id).sort()).toEqual(fetched);
   });
 
-  it('has those optional mods on that one in use requires, but none that the player has switched off', async () => {
+  it('switches on the optional mods that a mod in use requires, but none that the player has switched off', async () => {
     // Lanterns need Chainwork, which needs the Flint API.
     const packOf = async (lanternsAre: string, flintApi = 'flint.jar') => {
       const optional = await Promise.all([
@@ -1012,7 +1012,7 @@ describe('a pack from a file', () => {
     expect(await modsOf(id)).toEqual(['chainwork.jar', 'lanterns-everywhere-2.0.0.jar']);
   });
 
-  it('leaves an optional mod off that one in use excludes in this version, whoever requires it', () => {
+  it('leaves an optional mod off that is incompatible with a mod in use, even if another requires it', () => {
     const mod = (projectId: string, enabled: boolean, ...dependencies: ProjectDependency[]) => {
       const file = { path: `mods/${projectId}.jar`, enabled, isOptional: !enabled, projectId };
       const version = { dependencies };
@@ -1031,7 +1031,7 @@ describe('a pack from a file', () => {
     expect([null, 'new', 'old'].map(isNightOn)).toEqual([false, false, true]);
   });
 
-  it('leaves no mods of a version that was killed while its files were placed, and all settings', async () => {
+  it('removes the mods of an update that was killed halfway, and keeps the player’s settings', async () => {
     const packOf = async (number: string) => {
       services.maven.get(`/${number}.jar`, number);
       const file = {
@@ -1065,7 +1065,7 @@ describe('a pack from a file', () => {
     expect(manifest.modpackLink).toMatchObject({ versionId });
     await updating;
     saveContentManifest(id, manifest);
-    // They had not been replaced yet.
+    // The settings had not been replaced yet when it was killed.
     writeFileSync(config, 'mine');
     expect(await updateTo(id, await packOf('3'))).toMatchObject({ success: true });
     const mods = ['fetched-3.jar', 'own-3.jar.disabled'];
@@ -1073,7 +1073,7 @@ describe('a pack from a file', () => {
     expect(readFileSync(config, 'utf8')).toBe('mine');
   });
 
-  it('takes nothing that its author has switched for the player’s choice after a version that was killed', async () => {
+  it('does not mistake what its author has switched off for the player’s choice, after an update was killed', async () => {
     const packOf = (isOn: boolean) => {
       const files = ['a.jar', 'b.jar'].map((name) => {
         services.maven.get(`/${name}`, name);
@@ -1105,7 +1105,7 @@ describe('a pack from a file', () => {
     expect(readdirSync(mods)).toEqual(['a.jar', 'b.jar.disabled', 'own-b.jar.disabled', 'own.jar']);
   });
 
-  it('needs no file that CurseForge has no more, where the instance has it or another version', async () => {
+  it('is repaired without a file that CurseForge has lost, if the instance has it or another version', async () => {
     const { hits } = await getCurseforgeClient().search({ query: 'chainwork' });
     const [version] = await getCurseforgeClient().getVersions(hits[0]!.id);
     const manifest = {
@@ -1138,7 +1138,7 @@ describe('a pack from a file', () => {
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['own.jar']);
   });
 
-  it('names the files that no server has any more, and does with the player’s own versions', async () => {
+  it('names the files that no server has any more, and accepts the player’s own versions instead', async () => {
     const { project } = await findMod('lanterns everywhere', '2.1.0');
     const gone = (name: string, address: string) => ({
       path: `mods/${name}`,
@@ -1163,7 +1163,7 @@ describe('a pack from a file', () => {
     expect(readdirSync(inInstance(id, 'mods')).sort()).toEqual(mods);
   });
 
-  it('waits for the drive on which a part of the instance lies', async () => {
+  it('is not updated while a link in the instance leads to a drive that is away', async () => {
     const pack = { 'overrides/config/a.json': '1', 'overrides/saves/Maze/level.dat': 'new' };
     const { instanceId: id } = await api.installation.importFromFile({
       filePath: await mrpack({}, pack),
@@ -1182,14 +1182,14 @@ describe('a pack from a file', () => {
       expect(installations.instances.getInstance(id)).toEqual(record);
       renameSync(`${drive}-away`, drive);
     }
-    // Of a file the pack has another one.
+    // A dead link in place of a file is replaced: the pack has that file.
     rmSync(inInstance(id, 'config/a.json'));
     symlinkSync(inInstance(id, 'away'), inInstance(id, 'config/a.json'), 'junction');
     expect(await updateTo(id, newer)).toMatchObject({ success: true });
     expect(readFileSync(inInstance(id, 'drive/config/a.json'), 'utf8')).toBe('2');
   });
 
-  it('is repaired without a change of what the player has set for its shaders', async () => {
+  it('keeps the player’s settings for its shaders in a repair', async () => {
     const [settings, shader] = ['shaderpacks/Dusk.zip.txt', 'shaderpacks/Dusk.zip'];
     const pack = { [`overrides/${settings}`]: 'SHADOWS=true', [`overrides/${shader}`]: 'dusk' };
     const filePath = await mrpack({}, pack);
@@ -1205,14 +1205,14 @@ describe('a pack from a file', () => {
 
   it.each([
     [
-      'updated it by itself',
+      'updated it separately',
       async (id: string) => {
         const { updates } = await getUpdateChecker().checkModUpdates(id);
         expect(await api.content.updates.apply(id, updates)).toMatchObject({ applied: 1 });
       },
     ],
     ['chosen another version', (id: string) => installLanterns(id, '2.2.0-beta.1')],
-  ])('has a mod of its own once, also after the player has %s', async (_, change) => {
+  ])('leaves no second copy of its own mod after the player has %s', async (_, change) => {
     const packOf = async (number: string) => {
       const { filename, url } = await lanterns(number);
       const bytes = Buffer.from(await (await fetch(url!)).arrayBuffer());
@@ -1228,7 +1228,7 @@ describe('a pack from a file', () => {
     expect(readdirSync(inInstance(id, 'mods'))).toEqual(['lanterns-everywhere-2.0.0.jar']);
   });
 
-  it('passes no file of its own off as a mod of a platform', async () => {
+  it('can not pass off a file of its own as a mod of a platform', async () => {
     const [project] = (await getModrinthClient().search({ query: 'chainwork' })).hits;
     const [version] = await getModrinthClient().getVersions(project!.id);
     const { url, hashes } = version!.files[0]!;
@@ -1272,7 +1272,7 @@ describe('a pack from a file', () => {
     }
   });
 
-  it('takes from one platform what the other one can not give now', async () => {
+  it('gets files from Modrinth while CurseForge is out of order', async () => {
     const files = await Promise.all(
       ['chainwork', 'gilded compass'].map(async (query) => {
         const { hits } = await getCurseforgeClient().search({ query });
@@ -1304,7 +1304,7 @@ describe('a pack from a file', () => {
     expect(ends.at(-1)).toMatchObject({ installFailure: { detail, retryable: true } });
   });
 
-  it.each(['rift', 'liteloader'])('for %s changes nothing', async (loader) => {
+  it.each(['rift', 'liteloader'])('for the unknown loader %s changes nothing', async (loader) => {
     const { instanceId: id } = await api.installation.importFromFile({ filePath: await mrpack() });
     await installations.ended(id);
     const before = installations.instances.getInstance(id);
@@ -1316,7 +1316,7 @@ describe('a pack from a file', () => {
     expect(installations.instances.getInstance(id)).toEqual(before);
   });
 
-  it('with nonsense about itself can be shown and played', async () => {
+  it('with nonsense in its manifest can be shown and installed', async () => {
     const manifest = {
       formatVersion: 1,
       game: 'minecraft',
@@ -1336,7 +1336,7 @@ describe('a pack from a file', () => {
     }
   });
 
-  it('may hold a file twice, on and off', async () => {
+  it('may hold a file both switched on and switched off', async () => {
     const pack = { 'overrides/config/a.json': 'on', 'overrides/config/a.json.disabled': 'off' };
     const localFilePath = await mrpack({}, pack);
     const { instanceId: id } = await api.installation.importFromFile({ filePath: localFilePath });
@@ -1353,7 +1353,7 @@ describe('a pack from a file', () => {
     ['no-pack', { 'a.txt': '' }, 'This file is not a recognized modpack'],
     ['damaged', { 'manifest.json': '{}' }, 'Unsupported manifest type: undefined'],
     ['outside', { 'manifest.json': '{}', 'overrides/UP/UP/a': '' }, 'unsafe traversal'],
-  ])('is refused: %s', async (name, entries, text) => {
+  ])('is refused: %s ($2)', async (name, entries, text) => {
     const filePath = await packFile(`${name}.zip`, entries);
     await expect(api.installation.importFromFile({ filePath })).rejects.toThrow(text);
   });

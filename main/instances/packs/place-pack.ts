@@ -43,8 +43,8 @@ export interface PreparedPack {
 }
 
 /**
- * Makes an instance what the pack says, all at once: until the change begins it is what it had been.
- * From then on only the disk can refuse.
+ * Makes an instance what the pack says. Until the change begins, the instance stays as it was; then
+ * only the disk can make this fail.
  */
 export function placePack(
   run: InstallRun,
@@ -63,7 +63,7 @@ export function placePack(
       prepared.pack,
       prepared.instance.projectOf,
     );
-    // Whoever copies his instances to another computer may leave the manifests behind.
+    // The manifest is missing if the player has copied only his instances to another computer.
     const versionBefore = instance.versionId ?? record.modpackInfo?.versionId;
     const overrides = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
       folder: prepared.folder,
@@ -140,8 +140,8 @@ async function assertLinksLead(source: string, target: string): Promise<void> {
 }
 
 /**
- * If the power fails while files are placed, what was placed by then is known as the pack's, and what
- * its author has switched is no choice of the player's.
+ * The manifest for the time in which files are placed. If the power fails then, it tells which of them
+ * are the pack's, and what its author has switched isn't taken for the player's choice.
  */
 function whilePlacing(
   manifest: ContentManifest,

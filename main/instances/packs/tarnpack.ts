@@ -42,9 +42,9 @@ export async function openTarnpack(file: string): Promise<Modpack> {
 }
 
 /**
- * Whoever made the pack may have named any project for a file of his own: only what the platform
- * has by this hash is what it is said to be, and then nothing else must come in its place. An
- * address that the pack has is tried first; the file may have moved since.
+ * A pack may name any project for any file: that counts only if the platform has a file with this hash
+ * there. The platform's other hashes then make sure that nothing else is downloaded. The pack's own
+ * addresses are tried first; the file may have moved since.
  */
 function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
   const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;

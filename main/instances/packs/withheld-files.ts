@@ -8,11 +8,11 @@ import { findSources } from './find-sources.ts';
 import { labelOf, log } from './modpack.ts';
 import { openTarnpack } from './tarnpack.ts';
 
-/** The pack is there, and the player waits to be told so. */
+/** Short: the pack is written, and the player waits to hear that. */
 const PATIENCE_MS = 10_000;
 
 /**
- * The names of the mods for which whoever imports the exported pack has to go to CurseForge's own pages.
+ * The names of the mods that an importer of the pack must fetch from CurseForge's pages himself.
  * None while nobody can tell.
  */
 export async function withheldFilesOf(pack: string, instance: InstanceRecord): Promise<string[]> {

@@ -32,7 +32,7 @@ const MAX_ENTRIES = 8;
 
 type UpdateListener = (accountKey: string, entries: QuickplayEntry[]) => void;
 
-/** Names an entry: with a `configId`, null included, that of an instance, else any of the type. */
+/** Names an entry by `id` and `configId`, which may be null. If undefined, `type` counts instead. */
 export interface EntryName {
   id: string;
   type: QuickplayType;
@@ -159,7 +159,7 @@ export class QuickplayManager {
     );
   }
 
-  /** Instances can be deleted, and worlds can be deleted and moved anywhere, also in the game. */
+  /** Removes entries of lost instances and worlds. Worlds can be deleted anywhere, also in the game. */
   async forgetGone(accountKey: string): Promise<void> {
     const gone = new Set<QuickplayEntry>();
     const check = async (entry: QuickplayEntry): Promise<void> => {
@@ -252,7 +252,7 @@ export async function readQuickplayResults(): Promise<void> {
   await quickplay.forgetGone(accountKey);
 }
 
-/** No world is while its drive is away, nor where a command fetches the worlds before each game. */
+/** Worlds aren't gone while their drive is away, nor where a command fetches them before each game. */
 export async function isGone(instanceId: string, world?: string): Promise<boolean> {
   const instances = getInstanceManager().getInstances();
   const instance = instances.find(({ id }) => id === instanceId);
@@ -261,7 +261,7 @@ export async function isGone(instanceId: string, world?: string): Promise<boolea
   if (world === undefined) return false;
   if (effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return false;
   const saves = path.join(instance.directory, 'saves');
-  // An instance that was emptied counts as never played.
+  // The drive may be away, unless the instance was emptied: then it counts as never played.
   if (!(await statusOf(saves))) return lastPlayedOf(instance) === undefined;
   const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT';
   // A link is there also while the drive of its world is away.

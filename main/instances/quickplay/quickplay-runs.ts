@@ -24,8 +24,8 @@ interface QuickplayRunMarker {
 }
 
 /**
- * Where the launcher leads a game that doesn't have the server in its own list: it then notes the same
- * name for every one.
+ * A server to which the launcher leads the game, and which isn't in the game's own list. The game notes
+ * all such servers under one name.
  */
 export interface UnlistedServer {
   address: string;
@@ -44,7 +44,7 @@ export interface QuickplayRun {
   accountKey?: string;
 }
 
-/** Makes the marker of a run and answers the path that its game gets. */
+/** Makes the marker of a run and returns the path that its game gets. */
 export async function beginQuickplayRun(
   folder: string,
   run: Pick<QuickplayRunMarker, 'configId' | 'accountKey' | 'server'>,

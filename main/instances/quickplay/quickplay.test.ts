@@ -75,7 +75,7 @@ describe('the list', () => {
     expect(left).toEqual(['one']);
   });
 
-  test('takes changes; an empty icon removes it', () => {
+  test('takes changes of an entry; an empty icon removes the old one', () => {
     const manager = open();
     play(manager, 'world');
     const entry = { id: 'world', type: 'singleplayer' } as const;
@@ -129,7 +129,7 @@ describe('runs of games', () => {
     if (result !== undefined) writeFileSync(quickPlayPath, result);
   }
 
-  test('are taken over with what they entered first; those that go on stay', async () => {
+  test('add what they entered first to the list, once they have ended', async () => {
     const manager = open();
     const server = { type: 'MULTIPLAYER', id: 'mc.example', name: 'Example', gamemode: 'creative' };
     await run(manager, 'one', JSON.stringify([server, { id: 'later' }]));
@@ -153,7 +153,7 @@ describe('runs of games', () => {
     expect((await readdir(runsDir())).sort()).toEqual(left);
   });
 
-  test('belong to who has played, whoever is active by the end', async () => {
+  test('count for the account that has played, even if another is active by the end', async () => {
     const manager = open();
     await run(manager, 'one', JSON.stringify([{ type: 'SINGLEPLAYER', id: 'World' }]));
     await manager.processCompletedQuickplayRuns('somebody else');
@@ -205,7 +205,7 @@ test.each([
   ['lies on a drive that is away', 'mods', {}, false],
   ['was emptied with its instance', '', { lastPlayed: undefined }, true],
   ['is fetched before each game', 'saves/Other', { preLaunchCommand: 'fetch' }, false],
-])('a world that %s counts as gone: %s', async (_, present, settings, expected) => {
+])('a world that %s counts as gone: $3', async (_, present, settings, expected) => {
   const directory = path.join(folder, 'one');
   mkdirSync(path.join(directory, present), { recursive: true });
   registerInstances({ directory, ...settings });
@@ -220,7 +220,7 @@ test('a world that is a link is not gone while the drive that it leads to is awa
   expect(await isGone('one', 'World')).toBe(false);
 });
 
-test('a deleted instance is gone with its servers, but not while no list is loaded', async () => {
+test('a deleted instance counts as gone, but not while the list of instances isn’t loaded', async () => {
   registerInstances();
   expect(await isGone('two')).toBe(false);
   registerInstances({});

@@ -42,7 +42,7 @@ async function chooseDescribed(
     await versions.getVersionJson({ url, sha1, id }),
     versions,
   );
-  // A client of the player's own need not differ from the game in what its description says.
+  // A client of the player's own may have the same description as the game itself.
   const gameType = isLocal && version.gameType === 'vanilla' ? 'custom' : version.gameType;
   const loader = isModded(entry)
     ? { minecraftVersion: gameVersionOf(entry) || id, loaderVersion: entry.loader }

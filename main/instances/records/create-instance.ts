@@ -16,7 +16,7 @@ import { instanceNotFound, newRecord, refusal, type InstanceTools } from './inst
 
 const log = createLogger('Instances');
 
-/** Answers as soon as the instance exists; its installation goes on. */
+/** Returns as soon as the instance exists; its installation goes on. */
 export async function createInstance(
   wanted: CreateInstanceRequest,
   tools: InstanceTools,
@@ -67,7 +67,7 @@ export async function changeInstanceVersion(
     // Until the new version is there, also when its installation fails.
     installComplete: false,
   });
-  // What was found are updates for the old game or loader.
+  // The mod updates that were found are for the old game or loader.
   saveUpdateCheckCache(id, { mods: null });
   if (!isListed(old)) unmarkVersionManaged(old.versionId);
   const kind = version.isInstallerBased
@@ -78,9 +78,9 @@ export async function changeInstanceVersion(
   return record;
 }
 
-/** Whether a list offers an instance's version although it doesn't count as the player's own. */
+/** Whether the player finds this version in a list again. Else it is put among his own clients. */
 function isListed({ gameType, loaderVersion }: InstanceRecord): boolean {
-  // One that no installer has made here is a client of another launcher.
+  // Without a loader version, it is a client of another launcher: no installer has made it here.
   return isInstallerLoader(gameType) ? loaderVersion !== undefined : hasVersionSource(gameType);
 }
 

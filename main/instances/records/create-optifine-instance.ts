@@ -16,12 +16,12 @@ export interface OptifineInstanceRequest extends OptifineInstaller {
   icon?: string | undefined;
 }
 
-/** Answers as soon as the instance exists; its installation goes on. */
+/** Returns as soon as the instance exists; its installation goes on. */
 export async function createOptifineInstance(
   { info, installerJarPath, name, icon }: OptifineInstanceRequest,
   { list, storage, now }: InstanceTools,
 ): Promise<InstanceRecord> {
-  // Before its turn in the queue comes, the player may have tidied up.
+  // The player may delete his file while the installation waits in the queue.
   const kept = keptOptifineInstaller(info);
   await mkdir(path.dirname(kept), { recursive: true });
   await replaceFile(kept, (temporary) => copyFile(installerJarPath, temporary));

@@ -25,16 +25,16 @@ test.each([
   ['its folder', 'jdk', `jdk/bin/${JAVA}`],
   ['its "bin"', 'jdk/bin/', `jdk/bin/${JAVA}`],
   ['a bundle', 'jdk.bundle', `jdk.bundle/Contents/Home/bin/${JAVA}`],
-  ['a folder without one', 'empty', `empty/bin/${JAVA}`],
-  ['nothing', 'none', 'none'],
-  ['what can’t be looked at', `jdk/bin/${JAVA}/x`, `jdk/bin/${JAVA}/x`],
-])('a Java is chosen by %s', (_, chosen, expected) => {
+  ['a folder without Java', 'empty', `empty/bin/${JAVA}`],
+  ['a path that does not exist', 'none', 'none'],
+  ['a path that can’t be read', `jdk/bin/${JAVA}/x`, `jdk/bin/${JAVA}/x`],
+])('finds the path of a custom Java that was chosen as %s', (_, chosen, expected) => {
   const javaPath = `${home}/${chosen}`;
   for (const written of [javaPath, ` ${javaPath} `, `"${javaPath}"`, `'${javaPath}'`]) {
     expect(path.normalize(customJavaPath({ javaPath: written })!)).toBe(path.join(home, expected));
   }
 });
 
-test.each([undefined, '', '  ', '""'])('%j is no choice', (javaPath) => {
+test.each([undefined, '', '  ', '""'])('%j chooses no custom Java', (javaPath) => {
   expect(customJavaPath(javaPath === undefined ? {} : { javaPath })).toBeUndefined();
 });

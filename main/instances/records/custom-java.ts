@@ -5,7 +5,7 @@ import { platformInfo } from '../../base/platform-info.ts';
 
 const JAVA = platformInfo.isWindows ? 'javaw.exe' : 'java';
 
-/** Where a folder that was chosen has it: a Java's own, its "bin", or a bundle of macOS. */
+/** Where Java lies in a chosen folder: that of an installation, its "bin", or a bundle of macOS. */
 const PLACES = [path.join('bin', JAVA), JAVA, path.join('Contents', 'Home', 'bin', JAVA)];
 
 /** The Java executable that the player chose for an instance, whether it exists or not. */

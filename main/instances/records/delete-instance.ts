@@ -40,7 +40,7 @@ export async function deleteInstance(
   if (isDefaultInstance(record)) throw refusal('Cannot delete default instances');
   assertNotPlaying(id);
   if (deleteData) await assertNotLinked(id, tools);
-  // They would go on writing into the folder.
+  // An installation or import would go on writing into the folder.
   await Promise.all([getInstaller().cancelAndWait(id), getRunningImports().cancelAndWait(id)]);
   assertNotPlaying(id);
 
@@ -55,7 +55,7 @@ export async function deleteInstance(
         await renameFile(aside, folder);
         throw error;
       }
-      // It is what the player makes room with: the list can be saved after that.
+      // The list can't be saved on a full disk before the files are gone.
       await removeAll(aside);
       list.remove(id);
     }
@@ -72,8 +72,8 @@ export async function deleteInstance(
 }
 
 /**
- * What could not be deleted at once, and instances that were still being made. A file in it may have
- * been open, or the program have ended.
+ * Removes hidden folders that earlier runs have left: instances that could not be deleted completely,
+ * and those that were still being made when the program ended.
  */
 export async function clearLeftovers(storage: InstanceStorage): Promise<void> {
   await clearHiddenLeftovers(storage.getInstancesDirectory()).catch((error: unknown) =>
@@ -106,8 +106,8 @@ export async function purgeInstanceData(id: string, tools: InstanceTools): Promi
 }
 
 /**
- * Takes the folder away as a whole or not at all: of an instance that stays nothing may be missing.
- * Answers its new place; none when there is no folder.
+ * Takes the folder away as a whole or not at all: an instance that stays must not lack files.
+ * Returns its new place; none when there is no folder.
  */
 async function putFolderAside(folder: string): Promise<string | undefined> {
   try {
@@ -136,7 +136,7 @@ async function emptyFolder(folder: string): Promise<void> {
 }
 
 function freshRecord(old: InstanceRecord, now: Date): InstanceRecord {
-  // The files of a version belong to no instance.
+  // `installedVersion` is kept, since the files of a version lie outside the instance.
   const { id, directory, createdAt, pinned, installedVersion } = old;
   return {
     ...createDefaultInstance(id as DefaultInstanceId, { directory, now }),

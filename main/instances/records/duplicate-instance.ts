@@ -28,7 +28,7 @@ const log = createLogger('Instances');
 const DUPLICATE_GROUPS: Record<DuplicateGroup, readonly string[]> = {
   mods: ['mods', 'config', 'kubejs', 'scripts', 'defaultconfigs', 'datapacks'],
   resourcepacks: ['resourcepacks', 'shaderpacks'],
-  // Without the worlds, a new one would get the map of an old one that was called the same.
+  // Maps go with their worlds: a new world would else get the map of an old one of the same name.
   worlds: ['saves', ...MAP_FOLDERS],
   screenshots: ['screenshots'],
   servers: SERVER_FILES,
@@ -89,13 +89,13 @@ async function copyFiles(
 }
 
 /**
- * Copies what the modpack has put anywhere else. Only that: beside it mods keep the maps of worlds, and
- * much that they can make again.
+ * Copies the modpack's files outside of the groups' folders. All else there stays behind: mods keep maps
+ * of worlds there, and much that they can make again.
  */
 async function copyPackFiles(source: InstanceRecord, folder: string): Promise<void> {
   const { content, modpackLink } = loadContentManifest(source.id);
   const overrides = modpackLink?.overrideFiles?.map(toForwardSlashes) ?? [];
-  // A pack also brings settings for maps.
+  // Map folders hold settings of the pack, too, which are copied here.
   const groups = Object.values(DUPLICATE_GROUPS)
     .flat()
     .filter((entry) => !MAP_FOLDERS.includes(entry));

@@ -115,7 +115,7 @@ export function findInstalledLoader(description: VersionJson): InstalledLoader |
     if (library.startsWith('net.neoforged:neoforge:')) {
       return { gameType: 'neoforge', loaderVersion: version };
     }
-    // Their versions begin with that of the game: "1.20.1-47.2.0".
+    // The other libraries have versions that begin with the game's: "1.20.1-47.2.0".
     const loaderVersion = version.split('-')[1] ?? version;
     if (/^net\.minecraftforge:(minecraft)?forge:/.test(library)) {
       return { gameType: 'forge', loaderVersion };
@@ -157,7 +157,7 @@ export function registerModpackInstance(
 ): InstanceRecord {
   const { projectId, modpackVersionId, source, linked, settings, icon, ...fields } = registration;
   const { resolution } = settings ?? {};
-  // A stranger's pack may hold anything in them.
+  // Checked like stored fields: a stranger's pack may hold anything.
   const stored = readRecordFields({
     ...newRecord({ ...fields, type: 'modpack', installComplete: false }, now()),
     icon: icon || 'Furnace',

@@ -21,7 +21,7 @@ export interface Installer {
   isInstalling(instanceId: string): boolean;
   /** Resolves when nothing writes into the instance's folder any more. */
   cancelAndWait(instanceId: string): Promise<void>;
-  /** A version whose description holds all that it needs, that of a Fabric-like loader too. */
+  /** A version whose description names all that it needs, as with Fabric-like loaders. */
   installVanilla(
     target: InstallTarget,
     wanted: ResolvedVersion | (() => Promise<ResolvedVersion>),
@@ -29,7 +29,7 @@ export interface Installer {
   /** Forge or NeoForge. */
   installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult>;
   installOptifine(target: InstallTarget, optifine: OptifineInstaller): Promise<InstallResult>;
-  /** A new instance, or another version of the pack of one that is there. */
+  /** Makes an instance of a modpack, or brings one to another version. */
   installModpack(request: ModpackInstallRequest): Promise<InstallResult>;
 }
 

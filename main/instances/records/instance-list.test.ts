@@ -69,7 +69,7 @@ describe('ids', () => {
     ['../../etc', 'etc'],
   ])('%s becomes "%s"', (name, slug) => expect(slugifyInstanceName(name)).toBe(slug));
 
-  it('are given to nobody twice, whether they name a record, a folder or a plan', () => {
+  it('are never given twice, whether a record, a folder or a planned instance has them', () => {
     const list = loadedList();
     list.add(record('test'));
     mkdirSync(path.join(folder, 'instances', 'Test-2'), { recursive: true });
@@ -97,7 +97,7 @@ describe('the list', () => {
     expect(loadedList().records.map(({ id }) => id)).toEqual(['one']);
   });
 
-  it('keeps files aside that nobody could read', () => {
+  it('keeps copies of unreadable files', () => {
     writeFileSync(file, '{"instances": [ {"id": "precious"');
     writeFileSync(`${file}.bak`, 'nothing');
     const list = loadedList();
@@ -146,7 +146,7 @@ describe('what others write into the file', () => {
   const write = (instances: unknown[], format?: number): void =>
     writeFileSync(file, JSON.stringify({ format, instances }));
 
-  it('is there after the next change, beside what was changed here', () => {
+  it('is merged with what was changed here', () => {
     const here = loadedList();
     here.add(record('shared', { memoryMax: 1024 }));
     const there = loadedList();
@@ -162,7 +162,7 @@ describe('what others write into the file', () => {
     expect(there.records).toEqual(here.records);
   });
 
-  it('brings back a library that was put back, and loses nothing that came since', () => {
+  it('adds the instances of an older list that was put back, and keeps newer ones', () => {
     const list = loadedList();
     list.add(record('since'));
     write([record('old', { directory: '/an/old/computer' })]);
@@ -171,7 +171,7 @@ describe('what others write into the file', () => {
     expect(list.get('old')?.directory).toBe(path.join(folder, 'instances', 'old'));
   });
 
-  it('learns again of instances that an older list lacks', () => {
+  it('gets back the newer instances that an older list lacks', () => {
     const list = loadedList();
     list.add(record('old'));
     list.add(record('since'));
@@ -180,7 +180,7 @@ describe('what others write into the file', () => {
     expect(storedIds()).toEqual(['old', 'since']);
   });
 
-  it('takes an instance away only with its folder, and never what was changed or is built in', () => {
+  it('removes an instance only if its folder is gone too, and never a changed or built-in one', () => {
     const list = loadedList();
     const builtIn = record('latest-release', { type: 'latest-release' });
     for (const each of [record('gone'), record('kept'), record('changed'), builtIn]) list.add(each);

@@ -54,7 +54,7 @@ export class InstanceList {
     return this.#records.find((record) => record.id === id) ?? null;
   }
 
-  /** For those who want to play, install or copy it: null while its files are going. */
+  /** For those who want to play, install or copy it: null while its files are being deleted. */
   getUsable(id: string): InstanceRecord | null {
     return this.#beingEmptied.has(id) ? null : this.get(id);
   }
@@ -76,7 +76,7 @@ export class InstanceList {
     return id;
   }
 
-  /** For whoever has released an id and wants it back. Answers whether it was still free. */
+  /** For whoever has released an id and wants it back. Returns whether it was still free. */
   reclaimId(id: string): boolean {
     if (this.#takenIds().has(id)) return false;
     this.#handedOut.add(id);
@@ -88,7 +88,7 @@ export class InstanceList {
     this.#handedOut.delete(id);
   }
 
-  /** It has a folder from then on. */
+  /** Also makes the instance's folder. */
   add(record: InstanceRecord): InstanceRecord {
     if (this.get(record.id)) throw new Error(`Instance already exists: ${record.id}`);
     this.#save([...this.#records, withoutEmptyFields(record)]);

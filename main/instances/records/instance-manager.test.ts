@@ -125,7 +125,7 @@ function filesOf(id: string): string[] {
     .sort();
 }
 
-it('shows a library that the player puts back meanwhile, and adds up play time', async () => {
+it('takes over an older list of instances that the player puts back, and goes on counting play time', async () => {
   const one = await create('One');
   const old = { ...one, id: 'old', name: 'Old', playTime: 10, playTimeByDay: {} };
   const rest = instances.getInstances().filter(({ id }) => id !== one.id);
@@ -170,7 +170,7 @@ describe('creating', () => {
     ['vanilla', 'vanilla', { versionId: '1.20.4', javaComponent: 'java-runtime-gamma' }],
     ['fabric', 'vanilla', { versionId: 'fabric-loader-0.15.3-1.20.4', loaderVersion: '0.15.3' }],
     ['forge', 'modded', { versionId: '1.20.4-forge-49.0.14', loaderVersion: '49.0.14' }],
-  ] as const)('a %s instance answers at once and installs it', async (gameType, kind, fields) => {
+  ] as const)('a %s instance returns at once and installs it', async (gameType, kind, fields) => {
     const heard = vi.fn();
     api.instances.onStateChange(heard);
     const versionEntry = await newest(gameType);
@@ -221,7 +221,7 @@ describe('creating', () => {
     return { id: 'mine', type: 'custom', url: 'local:mine', time: '', releaseTime: '' };
   }
 
-  it('knows for which game a loader’s version of the player’s own is made', async () => {
+  it('finds the game version of a loader’s version that the player has put there himself', async () => {
     const original = await newest('fabric', '1.20.1');
     const versionEntry = await bringVersion(original);
     const result = await api.instances.create({ name: 'Mine', versionEntry });
@@ -235,7 +235,7 @@ describe('creating', () => {
     });
   });
 
-  it('knows a client of the player’s own', async () => {
+  it('gives a client of the player’s own the game type "custom"', async () => {
     const versionEntry = await bringVersion(await newest('vanilla'));
     const fields = { gameType: 'custom', minecraftVersion: 'mine' };
     const result = await api.instances.create({ name: 'Mine', versionEntry });
@@ -249,7 +249,7 @@ describe('creating', () => {
 });
 
 describe('changing', () => {
-  it('sets and removes fields, but not those that make the instance', async () => {
+  it('sets and removes fields, but never the id, the folder or the type', async () => {
     const { id, directory } = await create('Test');
     const patch = { id: 'other', directory: '/', type: 'modpack', memoryMax: 2048, dns: true };
     await api.instances.update(id, { ...patch, name: undefined });
@@ -259,7 +259,7 @@ describe('changing', () => {
     await expect(api.instances.update('nobody', {})).rejects.toThrow('Instance not found: nobody');
   });
 
-  it('keeps the looks and the version of the built-in instances', async () => {
+  it('keeps the name, icon and version of built-in instances', async () => {
     const patch = { name: 'Mine', icon: 'Stone', versionId: '1.8', pinned: true } as const;
     expect(await api.instances.update('latest-release', patch)).toMatchObject({
       name: 'Latest Release',
@@ -269,7 +269,7 @@ describe('changing', () => {
     });
   });
 
-  it('installs another version over the files of the player', async () => {
+  it('installs another version and keeps the player’s files', async () => {
     const { id } = await create('Test');
     fill(id, 'saves/World/level.dat');
     await api.instances.update(id, { modLoaders: ['forge'], memoryMax: 2048 });
@@ -302,7 +302,7 @@ describe('changing', () => {
     expect(await javaAfter('1.20.1')).toBeUndefined();
   });
 
-  it('refuses another version where that would go wrong', async () => {
+  it('refuses another version for built-in, busy and modpack instances, and for one without its folder', async () => {
     const { id } = await create('Test');
     const change = { versionEntry: await newest('vanilla', '1.20.1') };
     const refusals = [await api.instances.changeVersion('latest-release', change)];
@@ -449,14 +449,14 @@ describe('a copy', () => {
     expect(filesOf('source')).toEqual(before);
   });
 
-  it('fails for one whose folder was renamed, in place of a copy without its worlds', async () => {
+  it('fails for an instance whose folder was renamed', async () => {
     instances.updateInstance('source', { lastPlayed: '2020-01-01T00:00:00.000Z' });
     renameSync(path.join(INSTANCES_DIR, 'source'), path.join(INSTANCES_DIR, 'renamed'));
     const copying = api.instances.duplicate('source', { name: 'Copy', include: { worlds: true } });
     await expect(copying).rejects.toMatchObject({ code: 'INSTANCE_FOLDER_MISSING' });
   });
 
-  it.skipIf(process.platform !== 'linux')('fails on a full disk as pages know it', async () => {
+  it.skipIf(process.platform !== 'linux')('fails on a full disk with IO_ERROR', async () => {
     const fillDisk = () => symlinkSync('/dev/full', `${INSTANCES_FILE}.tmp`);
     fillDisk();
     const copying = api.instances.duplicate('source', { name: 'Copy', include: {} });
@@ -505,7 +505,7 @@ describe('deleting', () => {
     expect((await api.instances.list()).map(({ id }) => id)).not.toContain('test');
   });
 
-  it('takes all files or none, and what is stuck goes at the next start', async () => {
+  it('removes all files or none, and leftovers of earlier runs at the next start', async () => {
     const files = filesOf('test');
     // The list can't be saved.
     mkdirSync(`${INSTANCES_FILE}.tmp`);
@@ -521,8 +521,8 @@ describe('deleting', () => {
     expect(filesOf('test')).toEqual(files);
   });
 
-  it.runIf(existsSync('/dev/full'))('makes room on a full disk', async () => {
-    // The first attempt to save the list takes it away.
+  it.runIf(existsSync('/dev/full'))('works on a full disk', async () => {
+    // The disk seems full only once: the first attempt to save the list removes this link.
     symlinkSync('/dev/full', `${INSTANCES_FILE}.tmp`);
     expect(await api.instances.delete('test')).toEqual({ success: true });
     expect(existsSync(path.join(INSTANCES_DIR, 'test'))).toBe(false);
@@ -537,7 +537,7 @@ describe('deleting', () => {
     expect(await api.instances.allocateId('Test')).toBe('test-3');
   });
 
-  it('ends an installation first, and lets nobody in until it is done', async () => {
+  it('cancels an installation first, and hides the instance until all is deleted', async () => {
     installing = ['test'];
     const deletion = api.instances.delete('test');
     await until(() => expect(instances.getInstance('test')).toBeNull());
@@ -551,7 +551,7 @@ describe('deleting', () => {
     ['latest-release', 'INSTANCE_NOT_FOUND'],
     ['..', 'INSTANCE_NOT_FOUND'],
     ['', 'INSTANCE_NOT_FOUND'],
-  ])('touches nothing of "%s": %s', async (id, code) => {
+  ])('is refused for "%s": %s', async (id, code) => {
     const files = filesOf('test');
     running = ['test'];
     expect(await api.instances.delete(id)).toMatchObject({ success: false, code });
@@ -559,7 +559,7 @@ describe('deleting', () => {
     expect(await api.instances.list()).toHaveLength(4);
   });
 
-  describe('of files that another instance has by a link', () => {
+  describe('of files to which another instance has a link', () => {
     const inTest = (place = '') => path.join(INSTANCES_DIR, 'test', place);
     const relative = (place: string) => path.join('../../test', place);
     const inOther = (place = '') => path.join(INSTANCES_DIR, 'test-2', place);
@@ -570,7 +570,7 @@ describe('deleting', () => {
       ['saves/Shared', relative('saves/World'), 'test'],
       ['', inTest(), 'test'],
       ['mods', path.join(INSTANCES_DIR, 'latest-snapshot/mods'), 'latest-snapshot'],
-    ])('"%s" -> %s keeps all of them', async (link, target, id) => {
+    ])('is refused: "%s" -> %s', async (link, target, id) => {
       fill(id, 'mods/a.jar');
       const files = filesOf(id);
       if (link === '') rmSync(inOther(), { recursive: true });
@@ -589,7 +589,7 @@ describe('deleting', () => {
       expect(await api.instances.delete('test')).toEqual({ success: true });
     });
 
-    it('keeps them where a built-in instance is the link itself, which goes', async () => {
+    it('removes only the link where the folder of a built-in instance is one', async () => {
       const files = filesOf('test');
       const snapshot = path.join(INSTANCES_DIR, 'latest-snapshot');
       rmSync(snapshot, { recursive: true });
@@ -629,11 +629,11 @@ describe('deleting', () => {
   });
 });
 
-it('counts what was played, also when the clock was set meanwhile', async () => {
+it('counts play time correctly when the clock was set during a game', async () => {
   await create('Test');
   instances.recordSession('test', new Date(clock.now() - 90_000), 90);
   instances.recordSession('test', new Date(clock.now() + 500_000), -500);
-  // It was empty at first, and then right.
+  // The clock stood at 2015 when the game began, and was set right while it ran.
   instances.recordSession('test', new Date('2015-01-01'), (clock.now() - Date.UTC(2015)) / 1000);
   instances.recordSession('nobody', new Date(clock.now()), 5);
   expect(await api.instances.get('test')).toMatchObject({ playTime: 90, sessionCount: 2 });

@@ -56,7 +56,7 @@ import {
 } from './repair-version.ts';
 import { repairStoredRecords } from './stored-records.ts';
 
-/** These belong to the place that a built-in instance has in every library. */
+/** Nobody can change these of a built-in instance: they are the same in every library. */
 const FIXED_FOR_DEFAULTS = [
   'name',
   'icon',
@@ -136,7 +136,7 @@ export class InstanceManager {
     return this.#list.allocateId(name);
   }
 
-  /** For another attempt at an instance whose id was released. Answers whether it was still free. */
+  /** For another attempt at an instance whose id was released. Returns whether it was still free. */
   reclaimInstanceId(id: string): boolean {
     return this.#list.reclaimId(id);
   }
@@ -263,7 +263,7 @@ export class InstanceManager {
     return this.#storage.addFilledInstance(id, instance);
   }
 
-  /** Of the manifest that tells what lies in the instance's content folders. */
+  /** The manifest tells what lies in the instance's content folders. */
   getManifestPath(id: string): string {
     return this.#storage.getManifestPath(id);
   }

@@ -95,8 +95,8 @@ export class InstanceStorage {
   }
 
   /**
-   * Resolves when the file's drive answers, if ever, and tells whether it has the file. Only one
-   * question waits there: a few would hold up all reading and writing.
+   * Resolves when the file's drive answers, if ever, and tells whether it has the file. Asks only
+   * once at a time: a few reads that hang would hold up all others.
    */
   wake(): Promise<boolean> {
     return this.#waking(() =>
@@ -131,7 +131,7 @@ export class InstanceStorage {
 
   /**
    * For an instance that begins with files. Its folder gets its place when it is filled, and goes
-   * again when the instance can't be registered. Of a program that ends before, nothing stays.
+   * again when the instance can't be registered. If the program ends before, nothing stays.
    */
   async addFilledInstance<T, R>(id: string, { fill, register }: FilledInstance<T, R>): Promise<R> {
     const directory = this.getInstanceDirectory(id);
@@ -166,7 +166,7 @@ export class InstanceStorage {
 
   #readRecords({ format, instances }: StoredFile): InstanceRecord[] {
     const formatThere = typeof format === 'number' ? format : 1;
-    // A newer launcher has done more than this one knows of, and must not do it again.
+    // A higher format stays: a newer launcher would else repeat what it must do only once.
     this.#format = Math.max(this.#format, formatThere);
     // Two records can't share a folder, and no page could tell them apart.
     const usable = uniqueBy(instances.filter(isUsable), ({ id }) => id);

@@ -101,7 +101,7 @@ describe('a repair of version data', () => {
   it.each([
     ['one', 'fabric'],
     ['latest-release', 'vanilla'],
-  ] as const)('replaces what %s builds on where that is damaged', async (id, gameType) => {
+  ] as const)('mends the damaged game version that "%s" builds on', async (id, gameType) => {
     if (id === 'one') add({ gameType, versionId: 'fabric', loaderVersion: '0.15.3' });
     storeVersion({ id: '1.20.4' });
     expect(await instances.repairVersionManifest(id)).toEqual({ repaired: true });
@@ -156,7 +156,7 @@ describe('a repair of version data', () => {
     expect(await instances.repairVersionManifest('one')).toEqual({ repaired: false, reason });
   });
 
-  it('serves the built-in instances from what is stored', async () => {
+  it('does not download the stored description of a built-in instance again', async () => {
     expect(await instances.repairVersionManifest('latest-snapshot')).toEqual({ repaired: true });
     services.mojang.requests.length = 0;
     expect(await instances.repairVersionManifest('latest-snapshot')).toEqual({ repaired: true });
@@ -198,7 +198,7 @@ describe('an instance of another launcher', () => {
     expect(installs).toMatchObject([{ wanted: { format: 2, mcVersion: '1.20.1' } }]);
   });
 
-  it('gets the game of a Fabric version', async () => {
+  it('gets the game that its Fabric version needs', async () => {
     const libraries = [{ name: 'net.fabricmc:fabric-loader:0.14.9' }];
     storeVersion({ id: 'theirs', inheritsFrom: '1.20.1', libraries });
     const record = await instances.importCustomInstance(imported);

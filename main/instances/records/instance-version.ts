@@ -47,7 +47,7 @@ export async function resolveInstanceVersion(
   return version && resolver.resolve(version, versions, { gameArch: await gameArchOf(record) });
 }
 
-/** What a launch starts: of a built-in instance the version that it got last, while there is one. */
+/** What a launch starts: for a built-in instance, the version that was last installed, if any. */
 export async function resolvePlayedVersion(
   id: string,
   tools: InstanceTools,
@@ -100,7 +100,7 @@ export async function getNewestVersionId(
   }
 }
 
-/** What content has to fit; null when that of a built-in instance is unknown. */
+/** The game version that content has to fit; null if a built-in instance's is unknown. */
 export async function getGameVersion(id: string, tools: InstanceTools): Promise<string | null> {
   const record = tools.list.get(id);
   if (!record) return null;
@@ -118,9 +118,9 @@ export function newestVersion(
   return { versionId, entry: manifest.versions.find((entry) => entry.id === versionId) };
 }
 
-/** A Mac runs the game as what the player's own Java was built for. */
+/** The player's own Java, if he has chosen one, decides for which processor a Mac runs the game. */
 async function gameArchOf(record: InstanceRecord): Promise<string | undefined> {
-  // Elsewhere a path on a drive that is gone could keep every page waiting.
+  // Only asked on a Mac: a path on a drive that is gone could keep every page waiting.
   const executable = platformInfo.isMacOS && customJavaPath(record);
   return executable ? javaArchitecture(executable) : undefined;
 }

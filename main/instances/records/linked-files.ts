@@ -7,7 +7,7 @@ import { isInsidePath } from '../../base/files/safe-paths.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { InstanceTools } from './instance-tools.ts';
 
-/** Another instance has files by a link that would go with those of this one. */
+/** Another instance has a link to files that would be deleted with this one. */
 export class LinkedFilesError extends VersionManagerError {
   /** The name of the other one. */
   readonly linkedFrom: string;
@@ -18,13 +18,13 @@ export class LinkedFilesError extends VersionManagerError {
   }
 }
 
-/** For an instance on a drive that has to wake up. One that stays silent keeps nobody from deleting. */
+/** For a drive that has to wake up. If it stays silent, the instance can be deleted all the same. */
 const PATIENCE_MS = 10_000;
 
 /**
  * For whoever is about to delete the files of an instance: fails when another one has some of them by
- * a link, such as the worlds that both play. An instance that is itself a link goes without what it
- * leads to.
+ * a link, such as the worlds that both play. Of an instance whose folder is itself a link, only
+ * that link is deleted.
  */
 export async function assertNotLinked(id: string, { list, storage }: InstanceTools): Promise<void> {
   // A link may name the one path or the other.

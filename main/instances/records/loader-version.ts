@@ -39,8 +39,8 @@ export async function readLoaderVersion(
 
 /**
  * The game version for which a version on this machine was made: the one at the end of what it
- * extends. Of the player's own clients without a loader nobody knows what fits; they stand for
- * themselves.
+ * extends. For a client of the player's own without a loader nobody knows it: then this returns the
+ * client's own id.
  */
 export async function readGameVersion(
   versionId: string,

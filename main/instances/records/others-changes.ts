@@ -16,8 +16,8 @@ interface States {
 
 /**
  * `ours` with what others have changed in the file, field by field; `ours` itself when that is nothing.
- * Where both have changed something, ours stays. So does an instance that is missing there, unless
- * nobody would lose anything by it: the file is to learn of it again.
+ * Where both have changed something, ours stays. An instance that is missing there stays too, and is
+ * written there again, unless it is unchanged here, its folder is gone, and it isn't built in.
  */
 export function takeOverChanges(
   { known, ours, theirs }: States,
@@ -39,7 +39,7 @@ export function takeOverChanges(
   const kept = ours
     .filter((record) => !isRemoved(record))
     .map((record) => withChanges(record, before.get(record.id), there.get(record.id)));
-  // One that was known and isn't here was deleted here.
+  // An instance that was known, and is missing in `ours`, was deleted here.
   const added = theirs.filter(({ id }) => !before.has(id) && !here.has(id));
   const next = [...kept, ...added];
   const isSame = next.length === ours.length && next.every((record, i) => record === ours[i]);

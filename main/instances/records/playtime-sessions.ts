@@ -14,7 +14,7 @@ const log = createLogger('Instances/Playtime');
 const VERSION = 1;
 const DAY_MS = 86_400_000;
 const RETENTION_MS = 14 * DAY_MS;
-/** More than that was played by a clock that was set meanwhile. */
+/** A longer session only seems so: the clock was set meanwhile. */
 export const LONGEST_SESSION_MS = 30 * DAY_MS;
 const MAX_SESSIONS = 5000;
 
@@ -83,7 +83,7 @@ export class PlaytimeSessionStore {
     });
   }
 
-  /** `change` answers whether there is something to save. */
+  /** `change` returns whether there is something to save. */
   #change(change: () => boolean): void {
     withLockFile(this.#file, () => {
       this.refresh();
@@ -128,7 +128,7 @@ export class PlaytimeSessionStore {
     }
   }
 
-  /** Answers whether something was dropped. */
+  /** Returns whether something was dropped. */
   #prune(): boolean {
     const cutoff = this.#clock.now() - RETENTION_MS;
     let sessions = this.#sessions.filter((session) => session.end >= cutoff);

@@ -142,7 +142,7 @@ describe('the sessions', () => {
     expect(store.getSessions()[0]?.start).toBe(good.start + 1);
   });
 
-  it('take the larger figure of earlier launchers', () => {
+  it('keep the larger figure when days of earlier launchers are taken over twice', () => {
     const store = open();
     store.absorbLegacyDays({ '2026-03-28': 100, '2026-03-27': 50, '2026-03-01': 10, x: 5 });
     store.absorbLegacyDays({ '2026-03-28': 70, '2026-03-27': 60 });

@@ -9,7 +9,7 @@ import { getCurseforgeApiKey } from '../../content/platforms/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
 
-/** For a platform, before the job begins that the player can cancel. */
+/** For a platform's answer: until the job begins, there is nothing that the player could cancel. */
 const PATIENCE_MS = 5000;
 
 /** Goes on with an import that failed, from the copy of the pack that was kept for it. */
@@ -39,10 +39,7 @@ export function isFromPlatform(info: ModpackInfo | undefined): info is PlatformP
 
 type PlatformPack = ModpackInfo & { source: ContentPlatform };
 
-/**
- * Whether its platform says that it has this version of a pack no more. Where it can't be asked, it may
- * have it.
- */
+/** Whether the platform says that it no longer has this version of a pack; false without an answer. */
 export async function isPackGone({ source, versionId }: PlatformPack): Promise<boolean> {
   // Without a key the platform seems to have nothing.
   if (source === 'curseforge' && !getCurseforgeApiKey()) return false;

@@ -15,7 +15,7 @@ import { isFromPlatform, isPackGone, reinstallModpack, resumeImport } from './re
 
 /**
  * Installs an instance again whose version is made on this machine: by a pack, by the installer of
- * its loader or by OptiFine. Answers nothing for the others, whose versions have descriptions that
+ * its loader or by OptiFine. Returns nothing for the others, whose versions have descriptions that
  * can be fetched.
  */
 export async function reinstallByKind(
@@ -29,7 +29,7 @@ export async function reinstallByKind(
   if (unfinishedImport) return resumeImport(record, unfinishedImport);
   const isComplete = isInstallComplete(record);
   if (force && isFromPlatform(modpackInfo)) {
-    // What is there can still be repaired like any other instance.
+    // Without its pack, a complete instance can still be repaired like any other.
     const isGone = isComplete && (await isPackGone(modpackInfo));
     if (!isGone) return reinstallModpack(record, modpackInfo);
   }

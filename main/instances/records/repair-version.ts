@@ -90,7 +90,7 @@ async function fetchDescription(record: InstanceRecord, tools: InstanceTools): P
   throw new Error(`unsupported game type: ${gameType}`);
 }
 
-/** A description that is stored serves where it can be used: it names the same version. */
+/** Fetches the description of the newest version, unless a stored one can be used. */
 async function fetchNewest(record: InstanceRecord, tools: InstanceTools): Promise<void> {
   const { versions } = tools;
   const manifest = await versions.getVanillaManifest({ refresh: true });

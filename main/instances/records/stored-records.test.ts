@@ -59,7 +59,7 @@ it('brings records to where the data folder is now', async () => {
   expect(await loadOne({})).toMatchObject({ directory: path.join(INSTANCES_DIR, 'one') });
 });
 
-it('makes up for what an instance has lost', async () => {
+it('fills in the name and the versions that a record lacks', async () => {
   const lost = { name: undefined, minecraftVersion: undefined };
   expect(await loadOne(lost)).toMatchObject({ name: 'one', minecraftVersion: '1.20.4' });
   expect(await loadOne({ ...lost, versionId: undefined })).toMatchObject({ versionId: '' });
@@ -80,7 +80,7 @@ it.each([
   expect((await loadOne({ sessionCount: sessionCount as number })).sessionCount).toBe(expected);
 });
 
-it('hands the days of earlier launchers to the play time', async () => {
+it('takes over the play time of each day that earlier launchers stored', async () => {
   const day = new Date().toLocaleDateString('sv');
   const records = await load(
     { id: 'one', playTimeByDay: { [day]: 60 } },
@@ -102,7 +102,7 @@ it('finds the loader versions that records lack', async () => {
   expect(records.three).not.toHaveProperty('loaderVersion');
 });
 
-it('finds the game of a loader’s version that had only a name of its own', async () => {
+it('finds the game version behind a loader’s version with a name of its own', async () => {
   const libraries = [{ name: 'net.fabricmc:fabric-loader:0.14.9' }];
   storeVersion('mine', { inheritsFrom: 'base' });
   storeVersion('base', { inheritsFrom: '1.20.1', libraries });

@@ -40,8 +40,8 @@ interface Services {
 }
 
 /**
- * Brings the records of the file into their present form, at the start and when others have written
- * there. Each step stands for itself.
+ * Brings stored records into their present form, at the start and when others have written some. A
+ * failed step doesn't stop the others.
  */
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [
@@ -124,7 +124,7 @@ async function reconcileCustomGameTypes({ list, versions }: Services): Promise<v
   });
 }
 
-/** Earlier launchers took a client for OptiFine's also where that runs on a loader, with its mods. */
+/** Earlier launchers called a client with OptiFine "optifine" even where it runs on a mod loader. */
 function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
   return correctEach(list, async ({ gameType, versionId }) => {
     if (gameType !== 'optifine') return undefined;
@@ -138,8 +138,8 @@ function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
 }
 
 /**
- * Earlier launchers took the name of a loader's version that the player has put there himself for that
- * of the game, for which no mod is made.
+ * For a loader's version that the player has put there himself, earlier launchers stored its own name
+ * as the game version. No mod is made for that.
  */
 function findGamesBelowLoaders({ list, versions }: Services): Promise<void> {
   return correctEach(list, async ({ gameType, versionId, minecraftVersion }) => {
@@ -220,7 +220,7 @@ function findInstalledVersions(services: Services): Promise<void> {
   });
 }
 
-/** Of those that a built-in instance plays. */
+/** The newest installed version that the built-in instance may have played. */
 async function newestOnDisk(
   { type }: InstanceRecord,
   { versions, resolver }: Services,

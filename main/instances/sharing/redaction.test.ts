@@ -62,12 +62,12 @@ it.each([
   expect(redactSensitive(text, [player], {})).toBe(expected.replaceAll('?', '<REDACTED_USERNAME>'));
 });
 
-it('takes other names out wherever they are', () => {
+it('takes out a long name, or one in other than Latin letters, even within a word', () => {
   expect(redactSensitive('aTimothyb', [], { userName: 'Timothy' })).toBe('a<REDACTED_OS_USER>b');
   expect(redactSensitive('aИванb', [], { userName: 'Иван' })).toBe('a<REDACTED_OS_USER>b');
 });
 
-it('leaves short names, and what it put in itself', () => {
+it('leaves names of two letters, and its own replacements', () => {
   const al = { username: 'Al', tokens: [] };
   expect(redactSensitive('Al is always there', [al], {})).toBe('Al is always there');
   const token = { username: 'Token', tokens: ['secret'] };
@@ -106,7 +106,7 @@ it.each([
   expect(redactSensitive(text, [], { homeFolder, userName })).toBe(expected);
 });
 
-it('takes out the names of all who play here, the longer first', () => {
+it('takes out the names of all accounts, the longer ones first', () => {
   const players = ['Daniel', 'Daniela', 'Danielas_friend'].map((username) => ({ username }));
   expect(redactSensitive('daniel Daniela danielas_friend', players, { userName: 'daniela' })).toBe(
     '<REDACTED_USERNAME> <REDACTED_OS_USER> <REDACTED_USERNAME>',

@@ -88,7 +88,7 @@ export function redactSensitive(
   return redacted;
 }
 
-/** For what holds no other secret than that of one launch. */
+/** For texts whose only secret is the token of one launch. */
 export function withoutToken(text: string, token: string | undefined): string {
   return token ? text.replaceAll(token, REDACTION_TOKENS.token) : text;
 }

@@ -47,7 +47,7 @@ it.each<[Trouble, string]>([
   expect(await shareLogText('text', 'test')).toEqual({ success: false, error });
 });
 
-it('shares neither nothing nor without a network', async () => {
+it('fails for an empty text, and without a network', async () => {
   expect(await shareLogText('', 'test')).toEqual({ success: false, error: 'unknown' });
   expect(service.requests).toEqual([]);
   await service.stop();

@@ -14,7 +14,7 @@ const MAX_LINES = 25_000;
 const CUT_MARK = '[tarnwick: log truncated]\n';
 
 const UPLOAD_TIMEOUT_MS = 15_000;
-/** What a slow line carries in one second more. */
+/** What a slow connection sends in a second: longer texts get more time. */
 const UPLOAD_BYTES_PER_SECOND = 50_000;
 const INSIGHTS_TIMEOUT_MS = 10_000;
 
@@ -57,7 +57,7 @@ interface Paste {
 }
 
 async function upload(text: string): Promise<Paste | ShareLogError> {
-  // A form would make up to three times as much of a log that isn't Latin.
+  // As a form, a log in other than Latin letters would be up to three times as long.
   const body = JSON.stringify({ content: text });
   let answer;
   try {

@@ -91,7 +91,7 @@ async function clearShared(id: string): Promise<SuccessResult> {
     assertNothingInstalls();
     await emptyOwnFolder(folder.path);
     getGameRunner().invalidateVerificationCache();
-    // Else a description would be only in memory when the game is installed again.
+    // Else the next installation would find descriptions in memory, and not store them again.
     getVersionCache().clearCache();
     return { success: true };
   } catch (error) {
@@ -102,7 +102,7 @@ async function clearShared(id: string): Promise<SuccessResult> {
 
 async function clearCache(): Promise<ClearCacheResult> {
   try {
-    // It may be running an installer from there.
+    // An installation may be running an installer from there.
     assertNothingInstalls();
     const sizes = await Promise.all(CACHE_DIRS.map((folder) => folderSize(folder)));
     await Promise.all(CACHE_DIRS.map(clearDirectoryContents));

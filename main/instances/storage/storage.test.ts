@@ -23,7 +23,7 @@ import {
   RUNTIME_DIR,
 } from '../../core/paths.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
-// Hands its factory to the registry.
+// Hands the installation manager to the registry.
 import '../install/installation-manager.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
 import {
@@ -70,11 +70,11 @@ test('what lies in the data folder is listed and measured', async () => {
 
 test.each([
   ['an unknown folder', [], [], 'saves', 'Unknown shared folder: saves'],
-  ['what instances need', ['mine'], [], 'libraries', 'Shared folder not removable: libraries'],
-  ['what a game uses', ['mine'], ['mine'], 'runtime', 'Instance is running: mine'],
-  ['a runtime', ['mine'], [], 'runtime', undefined],
-  ['what nobody needs', [], [], 'libraries', undefined],
-])('clearing %s', async (_name, instances, playing, folder, error) => {
+  ['libraries in use', ['mine'], [], 'libraries', 'Shared folder not removable: libraries'],
+  ['runtimes while a game runs', ['mine'], ['mine'], 'runtime', 'Instance is running: mine'],
+  ['runtimes', ['mine'], [], 'runtime', undefined],
+  ['libraries not in use', [], [], 'libraries', undefined],
+])('clearing %s (error: $4)', async (_name, instances, playing, folder, error) => {
   await loadInstances(...instances);
   running = playing;
   const result = await api.storage.clearShared(folder);
@@ -83,7 +83,7 @@ test.each([
   expect(left).toHaveLength(error ? 2 : 1);
 });
 
-test('what another launcher shares by a link stays its own', async () => {
+test('clearing a folder that is a link leaves another launcher’s files alone', async () => {
   await loadInstances();
   const theirs = mkdtempSync(path.join(tmpdir(), 'other-launcher-'));
   onTestFinished(() => rmSync(theirs, { recursive: true }));
@@ -107,7 +107,7 @@ test('the caches are emptied, and their size is told', async () => {
   expect(existsSync(installerOf('optifine'))).toBe(true);
 });
 
-test('whoever measures anew ends the measuring before', async () => {
+test('a new measurement of sizes ends the one before', async () => {
   const first = Promise.withResolvers<number>();
   const sizes = [first.promise, Promise.resolve(2), Promise.resolve(3)];
   const computation = new SizeComputation(() => sizes.shift()!);
