@@ -17,7 +17,7 @@ const log = createLogger('App');
 const CLOSE_TIMEOUT_MS = 4_000;
 
 const WAKE_CHECK_MS = 10_000;
-/** So much later than due, a timer has slept with the machine. */
+/** When a timer runs so much too late, the machine has slept meanwhile. */
 const SLEEP_MS = 30_000;
 
 export class DesktopApp implements AppLife {
@@ -59,7 +59,7 @@ export class DesktopApp implements AppLife {
   }
 
   async ready(options = { showsWindow: false }): Promise<void> {
-    // Says so now when there is none, and not when a window is to be shown.
+    // Asking for `file` fails without a browser: so the player hears of that now, not at the first window.
     log.info(`Windows are drawn by ${this.#host.file}`);
     if (options.showsWindow) this.#host.startEarly();
     this.#startShell().catch((error: unknown) => log.warn('The desktop does not answer:', error));
@@ -95,7 +95,7 @@ export class DesktopApp implements AppLife {
     if (!this.#isQuitting) this.#events.emit('allWindowsClosed');
   }
 
-  /** What the program lives in on this desktop has gone. */
+  /** The desktop's session, in which the program was started, has ended. */
   reportSessionEnded(): void {
     if (!this.#isQuitting) this.#events.emit('sessionEnded');
   }
@@ -148,7 +148,7 @@ export class DesktopApp implements AppLife {
     };
   }
 
-  /** What the system itself must say when it starts the program. */
+  /** Arguments that the command also gets when the system starts the program, for example at login. */
   get #systemMarks(): string[] {
     // A packaged program has no console.
     return platformInfo.isWindows && !this.isPackaged ? [WITHOUT_CONSOLE] : [];

@@ -200,7 +200,7 @@ test('where the system hides windows, their pages go on, also after a click on t
     identify: async () => undefined,
     showProgress: () => undefined,
     windows: async () => [1n, 2n],
-    // As if both windows were found by the titles of their pages.
+    // The second window has the title of the page, by which it is found.
     titleOf: async (handle: bigint) => (handle === 2n ? titles.at(-1)! : 'Other'),
     hide: async (handle: bigint) => inbox.add(`hidden ${handle}`),
     show: async (handle: bigint, { focus }: { focus: boolean }) => {
@@ -374,7 +374,7 @@ test('the first window shows nothing but its page, however late that comes', asy
   await early.close();
 }, 60_000);
 
-test('only the own page fills the window and is heard; it learns where a picked file lies', async () => {
+test('a window shows and hears only the program’s own page, which learns the path of a chosen file', async () => {
   const inbox = new Inbox();
   const page = await openPage(host, inbox);
   const run = (expression: string, options = {}): Promise<unknown> =>
@@ -415,7 +415,7 @@ test('only the own page fills the window and is heard; it learns where a picked 
   expect(await inbox.next()).toBe('made ""');
 }, 60_000);
 
-test('a file is saved where it was proposed when no dialog can ask, and replaces none', async () => {
+test('without a file dialog, a file is saved under the proposed name and replaces no other', async () => {
   const dialogs = new DesktopDialogs({
     isHeadless: false,
     showFileDialog: () => Promise.reject(new Error('No dialogs here')),

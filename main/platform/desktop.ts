@@ -37,7 +37,7 @@ export interface DesktopOptions {
   installation?: Installation | undefined;
   /** The program's picture on its windows. */
   iconFile?: string;
-  /** Where the program may tell this user's desktop of itself (Linux). */
+  /** The folder for the data of all the user's programs, which gets this one's desktop entry (Linux). */
   dataHome?: string | undefined;
 }
 
@@ -143,7 +143,7 @@ function debuggingPort(text: string | undefined): number | undefined {
   return Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
 }
 
-/** Other systems, and Linux outside a desktop's session, have none. */
+/** Undefined on other systems, and on Linux outside a desktop's session. */
 async function connectBus(): Promise<DBus | undefined> {
   if (!platformInfo.isLinux) return undefined;
   try {

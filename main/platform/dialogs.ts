@@ -17,7 +17,7 @@ import type { Dialogs, PlatformWindow } from './platform.ts';
 const log = createLogger('Dialogs');
 
 const MESSAGE_SIZE = { width: 460, height: 220 };
-/** So soon after the first, the second press of a double click asks again. */
+/** A request so soon after the last one comes from the second press of a double click. */
 const DOUBLE_CLICK_MS = 500;
 
 export class DesktopDialogs implements Dialogs {

@@ -29,7 +29,7 @@ async function offer(target: string | undefined, state = 'completed'): Promise<v
   await until(() => expect(readdirSync(fetched)).toEqual([]));
 }
 
-it('saves what a page offers where the player wants it', async () => {
+it('a file that a page offers is saved where the player wants it', async () => {
   const target = path.join(folder, 'log.txt');
   await offer(target);
   expect(readFileSync(target, 'utf8')).toBe('all of the log');
@@ -38,9 +38,9 @@ it('saves what a page offers where the player wants it', async () => {
 });
 
 it.each([
-  ['where nothing can be written', 'missing/log.txt', 'completed'],
-  ['that the browser has not got', 'log.txt', 'canceled'],
-])('tells the player of a file %s', async (_, name, state) => {
+  ['its folder is missing', 'missing/log.txt', 'completed'],
+  ['the browser has not fetched it', 'log.txt', 'canceled'],
+])('the player is told when a file can’t be saved: %s', async (_, name, state) => {
   await offer(path.join(folder, name), state);
   await until(() => expect(dialogs.messages).toMatchObject([{ type: 'error' }]));
 });

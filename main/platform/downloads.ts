@@ -9,7 +9,7 @@ import type { Dialogs } from './platform.ts';
 
 const log = createLogger('Windows/Downloads');
 
-/** Asks where a file goes that a page offers. The browser fetches it meanwhile. */
+/** Asks the player where to save a file that a page offers. The browser fetches it meanwhile. */
 export class PageDownloads {
   readonly #profileDir: () => string;
   readonly #dialogs: Dialogs;
@@ -28,7 +28,7 @@ export class PageDownloads {
     mkdirSync(this.#folder, { recursive: true });
     connection
       .send('Browser.setDownloadBehavior', {
-        // Named by the browser, so that a page's name can't lead anywhere.
+        // The browser names the file: the name that a page gives could lead to another folder.
         behavior: 'allowAndName',
         downloadPath: this.#folder,
         eventsEnabled: true,

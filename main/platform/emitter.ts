@@ -19,8 +19,8 @@ export class Emitter<Events extends Record<keyof Events, AnyListener>> {
       try {
         call(...(args as never[]));
       } catch (error) {
-        // Neither the other listeners nor what caused the event may stop here: the program could
-        // no longer end. The error reaches the handler of uncaught ones.
+        // One listener's error must not stop the others, nor the code that emits: the program might then
+        // never end. The handler of uncaught errors gets it.
         queueMicrotask(() => {
           throw error;
         });

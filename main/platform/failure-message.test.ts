@@ -10,7 +10,7 @@ test.runIf(platformInfo.isLinux)('the program ends while its message is open', a
   const folder = mkdtempSync(path.join(tmpdir(), 'failure-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const shown = path.join(folder, 'shown');
-  // The first choice isn't installed. This one stays open until the file is gone.
+  // Stands in for kdialog, since zenity isn't found in this PATH. It stays open until `shown` is gone.
   const dialog = `#!/bin/sh\necho "$4" > '${shown}'\nwhile [ -e '${shown}' ]; do /bin/sleep 0.1; done`;
   writeFileSync(path.join(folder, 'kdialog'), dialog, { mode: 0o755 });
   const source = path.join(import.meta.dirname, 'failure-message.ts');

@@ -8,7 +8,7 @@ const TITLE = 'Tarnwick';
 export function tellFailure(message: string): void {
   console.error(message);
   if (process.env.TARNWICK_HEADLESS === '1') return;
-  // On Windows a program without a visible console has one all the same.
+  // On Windows `isTTY` says nothing: a program has a console even if nobody can see it.
   if (process.stderr.isTTY && !platformInfo.isWindows) return;
   for (const [program, ...args] of messagePrograms(message)) {
     if (startAlone(program!, args)) return;
@@ -17,11 +17,11 @@ export function tellFailure(message: string): void {
 
 /**
  * Doesn't wait until the message is closed: the player can start the launcher again only once this
- * process has ended. Answers false where the program isn't installed.
+ * process has ended. Returns false where the program isn't installed.
  */
 function startAlone(program: string, args: string[]): boolean {
   try {
-    // Not with `windowsHide`, which hides the message too. Alone it has no console that would show.
+    // `windowsHide` would hide the message too. Because of `detached` there is no console to hide.
     const child = spawn(program, args, { detached: true, stdio: 'ignore' });
     child.on('error', () => undefined);
     child.unref();

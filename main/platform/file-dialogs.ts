@@ -6,7 +6,7 @@ import type { FileFilter } from './platform.ts';
 export interface FileDialogRequest {
   kind: 'files' | 'folder' | 'save';
   title: string;
-  /** Where it begins. */
+  /** The folder that the dialog shows first. */
   folder: string | undefined;
   /** The file that is preselected, or the proposed name. */
   name: string | undefined;
@@ -14,7 +14,7 @@ export interface FileDialogRequest {
   multiple: boolean;
 }
 
-/** Answers the chosen paths; none when the user cancelled. Throws when it can't be shown. */
+/** Returns the chosen paths; none when the user cancelled. Throws when it can't be shown. */
 export type ShowFileDialog = (request: FileDialogRequest) => Promise<string[]>;
 
 /** A default path names a folder, or a file in one. */

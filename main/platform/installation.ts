@@ -16,10 +16,12 @@ const RUN = /^run-(\d+)$/;
 /**
  * A packaged program. Each version has a folder of its own, and a small file names the one that
  * starts. So an update changes nothing that runs, and takes effect with one rename: a power cut
- * leaves the old version or the new one. Until the new one has worked for a while, a second file names
- * the last one that did: the starter goes back to it when the new one fails. While the new one waits in
- * the tray, and once it has quit, that file has another name: the system may then end it by force,
- * without its having failed.
+ * leaves the old version or the new one.
+ *
+ * A new version is on trial until it has worked for a while. Until then a second file names the last one
+ * that did: the starter goes back to it when the new one fails. The trial pauses while the new one waits
+ * in the tray, and as soon as it quits: the system may then end it by force, which is no failure. During
+ * the pause, the second file has another name.
  *
  * Several users of a computer may share the folder. So each run notes its version in a file that is
  * called after its process, and nobody's update removes that version meanwhile.
@@ -48,11 +50,11 @@ export class Installation {
     return path.join(this.#folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
   }
 
-  /** Until this process ends, its version stays. */
+  /** Notes that this process runs its version: no update removes that until the process has ended. */
   noteRun(): void {
     const note = path.join(this.#folder, `run-${process.pid}`);
     try {
-      // One of an earlier process may be another user's, who alone can write it.
+      // An earlier process with this id may have left a note, which only its own user could overwrite.
       removeFileSync(note);
       writeFileSync(note, `${this.#runningVersion}\n`);
       for (const run of this.#runs.filter(({ pid }) => !isThere(pid))) removeFileSync(run.file);
@@ -83,17 +85,17 @@ export class Installation {
     for (const folder of [this.#folder, this.versionsDir]) checkWritable(folder);
   }
 
-  /** A version that has its folder starts from the next time on. */
+  /** From the next start on, this version runs. It must have its folder already. */
   activate(version: string): void {
     this.resumeTrial();
-    // One that is there names the last version that has worked.
+    // If the file is there already, it names the last version that has worked.
     if (!existsSync(this.#previousFile)) {
       writeTextAtomic(this.#previousFile, `${this.#runningVersion}\n`);
     }
     writeTextAtomic(this.#currentFile, `${version}\n`);
   }
 
-  /** When the running version fails, the starter opens the one before. */
+  /** Whether the running version is on trial: if it fails, the starter opens the one before. */
   get isOnTrial(): boolean {
     return (
       existsSync(this.#previousFile) &&
@@ -101,7 +103,7 @@ export class Installation {
     );
   }
 
-  /** From now on the end of the running version says nothing about it. */
+  /** From now on, the running version may end in any way, and doesn't count as failed. */
   pauseTrial(): void {
     if (this.isOnTrial) renameFileSync(this.#previousFile, this.#waitingFile);
   }
@@ -111,7 +113,7 @@ export class Installation {
     if (existsSync(this.#waitingFile)) renameFileSync(this.#waitingFile, this.#previousFile);
   }
 
-  /** The running version doesn't work: from the next start on it is the last one that did. */
+  /** The running version doesn't work: the next start goes back to the last one that did. */
   goBack(): void {
     if (!this.isOnTrial) return;
     renameFileSync(this.#previousFile, this.#currentFile);

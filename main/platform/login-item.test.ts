@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { DESKTOP_ENTRY, FileLoginItems, LAUNCH_AGENT } from './login-item.ts';
 
-test.each([DESKTOP_ENTRY, LAUNCH_AGENT])('a command survives as a $extension file', (format) => {
+test.each([DESKTOP_ENTRY, LAUNCH_AGENT])('a $extension login item keeps its command', (format) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'login-'));
   const items = new FileLoginItems(path.join(folder, 'autostart'), format);
   expect(items.read('app')).toBeUndefined();

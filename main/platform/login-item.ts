@@ -13,7 +13,7 @@ export interface LoginItem {
   args: string[];
 }
 
-/** What the system starts when the user logs in. Each kind keeps one command under a name. */
+/** What the system starts when the user logs in: commands, each under its own name. */
 export interface LoginItems {
   /** The stored command, as a list of a file and its arguments. */
   read(name: string): string[] | undefined;
@@ -83,7 +83,7 @@ export const DESKTOP_ENTRY: FileFormat = {
       : parseExecLine(text),
 };
 
-/** Without its last two keys the system would slow the games down, and end them with the launcher. */
+/** Without `ProcessType` and `AbandonProcessGroup`, games would run slower, and end with the launcher. */
 export const LAUNCH_AGENT: FileFormat = {
   extension: '.plist',
   format: (name, command) => `<?xml version="1.0" encoding="UTF-8"?>

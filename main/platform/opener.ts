@@ -14,7 +14,7 @@ const log = createLogger('Desktop/Shell');
 /** A program that runs so long has found what it was to open. */
 const SETTLED_MS = 2000;
 
-/** Else what is started next may open behind other windows (Windows). */
+/** Lets the program that is started next open in front: else Windows may put it behind other windows. */
 export async function letNextComeToFront(): Promise<void> {
   if (!platformInfo.isWindows) return;
   (await tryLoad(import('./win32/foreground.ts')))?.letOthersComeToFront();
@@ -23,7 +23,7 @@ export async function letNextComeToFront(): Promise<void> {
 /** Opens a web address in the player's browser. */
 export async function openAddress(address: string): Promise<void> {
   if (!platformInfo.isWindows) return openWithSystem(address);
-  // This one takes the address as it is; the shell's "start" would interpret it.
+  // `rundll32.exe` takes the address as it is; the shell's "start" would interpret it.
   const { href } = new URL(address);
   await letNextComeToFront();
   return run(windowsProgram('rundll32.exe'), ['url.dll,FileProtocolHandler', href]);
@@ -67,7 +67,7 @@ function openWithSystem(target: string): Promise<void> {
   return run(platformInfo.isMacOS ? 'open' : 'xdg-open', [target]);
 }
 
-/** It reads its line itself, and no path holds a quotation mark there. Its exit code says nothing. */
+/** `line` has the explorer's own form; no Windows path has a quotation mark. Its exit code says nothing. */
 async function runExplorer(line: string): Promise<void> {
   await letNextComeToFront();
   const options = { ...DETACHED, windowsVerbatimArguments: true };

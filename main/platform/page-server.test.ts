@@ -31,7 +31,7 @@ function ask(address: string, request: Partial<PageRequest> = {}) {
   return server.answer({ method: 'GET', resourceType: 'Other', url, ...request });
 }
 
-test('pages come with a policy, scripts with their type', async () => {
+test('pages are sent with a content security policy, scripts with their content type', async () => {
   const page = await ask('/main.html?instanceId=1', { resourceType: 'Document' });
   expect(page.headers).toMatchObject({
     'content-type': 'text/html; charset=utf-8',
@@ -80,7 +80,7 @@ test.each<[string, number, Partial<PageRequest>?]>([
   expect((await ask(address, request)).status).toBe(status);
 });
 
-test('the log names a file without which a window stays empty, and no picture of a text', async () => {
+test('the log names a missing script, but no missing picture', async () => {
   await ask('/gone.js', { resourceType: 'Script' });
   await ask('/gone.png', { resourceType: 'Image' });
   expect(logged()).toContain('gone.js');
@@ -92,7 +92,7 @@ test('a custom scheme gets its address as it was written', async () => {
   expect(asked.at(-1)).toBe('quenfall-icon://2048/A%20b?x=1');
 });
 
-test('other origins have no files here', async () => {
+test('a request for another origin is refused', async () => {
   const url = 'https://tarnwick.localhost.example.com/main.html';
   expect((await server.answer({ method: 'GET', resourceType: 'Document', url })).status).toBe(403);
 });

@@ -27,7 +27,7 @@ const CONTENT_TYPES: Record<string, string> = {
   '.ogg': 'audio/ogg',
 };
 
-/** Shows what players and services have put on the web. The others show only what is the program's. */
+/** The only page that may load pictures and videos from the web. */
 const WEB_PAGE = 'main.html';
 
 /** Pages run nothing but the program's own scripts, and talk to nobody but the back end. */
@@ -60,7 +60,7 @@ export interface PageRequest {
   resourceType: ResourceType;
 }
 
-/** Answers the pages' origin: the program's own files, and the addresses of custom schemes. */
+/** Answers the pages' requests: for the program's own files, and for addresses of custom schemes. */
 export class PageServer {
   readonly #pagesDir: string;
   readonly #iconFile: string | undefined;
@@ -129,7 +129,7 @@ export class PageServer {
       const type = CONTENT_TYPES[extension] ?? 'application/octet-stream';
       return { status: 200, headers: { 'content-type': type }, body: bytes };
     } catch (error) {
-      // Texts may name pictures that nobody has. Without one of these a window stays empty.
+      // Without one of these a window stays empty. A missing picture is no news: texts may name any.
       const isNeeded = ['Document', 'Script', 'Stylesheet'].includes(resourceType);
       if (isNeeded || errorCode(error) !== 'ENOENT') {
         log.warn(`${file} can't be read:`, errorMessage(error));

@@ -1,6 +1,6 @@
 /**
- * What the program needs of a desktop. Everything else in the back end reaches windows, tray,
- * dialogs and the rest through this, so that it runs on any of them, or on none in a test.
+ * What the program needs of a desktop. Everything else in the back end reaches windows, tray, dialogs and
+ * the rest through this, so that it runs on any desktop, and in a test without one.
  */
 export interface Platform {
   readonly app: AppLife;
@@ -14,7 +14,7 @@ export interface Platform {
 
 export type Unsubscribe = () => void;
 
-/** The answer of what this system or implementation can't do; callers go on without it. */
+/** "not-supported": this system or implementation can't do it, and the caller goes on without it. */
 export type Support = 'done' | 'not-supported';
 
 /**
@@ -26,14 +26,13 @@ export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume'
 export interface AppLife {
   /**
    * One copy per user. When another copy holds the lock, that copy receives `args` and this
-   * answers false; one that is about to end is waited for. Otherwise the arguments of later copies
+   * returns false; one that is about to end is waited for. Otherwise the arguments of later copies
    * reach `onSecondCopy`.
    */
   takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean>;
   /**
-   * Starts what windows need. Fails with a `StartError` that names what is missing. When it is
-   * certain that a window will be shown, saying so opens it empty at once, while the program still
-   * loads.
+   * Starts what windows need. Fails with a `StartError` that names what is missing. `showsWindow` says
+   * that a window is certain to be shown: it then opens at once, empty, while the program still loads.
    */
   ready(options?: { showsWindow: boolean }): Promise<void>;
   /**
@@ -41,7 +40,7 @@ export interface AppLife {
    * the process with code 0.
    */
   quit(): void;
-  /** Ends the process with code 0 and none of that. */
+  /** Ends the process at once with code 0, without `beforeQuit` and `willQuit`. */
   exitNow(): never;
   /** Starts the program again, with these arguments, once this process has ended. */
   relaunch(args: string[]): void;
@@ -51,7 +50,7 @@ export interface AppLife {
   setLoginItem(item: { openAtLogin: boolean; args: string[] }): Support;
   /** Removes an item that an older version made under another name. */
   removeLoginItem(name: string): Support;
-  /** It may start another program: this one, where it lay before its folder was moved. */
+  /** `startsOther`: it starts another file, such as this program where it lay before it was moved. */
   getLoginItem(): { openAtLogin: boolean; args: string[]; startsOther: boolean };
   /** Runs from a packaged build, not from a source tree. */
   readonly isPackaged: boolean;
@@ -83,7 +82,7 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** The page has painted for the first time, which needs `show`; minimised, it has loaded. */
+  /** Comes once, after `show`: the page has painted, or has loaded if the window is minimised. */
   ready: () => void;
   /** The user asks to close the window. It closes unless a listener calls `prevent`. */
   closeRequested: (event: { prevent(): void }) => void;
@@ -107,9 +106,9 @@ export interface PlatformWindow {
   show(options?: { focus: boolean }): void;
   hide(): void;
   /**
-   * While the window is hidden and not awake, this page runs in its place where nobody sees it, and is
-   * heard like its own; none when nothing is named. To be called again and again: it ends when any
-   * window shows, and by itself only with a crash.
+   * Runs this page where nobody sees it, while the window is hidden and not awake. What it posts is heard
+   * like the posts of the window's own page. Undefined ends it. To be called again and again, since the
+   * page also ends when any window is shown, or when it crashes.
    */
   runUnseen(page: string | undefined): void;
   focus(): void;
@@ -138,7 +137,7 @@ export interface PlatformWindow {
   on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe;
 }
 
-/** A browser hangs up on whoever sends it much more at once. */
+/** A browser breaks off its connection with the program when it is sent much more at once. */
 export const MAX_RESPONSE_BYTES = 50_000_000;
 
 /** An answer to a request of a page for an address. */
@@ -177,7 +176,7 @@ export interface FileFilter {
 }
 
 export interface Dialogs {
-  /** Answers the chosen paths; none when the user cancelled. */
+  /** Returns the chosen paths; none when the user cancelled. */
   open(
     options: {
       title: string;
@@ -192,7 +191,7 @@ export interface Dialogs {
     options: { title: string; defaultPath?: string; filters?: FileFilter[] },
     parent?: PlatformWindow,
   ): Promise<string | undefined>;
-  /** Answers the index of the pressed button. */
+  /** Returns the index of the pressed button. */
   message(
     options: {
       type: 'info' | 'warning' | 'error';
@@ -267,7 +266,7 @@ export interface Shell {
 
 /** Strings encrypted for this user on this machine. */
 export interface SecretStore {
-  /** Whatever is asked later needs no answer of the user any more, who may take their time here. */
+  /** Waits until the user has opened a locked keyring. Later calls, which can't wait, don't need to ask. */
   unlock(): Promise<void>;
   readonly isAvailable: boolean;
   encrypt(text: string): Buffer;

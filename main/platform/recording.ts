@@ -105,7 +105,7 @@ type OpenOptions = Parameters<Dialogs['open']>[0];
 type SaveOptions = Parameters<Dialogs['save']>[0];
 type MessageOptions = Parameters<Dialogs['message']>[0];
 
-/** Answers with what the test has queued; with nothing queued, as if the user cancelled. */
+/** Returns what the test has queued; with nothing queued, as if the user cancelled. */
 export class RecordingDialogs implements Dialogs {
   readonly opened: OpenOptions[] = [];
   readonly saved: SaveOptions[] = [];

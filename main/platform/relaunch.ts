@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-/** Runs on its own: process id to wait for, program, its arguments. */
+/** The script of another process. It gets the process id to wait for, then a program and its arguments. */
 const WAITER = `
 const [pid, file, ...args] = process.argv.slice(1);
 const isRunning = () => {

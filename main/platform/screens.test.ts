@@ -7,11 +7,11 @@ import { DesktopScreens } from './screens.ts';
 const area = { x: 0, y: 0, width: 1920, height: 1080 };
 
 test.each([
-  ['what the last run saw', [{ bounds: area, workArea: area, isPrimary: true }], 1],
-  ['nothing of another kind', [null], 0],
-  ['nothing half told', [{ bounds: area, workArea: { x: 0 } }], 0],
-  ['nothing that is no list', { bounds: area }, 0],
-])('the displays at the start are %s', (_name, stored, count) => {
+  ['they are known at the start', [{ bounds: area, workArea: area, isPrimary: true }], 1],
+  ['an entry that is no display is ignored', [null], 0],
+  ['an incomplete entry is ignored', [{ bounds: area, workArea: { x: 0 } }], 0],
+  ['a file without a list is ignored', { bounds: area }, 0],
+])('displays that the last run has stored: %s', (_name, stored, count) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'screens-'));
   const file = path.join(folder, 'screens.json');
   writeFileSync(file, JSON.stringify(stored));

@@ -12,7 +12,7 @@ class MemoryKeyring implements Keyring {
   setPassword = (password: string): void => void (this.password = password);
 }
 
-test('a later run reads what this one wrote, as long as the keyring keeps the key', () => {
+test('secrets can be read in later runs, as long as the keyring keeps the key', () => {
   const keyring = new MemoryKeyring();
   const later = (): KeyringSecrets => new KeyringSecrets(() => keyring);
   const sealed = later().encrypt('tökén');
@@ -29,7 +29,7 @@ test('a later run reads what this one wrote, as long as the keyring keeps the ke
   expect(later().decrypt(later().encrypt('new'))).toBe('new');
 });
 
-test('opening a new keyring leaves nothing to ask later', async () => {
+test('once secrets are unlocked, the keyring is not asked again', async () => {
   const keyring = new MemoryKeyring();
   const secrets = new KeyringSecrets(() => keyring);
   await secrets.unlock();

@@ -23,7 +23,7 @@ export interface Keyring {
 export class KeyringSecrets implements SecretStore {
   readonly #openKeyring: () => Keyring;
   #key: Buffer | undefined;
-  /** Why the user or the system has refused it. It is not asked again in this run. */
+  /** Why the user or the system has refused the keyring, which isn't asked again in this run. */
   #refusal: unknown;
 
   constructor(openKeyring: () => Keyring) {
@@ -46,7 +46,7 @@ export class KeyringSecrets implements SecretStore {
       const keyring = this.#openKeyring();
       const known = keyOf(await keyring.askPassword());
       const key = known ?? randomBytes(KEY_BYTES);
-      // A locked keyring takes a new key only once it is open, too.
+      // This may also wait for the user: a locked keyring takes a new key only once it is open.
       if (!known) await keyring.keepPassword(key.toString('base64'));
       this.#key = key;
     } catch (error) {
@@ -86,7 +86,7 @@ export function openSystemKeyring(account: string): Keyring {
     loaded = createRequire(import.meta.url)('@napi-rs/keyring') as typeof keyring;
   } catch (error) {
     if (!platformInfo.isWindows) throw error;
-    // It needs the runtime of Visual C++, which Windows doesn't bring.
+    // The package needs the runtime of Visual C++, which Windows doesn't bring.
     log.info('Windows itself is asked for its keyring:', errorMessage(error));
     return openWindowsKeyring(account);
   }
@@ -103,7 +103,7 @@ export function openSystemKeyring(account: string): Keyring {
   };
 }
 
-/** The package keeps it at the same place: each way reads what the other has written. */
+/** Keeps the text where the package keeps it, so that each reads what the other has written. */
 export function openWindowsKeyring(account: string): Keyring {
   const name = `${account}.Tarnwick`;
   const getPassword = (): string | null => readCredential(name);

@@ -27,7 +27,7 @@ function makeCopy(options?: { patience: number }): SingleCopy {
   return copy;
 }
 
-test('the second copy hands its arguments over; after the first has ended it is free again', async () => {
+test('a second copy hands its arguments to the first; once that has ended, another one can start', async () => {
   const received: string[][] = [];
   const first = makeCopy();
   expect(await first.take([], (args) => received.push(args))).toBe(true);
@@ -98,7 +98,7 @@ test.skipIf(process.platform === 'win32')('a full disk keeps nobody from startin
   expect(stdout.trim().split('\n').at(-1)).toBe('true');
 });
 
-test('a copy that does not answer is reported', async () => {
+test('a start fails when the copy that runs does not answer', async () => {
   const first = makeCopy();
   await first.take([], () => undefined);
   const silent = net.createServer((socket) => socket.destroy()).listen(0);

@@ -26,7 +26,7 @@ const SOCKET_FOLDER = 'tarnwick-copy-';
 
 const CONFIRMED = 'received\n';
 const SQLITE_BUSY = 5;
-/** The file holds something else than the lock, which a failing disk or another program left. */
+/** The lock file isn't a sound database: a failing disk or another program has written into it. */
 const SQLITE_FOREIGN = [11, 26];
 
 /**
@@ -48,7 +48,7 @@ export class SingleCopy {
     this.#patience = options.patience ?? PATIENCE_MS;
   }
 
-  /** Answers false once another copy has taken over the arguments. */
+  /** Returns false once another copy has taken over the arguments. */
   async take(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
     const deadline = performance.now() + this.#patience;
     for (;;) {
@@ -116,7 +116,7 @@ export class SingleCopy {
       this.#removeOldSocket();
       writeTextAtomic(this.#addressFile, address, { mode: 0o600 });
     } catch (error) {
-      // On a full disk, only the launcher itself helps to make room. Later copies find nobody then.
+      // The program starts all the same: on a full disk, the player may need it to make room.
       log.warn('Later copies of the program will not find this one:', errorMessage(error));
     }
   }
@@ -145,7 +145,7 @@ export class SingleCopy {
     return address !== undefined && (await send(address, args));
   }
 
-  /** Undefined while no copy runs, or has only just started. */
+  /** Undefined while no copy runs, or when one has only just started. */
   #readAddress(): string | undefined {
     try {
       return readFileSync(this.#addressFile, 'utf8');
@@ -167,7 +167,7 @@ function receive(
     text += chunk;
     if (text.length > MAX_MESSAGE) socket.destroy();
     if (!text.endsWith('\n')) return;
-    // A later copy that had connected before this one began to end waits, too.
+    // A copy that is about to end takes no arguments: the later one gets no answer, and waits.
     const args = server.listening ? parseArguments(text) : undefined;
     socket.end(args ? CONFIRMED : '');
     if (args) onSecondCopy(args);
@@ -179,7 +179,7 @@ function parseArguments(text: string): string[] | undefined {
     const args: unknown = JSON.parse(text);
     if (Array.isArray(args) && args.every((arg) => typeof arg === 'string')) return args;
   } catch {
-    // Said below.
+    // The log line below says so.
   }
   log.warn('A second copy sent something else than its arguments');
   return undefined;

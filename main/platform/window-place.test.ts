@@ -6,7 +6,7 @@ const WINDOW = { page: 'main.html', backgroundColor: '#18181b', minWidth: 100, m
 const SIZE = { width: 800, height: 600 };
 
 test.each<[string, (place: WindowPlace) => void, (place: WindowPlace) => void, string]>([
-  ['fetched back', (place) => place.minimize(), (place) => place.restore(), 'normal'],
+  ['restored', (place) => place.minimize(), (place) => place.restore(), 'normal'],
   ['minimised', () => undefined, (place) => place.minimize(), 'minimized'],
 ])('a window that is %s while it opens stays so', async (_how, before, meanwhile, state) => {
   const bounds = { left: 0, top: 0, ...SIZE, windowState: 'normal' };

@@ -6,9 +6,9 @@ import type { Bounds, WindowOptions } from './platform.ts';
 
 const log = createLogger('Windows/Place');
 
-/** While the user still drags the window's edge, nothing pulls against it. */
+/** A window that is too small grows only after this: the user may still be dragging its edge. */
 const GROW_DELAY_MS = 400;
-/** For so long after it has opened, no user has changed a window's size. */
+/** So soon after a window has opened, it was not the user who changed its size. */
 const SETTLING_MS = 3_000;
 
 interface BrowserBounds {
@@ -33,7 +33,7 @@ export class WindowPlace {
   #page: Page | undefined;
   #browserWindowId: number | undefined;
   #bounds: Place['bounds'];
-  /** Those that it goes back to from maximised or full screen. */
+  /** The bounds that the window goes back to from maximised or full screen. */
   #normalBounds: Place['bounds'];
   /** It has opened maximised, and the browser doesn't know the size that it goes back to. */
   #hasForeignNormal = false;
@@ -143,7 +143,7 @@ export class WindowPlace {
     // An answer from before the last placing tells nothing of now.
     if (page !== this.#page || placings !== this.#placings) return;
     this.#isMinimized = bounds.windowState === 'minimized';
-    // A full screen ends again, and the window has its own place then.
+    // Not kept: after a full screen the window goes back to its own place.
     if (this.#isMinimized || bounds.windowState === 'fullscreen') return;
     if (this.#hasForeignNormal && bounds.windowState === 'normal') {
       this.#hasForeignNormal = false;

@@ -38,14 +38,14 @@ export interface WindowSurroundings {
   onDestroyed(window: PlatformWindow): void;
   /** A program can’t bring a minimised window back there. */
   isWayland: boolean;
-  /** What the system shows of the windows; not every one can. */
+  /** Changes the windows' taskbar buttons, and hides windows. Only Windows lets a program do so. */
   taskbar: Pick<TaskbarButtons, 'identify' | 'showProgress' | keyof WindowFinder> | undefined;
 }
 
 /**
- * A window outlives its page: a browser can't hide one. Only where the system can, the page of a
- * hidden window goes on. Elsewhere it has none, and showing it opens the page anew, at the same place
- * and address.
+ * A window, which may have no page: a browser can't hide windows. Where the system can (on Windows), the
+ * page of a hidden window goes on. Elsewhere a hidden window has no page, and showing it opens the page
+ * anew, at the same place and address.
  */
 export class DesktopWindow implements PlatformWindow {
   readonly id: number;
@@ -217,7 +217,7 @@ export class DesktopWindow implements PlatformWindow {
     } catch (error) {
       if (this.#isDestroyed) return;
       log.error('A window could not be opened:', error);
-      // Without a window nobody would see it anywhere else.
+      // The system shows this message, since no window of the program can.
       if (error instanceof StartError) {
         process.exitCode = 1;
         tellFailure(error.message);
@@ -313,7 +313,7 @@ export class DesktopWindow implements PlatformWindow {
     this.#forgetPage();
     this.#place.forgetMinimized();
     await this.#open();
-    // Until then it keeps the browser running.
+    // Closed only now: without any window, the browser would end.
     old?.close();
   }
 

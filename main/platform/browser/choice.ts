@@ -30,11 +30,11 @@ export class BrowserChoice {
     return (this.#files?.length ?? 0) > 1;
   }
 
-  /** Answers whether there is another one to try. */
+  /** Returns whether there is another one to try. */
   passOver(file: string, { isSilent }: { isSilent: boolean }): boolean {
     this.#files = this.#files?.filter((other) => other !== file);
     if (!this.#files?.length) {
-      // Later it may do.
+      // The next window tries them all again.
       this.#files = undefined;
       return false;
     }

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { browserCandidates, findBrowsers, installAdvice, profileFolderFor } from './find.ts';
 
-test('looks in the folders of the path, and in no relative one', () => {
+test('browsers are looked for in the folders of PATH, except relative ones', () => {
   const found = browserCandidates('linux', { PATH: '/usr/bin:.:/opt/bin' });
   expect(found.slice(0, 3)).toEqual([
     '/usr/bin/chromium',
@@ -65,7 +65,7 @@ test.each([
   ['ID=steamos\nID_LIKE=arch', 'flatpak install org.chromium.Chromium'],
   ["ID=fedora\nVARIANT_ID=silverblue\nOSTREE_VERSION='43.1'", 'flatpak install'],
   ['', 'apt-get'],
-])('on %j the advice is to use %s', (release, program) => {
+])('on a system with %j, the advice is to install a browser with %s', (release, program) => {
   expect(installAdvice(release)).toContain(program);
 });
 

@@ -17,7 +17,7 @@ const LINUX_COMMANDS = [
 
 const FLATPAK_APPS = ['org.chromium.Chromium', 'com.google.Chrome', 'com.microsoft.Edge'];
 
-/** Chrome comes last: macOS may hand links of the whole system to the copy that draws the windows. */
+/** Chrome comes last: macOS may open links from any program in the copy that draws the windows. */
 const MAC_APPS = ['Chromium', 'Microsoft Edge', 'Google Chrome'];
 
 const WINDOWS_PROGRAMS = [
@@ -44,9 +44,10 @@ const SEALED_SYSTEM = /^(?:ID="?steamos\b|OSTREE_VERSION=)/m;
 /** The files of browsers that can draw the windows, the best first. Fails when there is none. */
 export function findBrowsers(): string[] {
   const candidates = browserCandidates(platformInfo.platform, process.env).filter(isExecutable);
-  // Only under its own name does a Flatpak's browser get a profile folder that it can surely write.
+  // A browser with several names counts once. But one from Flatpak also stays under its own name: only by
+  // that does `profileFolderFor` know which folder it can write.
   const found = uniqueBy(candidates, (file) => `${realFile(file)}:${isBoxed(file)}`);
-  // Closed into a box of their own, they may not read every folder.
+  // Snap's and Flatpak's browsers come last: they may not read every folder.
   const sorted = found.toSorted((a, b) => +isBoxed(a) - +isBoxed(b));
   if (sorted.length > 0) return sorted;
   throw new StartError(
@@ -93,7 +94,7 @@ export function profileFolderFor(browser: string, wanted: string): string {
   return app ? path.join(homedir(), '.var', 'app', app, 'data', 'tarnwick') : wanted;
 }
 
-/** For the text of the file "os-release". */
+/** The command that installs a browser on the system that this text of "os-release" describes. */
 export function installAdvice(release: string): string {
   if (SEALED_SYSTEM.test(release)) return `flatpak install ${FLATPAK_APPS[0]}`;
   const ids = [...release.matchAll(/^ID(?:_LIKE)?="?([^"\n]+)"?$/gm)].flatMap(([, names]) =>

@@ -8,6 +8,6 @@ test.each([
   ['edge://new-tab-page/', true, []],
   ['chrome://newtab/', false, undefined],
   ['chrome://settings/', true, undefined],
-])('of %s (macOS: %s) the player’s own browser gets %j', (address, isMacOS, args) => {
+])('when %s opens (macOS: %s), the player’s own browser gets %j', (address, isMacOS, args) => {
   expect(argumentsForOwnBrowser(address, { isMacOS })).toEqual(args);
 });

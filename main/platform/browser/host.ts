@@ -16,15 +16,15 @@ import { WaitingAddress } from './waiting-address.ts';
 
 const log = createLogger('Windows/Browser');
 
-/** A browser may give up waiting for the first page after 30 s, and would say so. */
+/** After this, the empty first window stops loading: after 30 s, the browser would show an error in it. */
 const WAIT_AS_LOADING_MS = 10_000;
 const OPEN_TIMEOUT_MS = 30_000;
 /** A browser that is about to end can still hold the profile; a new one then ends at once. */
 const START_ATTEMPTS = 20;
 const START_RETRY_MS = 250;
-/** Any browser that can be steered says its name long before. */
+/** A browser that programs may steer answers much sooner. */
 const SILENT_SECONDS = 20;
-/** Where there is no other one, a slow machine gets more time. */
+/** The only browser that is left gets more time: the machine may just be slow. */
 const LAST_SILENT_SECONDS = 90;
 const ASK_PATIENCE_MS = 3_000;
 /** A browser that ends so soon after its start is likely to do so again. */
@@ -59,7 +59,7 @@ export class BrowserHost {
   #first: Promise<PageTarget> | undefined;
   readonly #waiting = new WaitingAddress();
 
-  /** Not while the system shuts down: it would end each browser that takes the place of the last. */
+  /** False while the system shuts down: it ends the browser, and would end each new one too. */
   mayStart = true;
   hasHardwareAcceleration = true;
   secureDns: string[] = [];
@@ -114,7 +114,7 @@ export class BrowserHost {
     }
     if (this.#browser && !this.#isEnding) return this.#browser.connection.send<T>(method);
     if (this.#isEndingForGood) throw new BrowserGoneError(`${method}: the program is ending`);
-    // One for this question alone, with a profile of its own: windows may still open.
+    // A browser for this question alone. It has its own profile, since windows may open meanwhile.
     const browser = this.#spawn(undefined, { isUnseen: true });
     try {
       return await browser.connection.send<T>(method);
@@ -165,7 +165,7 @@ export class BrowserHost {
       if (!this.isRunning) return this.#open(options);
       const page = this.#adopt(target, options);
       const stopWaiting = (): void => this.#waiting.close();
-      // Until then the browser may still be about to ask for the first address.
+      // The waiting address closes only after this: until then the browser may still ask for it.
       page.send('Page.navigate', { url: options.address }).then(stopWaiting, stopWaiting);
       return page;
     }
@@ -200,7 +200,7 @@ export class BrowserHost {
     }
   }
 
-  /** Takes it at once: the browser may already be telling that the user has closed it. */
+  /** Calls `take` at once: the browser's next message may be that the user has closed the window. */
   #awaitTarget<T>({ isFirst }: { isFirst: boolean }, take: (target: PageTarget) => T): Promise<T> {
     return new Promise((resolve) => {
       this.#awaited = { isFirst, opened: (target) => resolve(take(target)) };
@@ -209,7 +209,7 @@ export class BrowserHost {
 
   /** Starts the browser with an empty window. */
   async #start(place: Place | undefined, { isUnseen }: { isUnseen: boolean }): Promise<PageTarget> {
-    // One whose last window is closing can't open another.
+    // A browser whose last window is closing can't open another one.
     this.#end();
     for (let attempt = 1; ; attempt++) {
       if (this.#browser) await this.#browser.ended;
@@ -223,7 +223,7 @@ export class BrowserHost {
       try {
         browser = this.#spawn(address, { isUnseen });
       } catch (error) {
-        // Such as one for other processors, or one that an administrator has blocked.
+        // The browser may be made for other processors, or an administrator may have blocked it.
         this.#replaceBroken(errorMessage(error));
         attempt = 0;
         continue;
@@ -255,6 +255,7 @@ export class BrowserHost {
         this.#keepEmpty(outcome);
         return outcome;
       }
+      // If another process has the profile, a browser ends with code 0, or names its "process singleton".
       const isTaken = !outcome.hasCrashed || /process_?singleton/i.test(outcome.output);
       if (isTaken && attempt < START_ATTEMPTS) {
         await sleep(START_RETRY_MS);
@@ -266,7 +267,7 @@ export class BrowserHost {
   }
 
   #keepEmpty({ connection, sessionId }: PageTarget): void {
-    // A question of the system, such as that for the keyring, may keep its page away for long.
+    // The window gets a title: a question of the system, such as for the keyring, may keep it empty for long.
     const expression = `document.title = 'Tarnwick'`;
     connection.send('Runtime.evaluate', { expression }, sessionId).catch(() => undefined);
     const timer = setTimeout(() => {
@@ -316,7 +317,7 @@ export class BrowserHost {
           filter: [{ type: 'page' }],
         })
         .catch((error: unknown) => log.debug('Not attached:', errorMessage(error)));
-      // Tells of closed windows. That a page is detached may also mean that the browser hangs up.
+      // Reports closed windows. The event "detachedFromTarget" may also mean that the browser hangs up.
       browser.connection
         .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
         .catch((error: unknown) => log.debug('Not discovered:', errorMessage(error)));
@@ -365,8 +366,8 @@ export class BrowserHost {
   }
 
   /**
-   * What the system has given to this copy of the player's browser. The player's own copy gets it:
-   * started by its file, it can't be mistaken for this one.
+   * The system has taken this copy of the browser for the player's own, and given it an address to open.
+   * This opens it in the player's own copy, started by its file: the system could pick the wrong one again.
    */
   #handOn(address: string): void {
     const args = argumentsForOwnBrowser(address);
@@ -406,7 +407,7 @@ export class BrowserHost {
     if (pages.length > 0 && !this.#isEnding) {
       log.warn('The browser has ended while windows were open:', end.output);
       const hasJustStarted = performance.now() - this.#startedAt < EARLY_END_MS;
-      // An unseen one may only lack the memory that a game takes.
+      // An unseen browser is kept: it may only have lacked the memory that a game takes.
       if (end.hasCrashed && hasJustStarted && !this.#isUnseenRun)
         this.#choice.passOver(this.file, { isSilent: false });
     }
@@ -415,9 +416,9 @@ export class BrowserHost {
 }
 
 /**
- * With what the player's own browser starts in place of a window that the program hasn't opened;
- * with nothing when the player doesn't need that window. macOS asks any copy that runs for a new
- * window when the player clicks on the browser's icon; elsewhere only the keys of these windows do.
+ * A window has opened that isn't the program's. Returns the arguments with which the player's own browser
+ * opens it instead, or undefined if nobody needs it. An empty window is needed only on macOS, where a
+ * click on the browser's icon may open it in this copy. Elsewhere only keys in this copy's windows do.
  */
 export function argumentsForOwnBrowser(
   address: string,
@@ -452,7 +453,7 @@ async function openFrom(opener: PageSession, { address, place }: PageOptions): P
 async function staysSilent({ connection }: BrowserProcess, seconds: number): Promise<'silent'> {
   const browser = { isSilent: true };
   const stop = (): void => void (browser.isSilent = false);
-  // Its end is told elsewhere.
+  // A failure means that the browser has ended, which is dealt with elsewhere.
   connection.send('Browser.getVersion').then(stop, stop);
   // Second by second: while this process is too busy to listen, no time passes.
   for (let second = 0; second < seconds && browser.isSilent; second++) {

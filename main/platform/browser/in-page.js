@@ -5,7 +5,7 @@
  * Runs in the program's own world of each page, where the page can neither see nor change it. Only its
  * text gets there, so that nothing from outside the function may be used in it.
  *
- * (JavaScript, since the types of the back end know no pages: those of the pages check it.)
+ * (JavaScript: TypeScript's settings for the back end know no pages. Those of `renderer/` check it.)
  *
  * @param {(report: PageReport) => void} report
  * @param {typeof CommandLetter} commandLetter
@@ -28,7 +28,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
       observer.disconnect();
       painted();
     }).observe({ type: 'paint', buffered: true });
-    // In a minimised window it would only do so once somebody wants to see it.
+    // A minimised window doesn't paint: there it is enough that the page has loaded.
     addEventListener('load', () => document.hidden && painted());
   }
 
@@ -71,7 +71,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
     const browser = window;
     const details = await browser.getScreenDetails?.().catch(() => undefined);
     if (!details) {
-      // The browser tells only of the one that the window is on, and not where that lies.
+      // The browser tells only of the screen that the window is on, and not where that lies.
       const { width, height, availWidth, availHeight } = screen;
       const { availLeft, availTop } = /** @type {ReportedScreen & Screen} */ (screen);
       const available = { availLeft, availTop, availWidth, availHeight };
@@ -85,8 +85,8 @@ export function watchPage(report, commandLetter, { asksToClose }) {
   }
 
   /**
-   * What begins to move just as the window is minimised would stand still for minutes after its return: a
-   * dialog that closes for a game would then lie over the page.
+   * An animation that begins just as the window is minimised would stand still for minutes after its
+   * return: a dialog that closes when a game starts would then still lie over the page.
    */
   function letMovementsEnd() {
     const goOn = () => {
@@ -144,7 +144,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
   }
 
   /**
-   * Has the window's close button only ask. The browser lets a page do so once the user has clicked or
+   * Makes the window's close button only ask. The browser lets a page do so once the user has clicked or
    * typed in it.
    */
   function askToClose() {
@@ -156,7 +156,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
     navigation.addEventListener('navigate', ({ destination }) => {
       if (!destination.sameDocument) leave();
     });
-    // Nothing else tells of these.
+    // No other event tells that these keys load the page again.
     addEventListener('keydown', (event) => {
       if (event.key === 'F5' || commandLetter(event) === 'r') leave();
     });

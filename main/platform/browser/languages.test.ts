@@ -9,6 +9,6 @@ test.each<[NodeJS.ProcessEnv, string]>([
   [{ LANG: 'C.UTF-8', LANGUAGE: 'pl' }, ''],
   [{ LANG: 'POSIX' }, ''],
   [{}, ''],
-])('%j speaks %j', (env, languages) => {
+])('a session with %j asks for the languages %j', (env, languages) => {
   expect(languagesOf(env).join()).toBe(languages);
 });

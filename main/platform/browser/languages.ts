@@ -1,7 +1,7 @@
 /** The languages that a Unix session names, most wanted first: "pl_PL.UTF-8" gives "pl-PL" and "pl". */
 export function languagesOf(env: NodeJS.ProcessEnv): string[] {
   const locale = env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
-  // A list of languages counts only beside a locale that is one.
+  // `LANGUAGE` counts only if the locale names a language, unlike "C" and "POSIX".
   const wanted = isLanguage(locale) && env.LANGUAGE ? env.LANGUAGE.split(':') : [locale];
   const tags = wanted.filter(isLanguage).flatMap((name) => {
     const [, language, region] = LOCALE_NAME.exec(name)!;

@@ -30,5 +30,5 @@ export function watcherText(options: { asksToClose: boolean }): string {
   return `(${watchPage})(${report}, ${commandLetter}, ${JSON.stringify(options)})`;
 }
 
-/** Runs in the page's own world, where only the back end opens windows. */
+/** Runs in the page's own world: its scripts can't open windows then, only the back end can. */
 export const PAGE_GUARD = 'window.open = () => null; undefined';

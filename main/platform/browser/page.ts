@@ -14,7 +14,7 @@ const log = createLogger('Windows/Page');
 
 const FORBIDDEN = 403;
 
-/** The first one may still be left from before. */
+/** Whether the browser draws the page now. It waits for two pictures: the first may be an older one. */
 const NEXT_PICTURE = `new Promise((resolve) => {
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(true)));
   setTimeout(() => resolve(false), 500);
@@ -75,14 +75,14 @@ export class Page {
   readonly #asksToClose: boolean;
   /** Where the program's own script runs; absent while a page loads. */
   #context: { id: number; uniqueId: string } | undefined;
-  /** Only then may a script of the page run. */
+  /** The page's scripts are held back until this has resolved. */
   #isPrepared: Promise<void> | undefined;
   #outbox: string[] = [];
-  /** Pieces of those that the page is to fetch, by their tokens. */
+  /** Pieces of the long texts that the page is to fetch, by their tokens. */
   readonly #heldTexts = new Map<string, Uint8Array>();
-  /** The last one that was the program's own. */
+  /** The last address that was the program's own. */
   #address: string;
-  /** "about:blank" and "blob:" addresses need no request, and have the program's origin. */
+  /** A foreign page is open. Some, like "about:blank", need no request and have the program's origin. */
   #isForeign = false;
   #isGone = false;
 
@@ -309,7 +309,7 @@ export class Page {
       this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     } else {
-      // It asks for its files before its arrival is reported.
+      // Set already now: the page asks for its files before the browser reports its arrival.
       this.#isForeign = false;
     }
     const allHeaders = { 'x-content-type-options': 'nosniff', ...headers };

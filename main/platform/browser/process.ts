@@ -20,7 +20,7 @@ export interface BrowserOptions {
 }
 
 export interface BrowserEnd {
-  /** It was not asked to end. */
+  /** It ended with another exit code than 0, was killed, or could not be started. */
   hasCrashed: boolean;
   /** The last lines that it printed. */
   output: string;
@@ -93,13 +93,13 @@ const ARGUMENTS = [
   '--disable-search-engine-choice-screen',
   '--disable-sync',
   '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',
-  // What still calls the browser's maker at each start finds nobody: accounts, and components that
-  // are brought up to date in spite of the above.
+  // In spite of the above, the browser would call its maker at each start, for accounts and for updates
+  // of components. With these addresses it finds nobody.
   `--gaia-url=${NOBODY}`,
   `--component-updater=url-source=${NOBODY}`,
   // Else a bar in each window would warn of the two above.
   '--test-type',
-  // Pages store no passwords; the browser's own key would only ask for the keyring.
+  // Without these the browser would ask for the system's keyring, though no page stores a password.
   '--password-store=basic',
   '--use-mock-keychain',
   // Skins are drawn in three dimensions, on machines without a graphics card too.
@@ -114,7 +114,7 @@ const ARGUMENTS = [
 function argumentsOf(options: BrowserOptions): string[] {
   const args = [...ARGUMENTS, `--user-data-dir=${options.profileDir}`];
   if (options.isHeadless) args.push('--headless=new', '--screen-info={1920x1080}');
-  // Some browsers only look for the older kind of display.
+  // Without this, some browsers look only for an X11 display.
   if (platformInfo.isLinux && !options.isHeadless && !process.env.DISPLAY) {
     args.push('--ozone-platform=wayland');
   }
@@ -137,7 +137,7 @@ function environmentOf(env: NodeJS.ProcessEnv, profileDir: string): NodeJS.Proce
     // Until the page has painted, a window shows the desktop theme's background.
     GTK_THEME: 'Adwaita:dark',
     ...withUtf8(env),
-    // Else this one folder would not lie in the profile.
+    // Else the folder for crash reports would lie outside the profile.
     BREAKPAD_DUMP_LOCATION: path.join(profileDir, 'crashes'),
   };
 }

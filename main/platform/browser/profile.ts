@@ -17,7 +17,7 @@ export interface Place {
 export interface ProfileOptions {
   /** Addresses of DNS over HTTPS; the system's resolver stays the fallback. */
   secureDns: string[];
-  /** The address that the first window opens with, and its place; without one, the last is kept. */
+  /** The address and the place of the first window. Without a place, the last one is kept. */
   first: { address: string; place: Place | undefined };
 }
 
@@ -53,8 +53,8 @@ const DARK = 2;
 const BROWSER_THEME = 0;
 
 /**
- * The browser names a window's place after the address that it opened with. It notes the place with
- * a level for each dot of the name, but looks for it under the whole name.
+ * The browser keeps a window's place under the address that the window opened with. When it writes, each
+ * dot of that name begins a deeper object; when it reads, it looks for the whole name.
  */
 function firstPlacement(preferences: string, { address, place }: ProfileOptions['first']): Json {
   const { hostname, pathname } = new URL(address);

@@ -149,7 +149,7 @@ export class WireWriter {
     fill(this.#bytes, at);
   }
 
-  /** Makes room, filled with zeros, and answers where it begins. */
+  /** Makes room, filled with zeros, and returns where it begins. */
   #reserve(size: number): number {
     const start = this.#length;
     this.#length += size;

@@ -8,7 +8,7 @@ import { linuxFileDialogs } from './file-dialogs.ts';
 import { LinuxNotifier } from './notifications.ts';
 import { createLinuxTray } from './tray.ts';
 
-test('what was written is read, in types of every kind', () => {
+test('values of every D-Bus type are read as they were written', () => {
   const long = 'x'.repeat(1000);
   const cases: [type: string, written: unknown, read?: unknown][] = [
     ['y', 7],
@@ -61,7 +61,7 @@ describe.skipIf(!hasMessageBus)('on a message bus', () => {
         'us',
         [42, 'default'],
       );
-      // So busy a program finds the answer and the click at once.
+      // A program that is busy for so long receives the answer and the click together.
       pauseThread(200);
     };
     server.serve('/org/freedesktop/Notifications', ({ member, args }) => {
@@ -116,7 +116,7 @@ describe.skipIf(!hasMessageBus)('on a message bus', () => {
     panel.serve('/StatusNotifierWatcher', ({ member }) =>
       member === 'Get' ? ['v', [new Variant('b', true)]] : undefined,
     );
-    // Asked as soon as it has its name.
+    // The program asks the panel as soon as that has its name.
     await panel.callBus('RequestName', 'su', ['org.kde.StatusNotifierWatcher', 0]);
     await until(() => expect(tray.isShown).toBe(true));
 

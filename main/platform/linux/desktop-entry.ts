@@ -5,11 +5,11 @@ import { writeTextAtomic } from '../../base/files/atomic.ts';
 
 // The freedesktop form: https://specifications.freedesktop.org/desktop-entry-spec/latest/
 
-/** Also the name under which X11 knows the windows, and notices the program. */
+/** Also the name by which X11 knows the windows, and by which notices refer to the program. */
 export const ENTRY_NAME = 'tarnwick';
 
 export interface ProgramEntry {
-  /** Where this user's programs note what others may know of them. */
+  /** The folder for the data of all the user's programs. Their entries are in "applications" below it. */
   dataHome: string;
   /** Starts the program. */
   command: string[];
@@ -42,7 +42,7 @@ export function desktopEntry(fields: Record<string, string>): string {
   return ['[Desktop Entry]', 'Type=Application', 'Name=Tarnwick', ...lines, ''].join('\n');
 }
 
-/** GNOME looks for a program under the name as it stands here, where each "%" is doubled. */
+/** Starts a program with a "%" in its path: GNOME itself would look for one with the "%" doubled. */
 const RUNNER = 'env';
 
 export function execLine(command: string[]): string {
@@ -58,7 +58,7 @@ export function parseExecLine(entry: string): string[] | undefined {
   return parts?.[0] === RUNNER ? parts.slice(1) : parts;
 }
 
-/** On Wayland the browser makes it from the address that its first window opened with. */
+/** On Wayland the browser names its windows after the address that the first one opened with. */
 function waylandId(browser: string): string {
   const brand = /edge/i.test(path.basename(browser)) ? 'msedge' : 'chrome';
   return `${brand}-${new URL(PAGE_ORIGIN).hostname}__-Default`;

@@ -3,13 +3,13 @@ const NAMES = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY'] as const;
 
 const MARK = '--session-';
 
-/** For a copy of the program that may have outlived its own session in the tray. */
+/** Tells the running copy where this session's display is: that copy may have outlived its own session. */
 export function withSessionDisplay(args: string[], env: NodeJS.ProcessEnv = process.env): string[] {
   if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return args;
   return [...args, ...NAMES.map((name) => `${MARK}${name}=${env[name] ?? ''}`)];
 }
 
-/** Windows and games open there from now on. Answers the arguments that are left. */
+/** Windows and games now open on the display that the arguments name. Returns the other arguments. */
 export function takeSessionDisplay(args: string[], env: NodeJS.ProcessEnv = process.env): string[] {
   for (const name of NAMES) {
     const start = `${MARK}${name}=`;

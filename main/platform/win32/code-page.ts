@@ -14,7 +14,7 @@ const UTF_8 = 65001;
 const NO_SIMILAR_LETTERS = 0x400;
 const MAX_PATH_LENGTH = 32_768;
 
-/** The text as programs see it that know no Unicode; undefined when letters would be lost. */
+/** The bytes of a text for programs that know no Unicode; undefined when letters would be lost. */
 export function toCodePage(text: string): Buffer | undefined {
   if (getCodePage() === UTF_8) return Buffer.from(text);
   const bytes = Buffer.alloc(2 * text.length + 1);
@@ -24,12 +24,12 @@ export function toCodePage(text: string): Buffer | undefined {
   return isLossy[0] === 0 ? bytes.subarray(0, size as number) : undefined;
 }
 
-/** Whether such programs, Java among them, can be told of a folder that is there. */
+/** Whether Java, which reads paths in the code page, can open a folder. The folder must exist. */
 export function hasReadableName(folder: string): boolean {
   return toCodePage(folder) !== undefined || toCodePage(shortPath(folder)) !== undefined;
 }
 
-/** The name that such programs can use for a file or folder; its own where the drive keeps none. */
+/** The short path of a file or folder, or its own path where the drive keeps no short names. */
 export function shortPath(path: string): string {
   const name = Buffer.alloc(2 * MAX_PATH_LENGTH);
   const length = getShortPathName(path, name, MAX_PATH_LENGTH) as number;

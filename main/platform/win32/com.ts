@@ -29,7 +29,7 @@ export class WindowsError extends Error {
   }
 }
 
-/** Throws when the answer of a function of Windows means a failure. */
+/** Throws when the result of a function of Windows means a failure. */
 export function check(what: string, result: number): void {
   if (result < 0) throw new WindowsError(what, result);
 }
@@ -44,7 +44,7 @@ export function guid(text: string): Buffer {
   return bytes;
 }
 
-/** Makes an object and answers the interface with this identifier. */
+/** Makes an object and returns the interface with this identifier. */
 export function createObject(classId: string, interfaceId: string): Pointer {
   initialize(null, ONE_THREAD);
   const object = [null];
@@ -54,8 +54,8 @@ export function createObject(classId: string, interfaceId: string): Pointer {
 }
 
 /**
- * Calls the method at this place of the object's table. Places count from 0 and begin with the three
- * that every object has. `parameters` are their C types.
+ * Calls the method at this place of the object's table. Places count from 0 and begin with the three that
+ * every object has. `parameters` are the C types of `args`.
  */
 export function callMethod(
   object: Pointer,
@@ -68,7 +68,7 @@ export function callMethod(
   check(`Method ${place}`, koffi.call(method, prototype(parameters), object, ...args) as number);
 }
 
-/** Calls a method whose last parameter is a place for an object, and answers that object. */
+/** Calls a method whose last parameter is a place for an object, and returns that object. */
 export function askMethod(
   object: Pointer,
   place: number,

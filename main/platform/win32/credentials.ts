@@ -9,7 +9,7 @@ const GENERIC = 1;
 const UNTIL_REMOVED = 3;
 const NOT_FOUND = 1168;
 
-/** Answers null only when nothing is kept under this name. */
+/** Returns null only when nothing is kept under this name. */
 export function readCredential(name: string): string | null {
   const { read, free, decode, lastError } = getFunctions();
   const found: [Pointer | null] = [null];

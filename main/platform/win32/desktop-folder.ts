@@ -9,7 +9,7 @@ const getFolder = koffi
 const DESKTOP = 0x10;
 const MAX_PATH = 260;
 
-/** Cloud storage and players move it. */
+/** Where the desktop's folder lies: cloud storage or the player may have moved it. */
 export function windowsDesktopFolder(): string | undefined {
   const path = Buffer.alloc(2 * MAX_PATH);
   const result = getFolder(null, DESKTOP, null, 0, path) as number;

@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import { NAME_SOURCES, ownProgramFile } from '../../base/own-programs.ts';
 import type { ShowFileDialog } from '../file-dialogs.ts';
 
-/** `ownerWindow` answers the window that waits for the dialog, which else could open behind it. */
+/** `ownerWindow` returns the window that waits for the dialog, which else could open behind it. */
 export function windowsFileDialogs(ownerWindow: () => Promise<bigint | undefined>): ShowFileDialog {
   return async (request) => {
     const owner = (await ownerWindow())?.toString();

@@ -15,8 +15,8 @@ const INPUT_SIZE = 40;
  */
 export function letOthersComeToFront(): void {
   if (allow(ANY_PROCESS)) return;
-  // A click in the program's windows was the browser's. But a program that sends input counts as
-  // clicked on: here a mouse that moves nowhere, which is all zeros.
+  // Refused: the click was in a window of the browser. But a program that sends input counts as clicked
+  // on, too. This input is a mouse that moves nowhere, which is all zeros.
   sendInput(1, Buffer.alloc(INPUT_SIZE), INPUT_SIZE);
   allow(ANY_PROCESS);
 }

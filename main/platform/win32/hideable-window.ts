@@ -22,7 +22,7 @@ export class HideableWindow {
     this.#finder = finder;
   }
 
-  /** Answers false when the window can't be found. */
+  /** Returns false when the window can't be found. */
   hide(): Promise<boolean> {
     return this.#inTurn(async () => {
       this.#handle ??= await this.#find();
@@ -32,7 +32,7 @@ export class HideableWindow {
     });
   }
 
-  /** Answers whether the window was there. */
+  /** Returns whether the window was there. */
   show(options: { focus: boolean }): Promise<boolean> {
     return this.#inTurn(async () => {
       return this.#handle !== undefined && this.#finder.show(this.#handle, options);
@@ -50,7 +50,7 @@ export class HideableWindow {
     return windows.length > 1 ? this.#findMarked() : windows[0];
   }
 
-  /** Neither the browser nor the system tells which window holds a page, but its title shows in it. */
+  /** Nobody tells which window holds a page, but the window's title contains the page's title. */
   async #findMarked(): Promise<bigint | undefined> {
     const mark = unseenMark(++lastNumber);
     const retitle = (expression: string): Promise<unknown> =>

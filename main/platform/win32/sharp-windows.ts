@@ -4,10 +4,10 @@ const setAwareness = koffi
   .load('user32.dll')
   .func('void * __stdcall SetThreadDpiAwarenessContext(intptr_t context)');
 
-/** By the scale of the screen that each window is on. */
+/** Windows are drawn at the scale of the screen that they are on. */
 const PER_MONITOR = -4;
 
-/** Before a thread opens its first window: else Windows enlarges a blurred picture of it. */
+/** To be called before a thread opens its first window: else Windows enlarges it, which blurs it. */
 export function openSharpWindows(): void {
   setAwareness(PER_MONITOR);
 }

@@ -64,7 +64,7 @@ export class TaskbarButtons {
     (await loadVisibility()).hideWindow(window);
   }
 
-  /** Answers false when the window is gone. */
+  /** Returns false when the window is gone. */
   async show(window: bigint, options: { focus: boolean }): Promise<boolean> {
     return (await loadVisibility()).showWindow(window, options);
   }

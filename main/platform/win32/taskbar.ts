@@ -119,7 +119,7 @@ const LINK = { GetArguments: 10 };
 
 const MAX_ARGUMENTS = 1024;
 
-/** The list that a right click on the taskbar button opens. An empty one goes. */
+/** The list that a right click on the taskbar button opens. Without tasks it is removed. */
 export function setJumpList(
   { appId, executable }: ProgramIdentity,
   category: string,

@@ -29,7 +29,7 @@ export type TrayEvent =
   | { type: 'menu'; index: number }
   | { type: 'session'; state: SessionState };
 
-/** The system is about to shut down or to sign the user out, goes on after all, or does it now. */
+/** Windows is about to end the session or to shut down, goes on after all, or ends it now. */
 export type SessionState = 'asked' | 'stays' | 'ends';
 
 export interface TrayNotice {
@@ -44,7 +44,7 @@ export const WAKE = 0x8002;
 
 const SESSION_ASKED = 0x11;
 const SESSION_DECIDED = 0x16;
-/** Before the browser, which then isn't taken for one that has crashed. */
+/** The program hears of the shutdown before the browser ends, which would else look like a crash. */
 const FIRST_TO_END = 0x3ff;
 /** Windows waits 5 s for a program. */
 const END_PATIENCE_MS = 4_500;
@@ -147,7 +147,7 @@ function run(port: MessagePort, { iconFile, tooltip, labels }: TrayThreadOptions
   while ((windows.getMessage(message, null, 0, 0) as number) > 0) windows.dispatchMessage(message);
 }
 
-/** Shows the menu until something is chosen; answers its place, or -1. */
+/** Shows the menu until something is chosen; returns its place, or -1. */
 function askMenu(window: Pointer, labels: (string | undefined)[]): number {
   const menu = windows.createMenu() as Pointer;
   for (const [index, label] of labels.entries()) {

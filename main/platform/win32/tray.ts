@@ -32,7 +32,7 @@ export class WindowsTray implements Tray {
   #onNoticeClick: (() => void) | undefined;
   #isShown = false;
 
-  /** Answers once the icon is there, or can't be. */
+  /** Resolves once the icon is there, or can't be. */
   static async show(options: TrayOptions): Promise<WindowsTray> {
     const { promise, resolve } = Promise.withResolvers<void>();
     const tray = new WindowsTray(options, resolve);

@@ -24,7 +24,7 @@ export function hideWindow(window: Pointer): void {
   changeWindow(window, HIDE);
 }
 
-/** Answers false when the window is gone. */
+/** Returns false when the window is gone. */
 export function showWindow(window: Pointer, options: { focus: boolean }): boolean {
   if (!isWindow(window)) return false;
   if (!options.focus) {

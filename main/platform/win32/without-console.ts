@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 
 /**
- * Marks a start by Windows itself, at login for one. It opens a console window for the process, which
- * would stay as long as the program.
+ * Marks a start by Windows itself, for example at login. Windows then opens a console window, which would
+ * stay as long as the process runs.
  */
 export const WITHOUT_CONSOLE = '--without-console';
 
