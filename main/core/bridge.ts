@@ -38,7 +38,7 @@ export function serveWindow<G extends object>(
   }
 }
 
-/** Each request of these groups waits first until that is there which it relies on. */
+/** Requests of these groups first wait for the promise that `until` returns, if it returns one. */
 export function holdRequests(groups: object[], until: () => Promise<unknown> | undefined): void {
   for (const channel of groups.flatMap(channelsIn)) held.set(channel, until);
 }
@@ -65,7 +65,7 @@ export function broadcastToWindows<K extends keyof Events>(channel: K, payload: 
   if (windows.length === 0) return;
   const text = encode({ type: 'event', channel, payload } satisfies BackMessage);
   for (const window of windows) {
-    // What a game prints is for eyes alone, and much of it.
+    // Games print a lot, and a page that runs unseen has no use for it.
     if (window.isAwake || channel !== 'game:output') window.post(text);
   }
 }
@@ -107,7 +107,7 @@ function failure(id: number, error: unknown): BackMessage {
   return { type: 'failure', id, message: textForPlayer(error), code: errorCode(error) };
 }
 
-/** What a service answers in another shape than ever before ends as a mistake of the program. */
+/** The text of a `TypeError`, such as when a service answers in a new form, tells players nothing. */
 function textForPlayer(error: unknown): string {
   if (!(error instanceof TypeError)) return errorMessage(error);
   log.error('A request ran into something unexpected:', error);

@@ -6,8 +6,8 @@ import path from 'node:path';
 const MARK = '.copy-unfinished';
 
 /**
- * When the copy fails or the program is killed meanwhile, the instance would look as if all its
- * worlds had come. Then the mark stays.
+ * Marks the folder while files are copied into it. The mark stays when that fails or the program is
+ * killed: otherwise the instance would look as if all its worlds had come.
  */
 export async function markedWhile(directory: string, copy: () => Promise<void>): Promise<void> {
   const mark = path.join(directory, MARK);
@@ -21,7 +21,7 @@ export function isCopyBrokenOff(directory: string): boolean {
   return existsSync(path.join(directory, MARK));
 }
 
-/** Answers true once: the player knows by then, and may play with what has come. */
+/** Whether a copy was broken off. True only once: the player is told, and may go on with what has come. */
 export function takeBrokenOffCopy(directory: string): boolean {
   try {
     unlinkSync(path.join(directory, MARK));

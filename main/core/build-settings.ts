@@ -32,7 +32,7 @@ export function readBuildSettings(file: string, env: NodeJS.ProcessEnv): BuildSe
   return Object.fromEntries(entries) as BuildSettings;
 }
 
-/** Keys and identifiers of this build. The feature that needs an empty one is off. */
+/** Keys and identifiers of this build. Where one is empty, the feature that needs it is off. */
 export const buildSettings: Readonly<BuildSettings> = readAtLoad(
   () => readBuildSettings(BUILD_SETTINGS_FILE, process.env),
   Object.fromEntries(NAMES.map((name) => [name, ''])) as BuildSettings,

@@ -1,6 +1,6 @@
 /** Starts the program in the tray. */
 export const HIDDEN_ARGUMENT = '--hidden';
-/** Goes on for a run of which the player had no window in front. */
+/** Added at a restart while the player has none of the program's windows in front. */
 export const UNWATCHED_ARGUMENT = '--unwatched';
 const LAUNCH_ARGUMENT = '--launch-instance';
 
@@ -14,7 +14,7 @@ export function launchInstanceArg(id: string): string {
   return `${LAUNCH_ARGUMENT}=${id}`;
 }
 
-/** The instance that an argument list asks to start; later acceptable ones win over refused ones. */
+/** The instance that an argument list asks to start: the first one with an acceptable id. */
 export function parseLaunchInstanceArg(args: readonly string[]): string | null {
   for (const [at, arg] of args.entries()) {
     const candidate = arg.startsWith(`${LAUNCH_ARGUMENT}=`)
@@ -28,8 +28,8 @@ export function parseLaunchInstanceArg(args: readonly string[]): string | null {
 }
 
 /**
- * The arguments of this run for the next one, which was not started to start an instance, and is told
- * anew whether to hide.
+ * The arguments of this run that hold for the next one too: not the instance to start, nor whether to
+ * hide, which a restart decides anew.
  */
 export function argumentsForRelaunch(args: string[]): string[] {
   return args.filter(

@@ -14,8 +14,8 @@ export const ORNITHE_INTERMEDIARY_GENERATION = 2;
 export const XBOX_RELYING_PARTY = 'http://auth.xboxlive.com';
 
 const table = {
-  // The maker's own services and pages: fill them in, without a slash at the end. The feature that
-  // needs an empty one is off.
+  // The maker's own services and pages: fill them in, without a slash at the end. Where one is empty,
+  // the feature that needs it is off.
   /** Updates: names the newest release, at "/stable/releases.json". */
   UPDATER_MANIFEST_BASE_URL: '',
   /** Updates: the page that lists the releases; their files lie at "/download/v<version>/". */
@@ -104,7 +104,7 @@ export function secureDnsResolvers(): string[] {
   return [endpointTable.CLOUDFLARE_DNS_URL, endpointTable.GOOGLE_DNS_URL];
 }
 
-/** Whether one of the services is there. */
+/** Whether an address leads to one of these services. */
 export function isServiceAddress({ origin }: URL): boolean {
   return Object.values(table).some((address) => URL.parse(address)?.origin === origin);
 }

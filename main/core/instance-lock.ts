@@ -12,17 +12,17 @@ export type Lock = <T>(
 ) => Promise<T>;
 
 /**
- * By part and instance, and by folders that hold worlds: settles when the task that was queued last
- * has ended.
+ * For each lock, which is a part of an instance or a folder that holds worlds: a promise that settles
+ * when the task that was queued last has ended.
  */
 const ends = new Map<string, Promise<unknown>>();
 
 /**
  * The usual mutex, for whoever reads or writes the folder of an instance for longer than a moment:
  * until the task has ended, nobody deletes the folder, and neither a restart nor a player who quits
- * breaks it off. It runs after all that were asked for earlier, however they ended. A task that needs
- * two instances names both at once; asking for a lock within a lock may wait for ever, but for
- * `withArrivalsLock`.
+ * breaks the task off. It begins when all earlier tasks have ended, even if one failed. A task that
+ * needs two instances names both at once: one that asks for a further lock may wait for ever, unless
+ * it holds nothing but `withArrivalsLock`.
  */
 export const withFilesLock = lockFor('content', 'worlds');
 
@@ -41,7 +41,7 @@ export const withWorldsLock = lockFor('worlds');
  */
 export const withArrivalsLock = lockFor('arrivals');
 
-/** The usual one for whoever also has to wait until no content is on its way, however long that takes. */
+/** The usual lock, but only once no content is being installed any more, however long that takes. */
 export const withInstanceLock: Lock = (instances, task) =>
   withArrivalsLock(instances, () => withFilesLock(instances, task));
 
@@ -58,7 +58,7 @@ function lockFor(...parts: Part[]): Lock {
   return async (instances, task) => {
     const ids = [instances].flat();
     const keys = ids.flatMap((id) => parts.map((part) => `${part}/${id}`));
-    // A drive may take its time to say where the worlds are. Nobody overtakes meanwhile.
+    // A drive may take its time to say where the worlds are. Tasks keep their order meanwhile.
     const before = keys.map((key) => `finding/${key}`);
     const { result } = await inTurn(before, async () => {
       const folders = parts.includes('worlds') ? await Promise.all(ids.map(worldFoldersOf)) : [];

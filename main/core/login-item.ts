@@ -19,8 +19,8 @@ export function applyLoginItem(): void {
 }
 
 /**
- * The program's folder may have been moved since. On Windows an update or a clean-up tool may have
- * lost the item; elsewhere the player himself has removed it, where the system lists such programs.
+ * Corrects the login item, such as after the program's folder was moved. A missing one is only made
+ * anew on Windows, where updates and clean-up tools lose it; elsewhere the player has removed it.
  */
 export function syncLoginItemAtStartup(): void {
   const { app } = getPlatform();

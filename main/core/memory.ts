@@ -15,7 +15,7 @@ export function recommendedMaxMemoryMb(totalMb: number = totalMemoryMb()): numbe
   return Math.min(Math.max(half, 2048), 8192, totalMb);
 }
 
-/** For a choice from a machine with more memory: this one needs 2 GiB for the rest. */
+/** Cuts a size that was chosen on a machine with more memory, to leave 2 GiB for everything else. */
 export function affordableMemoryMb(wantedMb: number, totalMb: number = totalMemoryMb()): number {
   return Math.min(wantedMb, Math.max(totalMb - 2048, recommendedMaxMemoryMb(totalMb)));
 }

@@ -18,7 +18,7 @@ function leave(file: string, content: unknown): void {
   writeFileSync(target, typeof content === 'string' ? content : JSON.stringify(content));
 }
 
-/** Starts the program anew on what lies in its folder, and answers its settings and marked versions. */
+/** Starts the program anew on what lies in its folder, and returns its settings and marked versions. */
 async function startAgain(): Promise<{
   settings: AppSettings;
   clientId: string;
@@ -59,7 +59,7 @@ test.each([
   [{ autoLaunch: true }, true],
   [{ autoLaunch: true, autoLaunchMinimized: false }, false],
   [{ autoLaunch: false }, false],
-])('of %j the start in the tray becomes %s', async (stored, minimized) => {
+])('with the old settings %j the program starts in the tray: %s', async (stored, minimized) => {
   // The id's migration saves all settings first.
   leave('analytics-id.json', { clientId: 'old-id' });
   leave('settings.json', stored);
@@ -104,7 +104,7 @@ test.each([
     false,
   ],
   ['a damaged instance list', 'data/instances.json', '{', false],
-])('after %s the welcome counts as completed: %s', async (_name, file, content, completed) => {
+])('after %s the welcome counts as completed: $3', async (_name, file, content, completed) => {
   if (file) leave(file, content);
   expect((await startAgain()).settings.welcomeCompleted).toBe(completed);
 });

@@ -112,7 +112,7 @@ function skipWelcomeOfKnownUsers(): void {
   saveSettings();
 }
 
-/** They tell nothing after an import that was broken off: the others have yet to come across. */
+/** False after an import that was broken off: the player needs the welcome again to import the rest. */
 function hasOwnInstances(): boolean {
   try {
     const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: InstanceRecord[] };

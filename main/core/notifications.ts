@@ -26,7 +26,7 @@ export function registerNotificationRequests(): void {
   serve(API.notifications, { isSupported: () => getPlatform().shell.canNotify });
   serveWindow(API.notifications, {
     show: (window, notice) => {
-      // A window that comes back shows the crashes of meanwhile, of which the player knows already.
+      // The main window's page, once it is back, reports crashes of which the player was told already.
       if (notice.event === 'game-crashed') {
         const isAwake = isMainWindowAwake(window);
         if (isAwake && toldUnseen.delete(notice.title)) return;

@@ -1,7 +1,7 @@
 /**
- * What code in lower rooms asks of services in higher ones, at call time. Each service's own module
- * says who answers when it loads, and `main/start.ts` loads them all. Rooms at or above a service
- * import its own getter instead.
+ * What code in lower rooms asks of services in higher ones, which it must not import. Each service's
+ * module hands the service over here when it loads, and `main/start.ts` loads them all. Rooms at or
+ * above a service import its own getter instead.
  */
 import type { GameType } from '../../bridge/game-types.ts';
 import type { InstallJob } from '../../bridge/records/installation.ts';
@@ -19,7 +19,7 @@ export interface Instances {
   getInstance(id: string): InstanceRecord | null;
   /** In the library's order. */
   getInstances(): InstanceRecord[];
-  /** A field that is present without a value is removed. */
+  /** A field given as `undefined` is removed, unless every instance needs it. */
   updateInstance(id: string, patch: InstancePatch): InstanceRecord;
   getInstanceDirectory(id: string): string;
   /**
@@ -30,7 +30,7 @@ export interface Instances {
   /** Of the manifest that tells what lies in the instance's content folders. */
   getManifestPath(id: string): string;
   ensureManifestsDirectory(): string;
-  /** Answers as soon as the instance exists; its installation goes on. */
+  /** Returns as soon as the instance exists; its installation goes on. */
   createInstance(wanted: CreateInstanceRequest): Promise<InstanceRecord>;
   /** An id for an instance that somebody is about to make. Nobody else gets the same one. */
   allocateInstanceId(name: string): string;
@@ -53,7 +53,7 @@ export interface InstanceImport extends Pick<
   | 'resolution'
   | 'javaPath'
 > {
-  /** Of a description in the shared versions folder. */
+  /** The id of a description in the shared versions folder. */
   versionId: string;
   gameType?: GameType;
 }
@@ -78,14 +78,14 @@ export interface Games {
   isAnyLaunching(): boolean;
   /** A game has crashed while no window could show it. */
   hasUnseenCrash(): boolean;
-  /** Those of the last moments, for a page that runs unseen: instances. */
+  /** Instances whose game has crashed in the last moments, for a page that runs unseen. */
   getFreshCrashes(): string[];
   /**
-   * The player closes the main window, and the program would end with it. Where games run or start,
-   * it only goes out of sight and ends with the last of them; answers whether that is so.
+   * Called when the player closes the main window, with which the program would end. Returns true while
+   * games run or start: then the window is only hidden, and the program ends after the last game.
    */
   closeAfterLastGame(window: PlatformWindow): boolean;
-  /** Whether "Play" first installs a version that came out since, for a built-in instance. */
+  /** Whether "Play" would first install a newer version, for a built-in instance. */
   isNewVersionDue(instance: InstanceRecord): Promise<boolean>;
   /** Forgets the last run of an instance. */
   clearSessionLog(instanceId: string): void;
@@ -124,14 +124,14 @@ export const [getImports, provideImports] = providedService<Imports>(
 
 export const [getSignIns, provideSignIns] = providedService<SignIns>('The account manager');
 
-/** Something that the program's end would break off, or a game. */
+/** Whether a game is played, or work goes on that the program's end would break off. */
 export function isWorkGoingOn(): boolean {
   return getGames().isAnyLaunchingOrRunning() || getSignIns().isSigningIn || wouldRestartBreakOff();
 }
 
 /**
- * Games go on over a restart: the next start takes them over. A player who asks for it while he signs in
- * has given that up. All else would be broken off.
+ * Whether a restart would break work off. Games that run don't count: the next start takes them over.
+ * Nor does a sign-in: a player who asks for a restart meanwhile has given it up.
  */
 export function wouldRestartBreakOff(): boolean {
   return (
@@ -141,7 +141,7 @@ export function wouldRestartBreakOff(): boolean {
   );
 }
 
-/** The end of the program would leave half of what the player wants, or nothing of it. */
+/** Whether work on the files of instances goes on, which the program's end would leave half done. */
 export function isWritingInstances(): boolean {
   return getImports().isAnyRunning() || isAnyInstanceLocked();
 }

@@ -9,14 +9,14 @@ const LOOK_AGAIN_MS = 1000;
 
 let restarting = false;
 
-/** Running games are left to the next start. */
+/** Whether the program is restarting: running games then go on, and the next start takes them over. */
 export function isRestarting(): boolean {
   return restarting;
 }
 
 /**
- * Ends the program as a player does, but for its games, and starts it again. One that he has ended
- * meanwhile stays so.
+ * Ends the program as a player does, except that games go on, and starts it again. Does nothing when
+ * the program is ending already.
  */
 export function restart(): void {
   if (restarting || isQuitting()) return;
@@ -25,18 +25,18 @@ export function restart(): void {
   getPlatform().app.quit();
 }
 
-/** Ends this process at once; nothing is asked or told to end before. */
+/** Starts the program again, and ends this process at once: nothing gets the time to finish. */
 export function restartNow(): never {
   relaunch();
   return getPlatform().app.exitNow();
 }
 
-/** For the player who asks for it: a game doesn't hold it up. */
+/** For a player who asks for a restart: it waits for work, but not for the end of a game. */
 export function restartWhenDone(): void {
   whenDone(restart);
 }
 
-/** Runs as soon as a restart would break nothing off. Answers whether it has to wait for that. */
+/** Runs as soon as a restart would break nothing off. Returns whether it has to wait for that. */
 export function whenDone(run: () => void): boolean {
   return runUnless(wouldRestartBreakOff, run, systemClock);
 }
@@ -54,7 +54,7 @@ function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): boolea
   return hasToWait;
 }
 
-/** The next run gets in the player's way no more than this one. */
+/** Tells the next run whether a window is visible and in front, so that it doesn't disturb the player. */
 function relaunch(): void {
   const args = argumentsForRelaunch(process.argv.slice(2));
   if (!isAnyWindowVisible()) args.push(HIDDEN_ARGUMENT);

@@ -19,7 +19,7 @@ import type { TokenCipher } from './token-cipher.ts';
 
 const log = createLogger('Settings');
 
-/** The user may have made room on the disk by then. */
+/** From a failed save to the next attempt: the user may have made room on the disk by then. */
 const RETRY_MS = 10_000;
 
 export type SettingsListener = (change: SettingsChange) => void;
@@ -28,7 +28,7 @@ export type SettingsListener = (change: SettingsChange) => void;
 export class SettingsStore {
   /** Read directly by all code that needs a value. Code that changes one here calls `save`. */
   readonly values: AppSettings;
-  /** The keys that the file had when it was loaded: what an older version did not write. */
+  /** The keys that the file had when it was loaded. An older version didn't know the missing ones. */
   readonly storedKeys: ReadonlySet<string>;
 
   readonly #file: string;
@@ -55,8 +55,8 @@ export class SettingsStore {
   }
 
   /**
-   * Answers whether the file holds the live record now. Otherwise that keeps the change, and it is
-   * tried again and again.
+   * Returns whether the file was written. If not, the change stays in `values`, and saving is tried
+   * again and again.
    */
   save(): boolean {
     const isRetry = this.#nextAttempt !== undefined;
@@ -77,7 +77,7 @@ export class SettingsStore {
     }
   }
 
-  /** Merges a change that a page asks for, and saves; answers as that does. */
+  /** Merges a change that a page asks for, and saves it. Returns what `save` does. */
   change({ defaultOptions, featureFlags, ...others }: SettingsChange): boolean {
     const { values } = this;
     Object.assign(values, others);

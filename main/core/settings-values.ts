@@ -18,7 +18,7 @@ export function settingsFromFile(
   };
 }
 
-/** The flags after a change by flag: a boolean is stored, anything else returns it to its default. */
+/** The flags after a change: a boolean is stored, anything else returns the flag to its default. */
 export function changedFlags(
   flags: AppSettings['featureFlags'],
   change: SettingsChange['featureFlags'],

@@ -49,7 +49,7 @@ test('changes, unknown keys and the client id survive a restart', () => {
   expect(after.values).not.toHaveProperty('clientId');
 });
 
-test('settings that the disk did not take follow as soon as it can', () => {
+test('settings that could not be saved are saved later', () => {
   vi.useFakeTimers();
   const settings = load({});
   // Nothing can be written where a folder lies.
@@ -64,9 +64,9 @@ test('settings that the disk did not take follow as soon as it can', () => {
 
 test.each([
   ['no file', undefined, false],
-  ['a file from before the key', {}, true],
+  ['a file from before that setting', {}, true],
   ['a stored false', { welcomeCompleted: false }, false],
-])('the welcome counts as completed by %s', (_name, stored, completed) => {
+])('with %s the welcome counts as completed: $2', (_name, stored, completed) => {
   expect(load(stored).values.welcomeCompleted).toBe(completed);
 });
 

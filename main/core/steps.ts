@@ -30,7 +30,7 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
 /** Ends a program that could not start. */
 export function failStart(error: unknown): never {
   log.error('Start failed:', error);
-  // Else the version before starts next, and tells it if it can't start either.
+  // When a new version fails on trial, the one before starts, and tells the player if it can't either.
   if (!Installation.of(PROGRAM_DIR)?.isOnTrial) {
     // The player needs one line that says what to do, not where in the program it happened.
     tellFailure(

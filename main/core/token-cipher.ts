@@ -31,7 +31,7 @@ export const getTokenCipher = service(() => chooseTokenCipher(getPlatform().secr
 class OsKeychainCipher implements TokenCipher {
   readonly #secrets: SecretStore;
   readonly #platform: PlatformName;
-  /** Of the time before there was a keyring. */
+  /** Decrypts what was encrypted before there was a keyring. */
   readonly #former: TokenCipher | undefined;
 
   constructor(secrets: SecretStore, platform: PlatformName, former?: TokenCipher) {

@@ -87,7 +87,7 @@ test.each<[string, () => AnalyticsClient]>([
   expect(clock.waits.filter((wait) => wait === 5000)).toEqual([]);
 });
 
-test('switching it off drops what waits', async () => {
+test('switching analytics off drops the events that wait', async () => {
   const client = startClient();
   client.track('login');
   client.setOptOut(true);

@@ -14,9 +14,9 @@ export interface BootConfig {
   dataDir?: string | undefined;
   /** Where the data still lies: the next start moves it from there. */
   prevDataDir?: string | undefined;
-  /** A copy of all of it has come, and what lies in the former folder can go. */
+  /** All data was copied to the new folder, and what is left in the former one can be deleted. */
   hasArrived?: boolean | undefined;
-  /** The data was seen in its folder: one without it is not that folder. */
+  /** The data was seen in its folder. If it is missing there later, so is the folder's drive. */
   isMarked?: boolean | undefined;
 }
 

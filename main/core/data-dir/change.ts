@@ -19,11 +19,11 @@ export interface DataDirChange {
   dataDir: string;
   defaultDataDir: string;
   isInstalling: () => boolean;
-  /** Whether Java finds the way into a folder that is there. */
+  /** Whether Java can read files in a folder of this name. The folder must exist. */
   isReadableName: (folder: string) => Promise<boolean>;
-  /** On the launcher's own drive: that it is full may be why the data is to move. */
+  /** Frees space on the launcher's own drive: a full one may be why the player moves the data. */
   makeRoom: () => Promise<void>;
-  /** It may have to wait, and meanwhile the player may think better of it. */
+  /** Waits until nothing is going on, and then restarts only if `isWanted` still says so. */
   restart: (isWanted: () => boolean) => void;
 }
 
@@ -63,7 +63,7 @@ export async function changeDataDir(
   const queue = (): void =>
     writeBootConfig(bootFile, {
       dataDir: isDefault ? undefined : target,
-      // The drive of an earlier start is back, or the library that was made without it is wanted.
+      // A folder that has a library already is only opened: no data moves there.
       prevDataDir: holdsLibrary ? undefined : current,
     });
   try {
@@ -87,7 +87,7 @@ async function writeWithRoom(write: () => void, { makeRoom }: DataDirChange): Pr
   }
 }
 
-/** While a game holds up the restart, the player may think better of it. */
+/** Takes back a change whose restart still has to wait, such as for the end of a game. */
 function withdrawChange(options: DataDirChange): void {
   if (!isQueued(options)) return;
   const { bootFile, dataDir, defaultDataDir } = options;
@@ -99,7 +99,7 @@ function isQueued({ bootFile, dataDir, defaultDataDir }: DataDirChange): boolean
   return !isSamePath(readBootConfig(bootFile).dataDir ?? defaultDataDir, dataDir);
 }
 
-/** Only a move to another volume needs space. One that doesn't tell is taken to have it. */
+/** Only a move to another volume needs space. One of unknown size counts as large enough. */
 async function findShortage(
   current: string,
   target: string,

@@ -129,7 +129,7 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
 
   test('that fails leaves both folders as they were', async () => {
     fill(target, { 'instances.json': 'other' });
-    // Gone between the listing and its turn.
+    // The file disappears after the listing, just before it is moved.
     const isMoved = (name: string): boolean => {
       if (name === 'note.txt') rmSync(path.join(old, name));
       return true;
@@ -190,7 +190,7 @@ describe('the start', () => {
     expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, isMarked: true });
     expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
-    // A player who closes the window meanwhile doesn't break it off.
+    // The lock keeps the program from ending when the player closes the window meanwhile.
     expect([locked.includes(true), isAnyInstanceLocked()]).toEqual([true, false]);
   });
 
@@ -222,16 +222,16 @@ describe('the start', () => {
   });
 
   test.each([
-    ['took its places', ['instances', 'instances.json']],
-    ['took some of its places', ['instances.json']],
-  ])('recognises a move that was killed when the data %s', async (_when, placed) => {
+    ['all', ['instances', 'instances.json']],
+    ['some', ['instances.json']],
+  ])('finishes a move that was killed with %s of the data in its place', async (_when, placed) => {
     const target = path.join(home, 'new');
     for (const name of ['instances', 'instances.json']) {
       const parent = placed.includes(name) ? target : path.join(target, '.arriving');
       mkdirSync(parent, { recursive: true });
       cpSync(path.join(old, name), path.join(parent, name), { recursive: true });
     }
-    // The rest of a folder that was being cleared.
+    // With all in place, the launcher had begun to clear the old folder.
     if (placed.length === 2) rmSync(path.join(old, 'instances/a/world'));
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
     await startWith(target).run();
@@ -240,7 +240,7 @@ describe('the start', () => {
     expect(list(old)).toEqual(['note.txt']);
   });
 
-  test('finds the data by its list too, and where it lies by the backup', async () => {
+  test('finds a data folder without its mark, also when the record of its place is damaged', async () => {
     writeBootConfig(bootFile, { dataDir: old, isMarked: true });
     writeFileSync(bootFile, '{"dataD');
     expect(readBootConfig(bootFile).dataDir).toBe(old);
@@ -318,9 +318,9 @@ describe('the start', () => {
   });
 
   test.each([
-    ['a failed move back to where the data is', true],
-    ['a missing folder to the default one', false],
-  ])('goes on request from %s', async (_name, isMoving) => {
+    ['the former folder after a failed move', true],
+    ['the default folder when the data folder is missing', false],
+  ])('begins again with %s, if the player chooses that', async (_name, isMoving) => {
     const target = path.join(home, 'drive');
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: isMoving ? old : undefined });
     const startup = startWith(target);
@@ -390,14 +390,14 @@ describe('a change of the folder', () => {
     expect(restarts).toBe(2);
   });
 
-  test.runIf(existsSync('/dev/full'))('leads away from a full disk', async () => {
+  test.runIf(existsSync('/dev/full'))('makes room first when the disk is full', async () => {
     symlinkSync('/dev/full', `${bootFile}.tmp`);
     expect(await change(path.join(home, 'new'))).toEqual({ success: true });
     expect(hasMadeRoom).toBe(true);
     expect(readBootConfig(bootFile).prevDataDir).toBe(old);
   });
 
-  test('is withdrawn by choosing the folder of now', async () => {
+  test('is withdrawn by choosing the present folder again', async () => {
     writeBootConfig(bootFile, { dataDir: old });
     expect(await change(path.join(home, 'new'))).toEqual({ success: true });
     expect(isRestartWanted()).toBe(true);
@@ -410,8 +410,8 @@ describe('a change of the folder', () => {
     ['a folder that holds a library', 'drive', 'instances.json', true],
     ['the default one with an instance', 'default', 'instances/a/.empty', true],
     ['the default one that was played', 'default', 'instances/latest-release/options.txt', true],
-    ['the default one, never used', 'default', 'instances/latest-release/.shown', false],
-  ])('to %s opens what lies there, or moves the data', async (_, name, file, isOpened) => {
+    ['the never used default one', 'default', 'instances/latest-release/.shown', false],
+  ])('to %s opens the library there: $3', async (_, name, file, isOpened) => {
     const folder = path.join(home, name);
     fill(folder, { 'instances.json': 'earlier', [file]: '' });
     expect(await isLibrary(folder, path.join(home, 'default'))).toBe(isOpened);

@@ -11,14 +11,14 @@ export const LIBRARY = 'instances.json';
 
 const ALWAYS_THERE = new Set<string>(DEFAULT_INSTANCE_IDS);
 
-/** Whether our data lies in a folder: in one that was made in the place of a lost drive's it doesn't. */
+/** Whether a folder holds our data: while a drive is missing, an empty folder may be in its place. */
 export function holdsData(folder: string): boolean {
   return [DATA_MARK, LIBRARY].some((name) => existsSync(path.join(folder, name)));
 }
 
 /**
- * Whether choosing a folder opens the library that lies there, and moves nothing. In the default
- * folder the program has made one for whoever did without his drive: it counts once it was used.
+ * Whether a folder has a library: then choosing the folder opens that library, and moves no data. The
+ * default folder may have got one while the player's drive was missing: it counts only if it was used.
  */
 export async function isLibrary(folder: string, defaultDataDir: string): Promise<boolean> {
   if (!holdsData(folder)) return false;

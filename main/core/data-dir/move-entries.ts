@@ -23,7 +23,7 @@ export interface DataMove extends LinkMove {
   onProgress: (percent: number) => void;
   /** An earlier start has copied everything, and was ended while it tidied up. */
   hasArrived?: boolean;
-  /** Puts that on record, for the next start: only then may something go from the source. */
+  /** Records `hasArrived` for the next start. Nothing is deleted from the source before that. */
   noteArrival: (hasArrived: boolean) => void;
 }
 
@@ -33,7 +33,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
   ensureWritableFolder(target);
   const arrivals = path.join(target, ARRIVALS);
   if (hasArrived) {
-    // An empty folder stands in the place of a lost drive's.
+    // Without either, the target's drive is missing, and an empty folder stands in its place.
     if (!existsSync(arrivals) && !holdsData(target)) throw new Error(`The data is gone: ${target}`);
   } else if (await isSameFilesystem(source, target)) {
     await takePlaces((await readdir(source)).filter(isMoved), source, target);
@@ -44,7 +44,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
 
   try {
     if (!hasArrived) {
-      // Of a move that a power cut has ended.
+      // Left by a move that a power cut has ended.
       await removeAll(arrivals);
       await copyAll((await readdir(source)).filter(isMoved), move, arrivals);
       await mendLinks(arrivals, move);
@@ -82,7 +82,7 @@ async function copyAll(names: string[], move: DataMove, arrivals: string): Promi
     destination: path.join(arrivals, name),
   }));
   await copyTrees(trees, {
-    // What a drive without links gets in their place comes on top.
+    // On a drive that knows no links, copies take their place, which the total doesn't include.
     onCount: (count) => onProgress(Math.min(100, Math.round((count * 100) / total.files))),
   });
 }
@@ -97,7 +97,7 @@ async function measure(entry: string, total: { files: number; bytes: number }): 
   if (status.isFile()) total.bytes += status.size;
 }
 
-/** What stands in the way waits in a folder of its own, and returns when a rename fails. */
+/** Moves entries to their places. What stands there is set aside, and put back if a rename fails. */
 async function takePlaces(names: string[], from: string, target: string): Promise<void> {
   const aside = path.join(target, `replaced-${randomUUID().slice(0, 8)}`);
   const renamed: { before: string; after: string }[] = [];
@@ -120,7 +120,7 @@ async function takePlaces(names: string[], from: string, target: string): Promis
         log.warn(`Failed to put back ${before}:`, errorMessage(failure));
       });
     }
-    // Not with what could not be put back.
+    // Fails, and keeps the folder, when something could not be put back.
     await rmdir(aside).catch(() => {});
     throw error;
   }

@@ -19,14 +19,14 @@ export interface LinkMove {
 
 /**
  * Makes those links anew that the move would cut: relative ones that lead out of the data, and full
- * paths into it. The folder is the target, or holds what will get its places there. Doing it again
- * changes nothing, so a move that was killed meanwhile can go on.
+ * paths into it. `folder` is the target, or where the copies wait until all have arrived. Doing it
+ * again changes nothing, so a move that was killed meanwhile can go on.
  */
 export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
   // A relative link starts from where its folder really lies.
   const [source, target] = [await realPlace(move.source), await realPlace(move.target)];
 
-  /** The place after the move of what had this one before. */
+  /** The new place of what lay at `place` before the move. */
   const newPlaceOf = (place: string): string => {
     const root = [source, move.source].find((root) => isInsidePath(place, root));
     if (root === undefined) return place;
@@ -41,7 +41,7 @@ export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
     const destination = newPlaceOf(path.resolve(source, parent, text));
     if (path.resolve(target, parent, text) === destination) return;
     const anew = `${link}.${randomUUID().slice(0, 8)}`;
-    // Only Windows asks for the kind, and lets users make no other links than junctions to folders.
+    // Only Windows asks for the kind, and allows users only junctions as links to folders.
     const isFile = (await statusOf(destination))?.isFile();
     await symlink(destination, anew, isFile ? 'file' : 'junction');
     await renameReplacing(anew, link);

@@ -37,7 +37,7 @@ export function registerDataDirRequests(): void {
   serve(API.migration, { getInitialStateSync: () => startup.status });
 }
 
-/** Without what the runtime has compiled, the next start only takes a moment longer. */
+/** Deletes what the runtime has compiled: the next start only takes a moment longer. */
 async function makeRoom(): Promise<void> {
   const cache = getCompileCacheDir();
   if (cache) await clearDirectoryContents(cache);

@@ -68,8 +68,8 @@ export class DataDirStartup {
   }
 
   /**
-   * For work that goes on when the drive goes. A library that it made anew in the folder's place
-   * would pass for the one that is lost.
+   * Fails while the folder's drive is gone. For work that was under way already: a library that it made
+   * anew in the folder's place would pass for the lost one.
    */
   assertNotLost(): void {
     const { waiting } = this;
@@ -97,7 +97,7 @@ export class DataDirStartup {
     this.#choose = undefined;
   }
 
-  /** A drive that sleeps takes seconds, and the questions below would hold up the page as well. */
+  /** Wakes sleeping drives, which takes seconds, without blocking the pages as the next steps would. */
   async #wake(): Promise<void> {
     const { bootFile, dataDir } = this.#options;
     const folders = new Set([dataDir, readBootConfig(bootFile).prevDataDir ?? dataDir]);
@@ -130,7 +130,7 @@ export class DataDirStartup {
         if (isLost()) throw new Error(`There is no data in ${source}`);
         // Any other folder was made when the user chose it. Missing now, it lies on a lost drive.
         if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
-        // Broken off, a move would begin anew at the next start.
+        // The lock keeps the program from ending: a move that breaks off has to begin anew.
         await withEveryInstance(() =>
           moveDataDirEntries({
             source,
@@ -168,8 +168,8 @@ export class DataDirStartup {
   }
 
   /**
-   * Writes the mark, since a folder may be there and yet refuse that. One in which the data was seen
-   * must still hold it.
+   * Waits until the data folder can be written: writing the mark shows that. If it is known to hold
+   * the data, that must still be there.
    */
   async #untilAvailable({ isKnown }: { isKnown: boolean }): Promise<void> {
     const { dataDir, defaultDataDir } = this.#options;
@@ -206,7 +206,7 @@ export class DataDirStartup {
 
   #relaunchWith(folder: string): never {
     const { bootFile, defaultDataDir, relaunch } = this.#options;
-    // Any other folder is the one from which the data was to move.
+    // Any other folder is the one from which the data was to move, and so holds it.
     const config = folder === defaultDataDir ? {} : { dataDir: folder, isMarked: true };
     writeBootConfig(bootFile, config);
     return relaunch();

@@ -27,7 +27,7 @@ test('hands over the documents as they are', async () => {
   expect(await fetchRemoteConfig()).toEqual({ dashboardVariant: 'full' });
 });
 
-test.each([0, -1, 1.5, '1'])('%j is no server', async (id) => {
+test.each([0, -1, 1.5, '1'])('%j is no id of a server', async (id) => {
   await expect(fetchServer(id)).rejects.toThrow(`Invalid server id: ${id}`);
   await trackAddressCopy(id);
   expect(olvero.requests).toEqual([]);

@@ -46,7 +46,7 @@ export async function trackAddressCopy(id: unknown): Promise<void> {
     log.warn(`Ignoring ip-copy track for invalid server id: ${String(id)}`);
     return;
   }
-  // Builds that collect nothing themselves never ask the player, so that a missing answer is no "no".
+  // Only a clear "no" counts: builds that collect nothing themselves never ask the player.
   if (!endpointTable.SERVER_API_BASE || appSettings.disableAnalytics) return;
   try {
     const response = await fetchWithRetry(`${endpointTable.SERVER_API_BASE}/${id}/ip-copy`, {

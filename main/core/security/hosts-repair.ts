@@ -18,7 +18,7 @@ const POWERSHELL = String.raw`WindowsPowerShell\v1.0\powershell.exe`;
 
 export interface RepairTools {
   scan: typeof scanHostsFile;
-  /** Answers the exit code; -1 when there is none. */
+  /** Returns the exit code; -1 when there is none. */
   run: (args: string[]) => Promise<number>;
   now: () => Date;
 }
@@ -89,7 +89,7 @@ try {
 `;
 }
 
-/** Asks Windows for an administrator's rights and answers the exit code of the encoded script. */
+/** A script that runs the encoded one with an administrator's rights, and ends with its exit code. */
 function buildElevationWrapper(encodedScript: string): string {
   const args = argumentsFor(encodedScript).map((arg) => `'${arg}'`);
   return `

@@ -25,9 +25,9 @@ const DOMAINS = [
 ];
 
 /**
- * No cause for alarm. A player who blocks DNS over HTTPS does so on purpose, and the system looks up
- * names too. Releases and information pages may lie at GitHub, of which some players name the fastest
- * address themselves.
+ * Endpoints whose hosts may stand in the hosts file. A player who blocks DNS over HTTPS does so on
+ * purpose, and the system looks up names too. Releases and information pages may lie at GitHub, whose
+ * fastest address some players enter there.
  */
 const HARMLESS: readonly string[] = [
   'CLOUDFLARE_DNS_URL',
@@ -38,7 +38,7 @@ const HARMLESS: readonly string[] = [
   'WEEDHACK_INFO_URL',
 ] satisfies EndpointName[];
 
-// Some hosts files hold a hundred thousand names, so the own addresses are read only once.
+// Some hosts files hold a hundred thousand names, so the launcher's own addresses are read only once.
 const analyticsHosts = service(() => {
   const host = hostOf(endpointTable.ANALYTICS_ENDPOINT).replace(/^www\./, '');
   return [host, `www.${host}`];

@@ -34,10 +34,10 @@ test.each([
   ['0.0.0.0 cloudflare-dns.com dns.google', []],
   ['0.0.0.0 telemetry.live.com login.live.com', ['login.live.com']],
   ['140.82.121.4 github.com', []],
-])('the hosts line "%s"', (line, hostnames) => {
+])('the hosts line "%s" blocks %j', (line, hostnames) => {
   const releases = 'https://github.com/owner/project/releases';
   replaceEndpoints({
-    // A service on this machine, as in tests, blocks nobody.
+    // Also with a service on this machine, the usual line for localhost is harmless.
     SERVERS_API_URL: 'http://localhost:1234',
     UPDATER_MANIFEST_BASE_URL: `${releases}/download`,
     UPDATER_RELEASES_URL: releases,
@@ -73,7 +73,7 @@ test.each([
   [blocked, -1, blocked, { ok: false, reason: 'write-failed' }],
   [blocked, 0, blocked, { ok: false, reason: 'verify-failed' }],
   [blocked, 0, clean, { ok: true, backupPath: 'C:\\hosts.backup-20260131-235909', commented: 2 }],
-])('a repair of %j that ends with %i', async (before, code, after, result) => {
+])('a repair returns $3 (exit code $1)', async (before, code, after, result) => {
   const scans = [before, after];
   const ran: string[][] = [];
   const repair = repairHostsFile({
@@ -112,7 +112,7 @@ test.each<[PlatformName, string[], Record<string, string[]>]>([
     ['System32/Tasks/JavaSecurityUpdater'],
     { weedhack: ['System32/Tasks/JavaSecurityUpdater'] },
   ],
-])('on %s %j tells of malware', (platform, files, found) => {
+])('on %s %j tells of the malware %j', (platform, files, found) => {
   for (const file of files) write(file);
   const threats = detectInfectionMarkers({ platform, home: folder, env: { WINDIR: folder } });
   expect(

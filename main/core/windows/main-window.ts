@@ -63,7 +63,7 @@ export function createMainWindow(): PlatformWindow {
 
   const { autoLaunch, autoLaunchMinimized } = appSettings;
   const isUnwatched = process.argv.includes(UNWATCHED_ARGUMENT);
-  // A login item may be older than the settings; a restart isn't.
+  // A restart may hide the window, whatever these settings say. An outdated login item may not.
   const mayHide = isUnwatched || (autoLaunch && autoLaunchMinimized);
   const isUnattended = getUpdateManager().consumeUnattendedRelaunch();
   if (mayHide && process.argv.includes(HIDDEN_ARGUMENT)) {
@@ -124,12 +124,12 @@ export function isMainWindowFocused(): boolean {
   );
 }
 
-/** Whether its page hears what the player is to see there; a console shows only its game. */
+/** Whether a window is the main one and its page runs: a console's page shows only its game. */
 export function isMainWindowAwake(window = mainWindow): boolean {
   return window !== undefined && window === mainWindow && window.isAwake;
 }
 
-/** Another number as soon as its page is gone: the next one knows nothing of what that was told. */
+/** Counts the main window's pages: a new one knows nothing of what the one before was told. */
 export function getMainPage(): number {
   return mainPage;
 }

@@ -56,11 +56,11 @@ export class TrayManager {
     });
     if (tray.isShown) return;
     log.info('This desktop has no tray; closing the window ends the program');
-    // One that the player has closed only ends its work, and then itself.
+    // A window that the player has closed stays closed: the program ends by itself when its work is done.
     if (wasStartedUnseen) this.#clock.after(TRAY_PATIENCE_MS, () => this.#showLostWindow());
   }
 
-  /** A program that was started in the tray would run on unseen. */
+  /** Without a tray, nobody could reach a program that was started there. */
   #showLostWindow(): void {
     if (!hasTray() && !isAnyWindowVisible() && getGames().getRunningCount() === 0)
       this.#actions.showMinimized();

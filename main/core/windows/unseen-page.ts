@@ -4,12 +4,12 @@ import { getGames, wouldRestartBreakOff } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { isAnyWindowAwake } from './any-window.ts';
 
-/** Follows what the player wants to hear of, and shows nothing. */
+/** A page that nobody sees: it only sends the player notices. */
 const PAGE = 'unseen.html';
 
 const LOOK_MS = 3000;
 
-/** After a crash or the end of a job: by then it has been told. */
+/** How long the page runs after a crash or the end of a job, so that it can tell the player. */
 export const UNSEEN_PAGE_LINGERS_MS = 30_000;
 
 /**
@@ -25,7 +25,7 @@ export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = system
     const before = running;
     running = games.getRunningCount();
     if (wouldRestartBreakOff()) lastWorkAt = clock.now();
-    // A launch has ended well, and most windows hide just then.
+    // A game that has started is no news. Most windows hide just then, and the page would run for nothing.
     else if (running > before) lastWorkAt = -Infinity;
     const { shell, windows } = getPlatform();
     const [window] = windows.list();

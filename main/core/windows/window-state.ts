@@ -103,7 +103,8 @@ export class WindowStateKeeper {
   #bringBack(window: PlatformWindow): void {
     if (window.isDestroyed || !window.isVisible || window.isMaximized) return;
     const displays = this.#screens.list();
-    // The player may want it as it is: on Windows, one that fills half a screen reaches past its edge.
+    // With unchanged screens, the window stays as the player put it: on Windows, one that fills half a
+    // screen reaches past its edge.
     if (displays === this.#displays) return;
     this.#displays = displays;
     const bounds = window.getBounds();

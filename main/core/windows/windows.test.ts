@@ -53,7 +53,7 @@ describe('the main window', () => {
     ['with a tray icon', { hasTray: true, minimizeToTray: true }, 'is hidden'],
     ['without a tray icon', { hasTray: false, minimizeToTray: true }, 'ends'],
     ['when the player wants it so', { hasTray: true, minimizeToTray: false }, 'ends'],
-  ])('closed %s', async (_when, { hasTray, minimizeToTray }, outcome) => {
+  ])('closed %s, it $2', async (_when, { hasTray, minimizeToTray }, outcome) => {
     appSettings.minimizeToTray = minimizeToTray;
     platform.shell.hasTray = hasTray;
     await new TrayManager({
@@ -97,7 +97,7 @@ describe('the main window', () => {
     vi.useRealTimers();
   });
 
-  test('stays in the tray only when the login item opened it so', () => {
+  test('starts in the tray only when the login item and the settings say so', () => {
     vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'entry.ts', '--hidden']);
     expect(openMain().isVisible).toBe(true);
     Object.assign(appSettings, { autoLaunch: true, autoLaunchMinimized: true });
@@ -152,13 +152,13 @@ describe('the main window', () => {
       { x: 1820, y: 0, ...large },
     ],
     [
-      'elsewhere when too little can',
+      'elsewhere when too little of it could be seen',
       { x: 1821, y: 0, ...large },
       screen,
       { x: 0, y: 0, ...large },
     ],
     ['no larger than the screen', { x: 0, y: 0, ...large }, small, small],
-    ['as at first after damage', '{', screen, { x: 0, y: 0, width: 1280, height: 720 }],
+    ['as at first after a damaged file', '{', screen, { x: 0, y: 0, width: 1280, height: 720 }],
   ])('opens %s', (_how, stored, workArea, expected) => {
     const text = stored === '{' ? stored : JSON.stringify({ ...stored, maximized: false });
     writeFileSync(WINDOW_STATE_FILE, text);
