@@ -11,8 +11,8 @@ class FolderMissingError extends InstallError {
 }
 
 /**
- * Whether an instance was played and its folder is gone, such as when the player has renamed it. Only he
- * may have a new one made: in that the game would begin as if all worlds were lost.
+ * Whether an instance was played and its folder is gone, such as when the player has renamed it. A new
+ * one is only made if he asks for it: the game would begin there as if all worlds were lost.
  */
 export function isFolderMissing(instance: InstanceRecord): boolean {
   const wasPlayed = lastPlayedOf(instance) !== undefined;

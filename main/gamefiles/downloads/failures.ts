@@ -21,7 +21,7 @@ export class DownloadIncompleteError extends Error {
 
 export interface DownloadErrorClass {
   reason: FileFailureReason;
-  /** With "http". */
+  /** Only with the reason "http". */
   status?: number;
 }
 

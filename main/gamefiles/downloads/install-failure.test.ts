@@ -53,7 +53,7 @@ test.each([
   ],
   [new Error('connect ECONNREFUSED'), failure('offline', true, 'connect ECONNREFUSED')],
   ['strange', failure('unknown', true, 'strange')],
-])('%s is classified', (error, expected) => {
+])('%s is classified as %j', (error, expected) => {
   expect(classifyInstallError(error)).toEqual(expected);
 });
 

@@ -104,7 +104,7 @@ export function classifyInstallError(error: unknown): InstallFailure {
     return { ...classifyInstallError(cause), detail };
   }
 
-  // The system's own messages begin with it, and some reach here only as a text.
+  // The system's own messages begin with the code, and some errors reach here only as a text.
   const codeInText = /^E[A-Z]+(?=: )/.exec(detail)?.[0];
   const code = [errorCode(error), errorCode(cause), codeInText].find(
     (code) => code && IO_ERRORS.test(code),

@@ -56,10 +56,10 @@ function run(tasks: DownloadTask[], options?: DownloadJobOptions) {
 
 describe('a file', () => {
   test.each([
-    ['is right', CONTENT, 0],
-    ['has another size', 'short', 1],
-    ['has other content', CONTENT.toUpperCase(), 1],
-  ])('that %s is fetched %i times', async (_, present, requests) => {
+    ['is right is not fetched', CONTENT, 0],
+    ['has another size is fetched', 'short', 1],
+    ['has other content is fetched', CONTENT.toUpperCase(), 1],
+  ])('that %s', async (_, present, requests) => {
     leave('file', present);
     expect(await run([file()])).toMatchObject({ success: true, failed: 0 });
     expect(readFileSync(target(), 'utf8')).toBe(CONTENT);
@@ -134,7 +134,7 @@ describe('a file', () => {
     expect(service.requests.map(({ headers }) => headers.range)).toEqual([undefined, 'bytes=5-']);
   });
 
-  test('whose size is said wrong arrives, but not without an end', async () => {
+  test('may be larger than announced, but only up to a limit', async () => {
     const task = file('/file', 1);
     expect(await run([task])).toMatchObject({ success: true });
     rmSync(target());
@@ -160,7 +160,7 @@ describe('a file', () => {
     expect(await run([task])).toMatchObject({ failedFiles: [{ status: 503 }] });
   });
 
-  test.skipIf(process.platform === 'win32')('can be a program', async () => {
+  test.skipIf(process.platform === 'win32')('that is a program becomes executable', async () => {
     const raw = { url: `${service.url}/file`, sha1: SHA1, size: CONTENT.length };
     await run([runtimeFileTask(raw, target(), { executable: true })]);
     expect(statSync(target()).mode & 0o111).not.toBe(0);
@@ -204,7 +204,7 @@ describe('a file without a known hash', () => {
     expect(left()).toEqual([]);
   });
 
-  test('goes on after an outage when the repository publishes one', async () => {
+  test('goes on after an outage when the repository publishes its hash', async () => {
     service.get('/file.sha1', SHA1);
     service.trouble('/file.sha1', { delayMs: 0 }, 1);
     service.trouble('/file', { cutAfterBytes: 5 }, 1);
@@ -258,7 +258,7 @@ describe('a job', () => {
   test('tells how far it is, and never goes beyond the end', async () => {
     service.trouble('/file', { cutAfterBytes: 5 }, 2);
     const reports: DownloadJobProgress[] = [];
-    // Smaller than it turns out to be.
+    // Files of unknown size, so that the total grows on the way.
     const tasks = [
       file('/file', 0),
       new UncheckedLibraryTask(`${service.url}/file`, `${folder}/b`),

@@ -54,7 +54,7 @@ export interface DownloadJobOptions {
   firstWaitMs?: number;
 }
 
-/** Downloads those of its files that are missing or wrong, in parallel. Good for one run. */
+/** Downloads those of its files that are missing or wrong, in parallel. Each job runs only once. */
 export class DownloadJob {
   readonly #concurrency: number;
   readonly #tasks: DownloadTask[] = [];
@@ -136,7 +136,7 @@ export class DownloadJob {
   async #findMissing(): Promise<DownloadTask[]> {
     const missing = new Set<DownloadTask>();
     const remaining = this.#tasks.values();
-    // A first installation has thousands of files in few folders that aren't there yet.
+    // Files in folders that don't exist needn't be looked for: a first installation has thousands.
     const missingFolders = new Set<string>();
     const check = async (): Promise<void> => {
       for (const task of remaining) {
@@ -235,7 +235,7 @@ export class DownloadJob {
     return 'ended';
   }
 
-  /** Never shorter by chance: an unlucky file would use up its attempts within a short outage. */
+  /** Always the full time: with random times, a file could use up its attempts within a short outage. */
   async #waitAfter({ attempts }: DownloadTask): Promise<void> {
     const { signal } = this.#cancelling;
     const waitMs = this.#firstWaitMs * 2 ** (attempts - 1);

@@ -24,7 +24,7 @@ const QUERIES_AT_ONCE = 64;
  */
 export function neededFiles(version: ResolvedVersion): NeededFile[] {
   const { libraries, gameArch, clientDownload } = version;
-  // Those among them that no repository serves are made by the installer of a loader.
+  // With those that can't be downloaded: the installer of a loader makes them.
   const onClasspath = resolveLibraries(libraries, platformForArch(gameArch));
   const loggingConfig = buildLoggingConfigTask(version);
   return [
@@ -37,7 +37,7 @@ export function neededFiles(version: ResolvedVersion): NeededFile[] {
   ];
 }
 
-/** Those that aren't there, or not with the size that is known of them. Reads none of them. */
+/** The files that are missing or have another size than expected. Their content isn't read. */
 export async function missingFiles(files: readonly NeededFile[]): Promise<string[]> {
   const limit = createLimiter(QUERIES_AT_ONCE);
   const found = await Promise.all(files.map(({ path }) => limit(() => factsOf(path))));

@@ -52,11 +52,11 @@ export function assetObjectTask(
 }
 
 /**
- * A library whose version doesn't say what hash it must have. Repositories keep one beside the
- * file; without one the file is only taken over a connection that nobody can change on its way.
+ * A library whose version doesn't say what hash it must have. Repositories publish the hash beside the
+ * file; where they don't, the file is only taken over https.
  */
 export class UncheckedLibraryTask extends DownloadTask {
-  /** It came with its version, as it is. */
+  /** A pack or another launcher has brought the file along: a repair keeps it if it is whole. */
   readonly isBrought: boolean;
 
   constructor(
@@ -78,7 +78,7 @@ export class UncheckedLibraryTask extends DownloadTask {
 
   override async download(onBytes?: ByteCallback, signal?: AbortSignal): Promise<DownloadResult> {
     const result = await super.download(onBytes, signal);
-    // What can't be fetched anew, as without a network, does as it lies there.
+    // When a repair can't fetch the file anew, as without a network, the one that is there will do.
     if (result.success || signal?.aborted || !(await isWholeZip(this.path))) return result;
     this.outcome = 'kept (can’t be fetched anew)';
     return { success: true, path: this.path };
@@ -139,7 +139,7 @@ export function runtimeFileTask(
   return task;
 }
 
-/** What a repository keeps beside the file; none when it has none or can't be asked. */
+/** The hash that a repository publishes beside a file; none when it has none or can't be asked. */
 export async function publishedSha1(
   url: string,
   signal?: AbortSignal,

@@ -35,12 +35,12 @@ export class DownloadTask implements ExpectedFile {
   fallbackUrls: string[] = [];
   /** What an earlier attempt left behind may be continued. */
   resumable = true;
-  /** Its folder was missing just before, so that the first attempt needs no look for a part. */
+  /** Its folder was missing just before: there is no partial download to continue. */
   startsFresh = false;
   idleTimeoutMs = 30_000;
   /** Downloads the file even when it is there and right. */
   force = false;
-  /** Reads the file that is there, also when it looks as it did when it was last read. */
+  /** Reads the file that is there anew, even if its size and time are those of the last check. */
   isSuspect = false;
   /** How often `download` was called. */
   attempts = 0;

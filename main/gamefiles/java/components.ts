@@ -27,7 +27,7 @@ export function javaMajorFromVersionName(name: string): number | null {
   return Number(first) === 1 && second !== undefined ? Number(second) : Number(first);
 }
 
-/** The version decides, then the build: "25.0.1+8" is newer than "25+36". Answers -1, 0 or 1. */
+/** The version decides, then the build: "25.0.1+8" is newer than "25+36". Returns -1, 0 or 1. */
 export function compareJavaVersions(a: string, b: string): number {
   const [version = '', build = ''] = a.split('+');
   const [otherVersion = '', otherBuild = ''] = b.split('+');

@@ -138,14 +138,14 @@ export class DiscoClient {
     }
   }
 
-  /** Unreachable, the catalogue is as it was when it answered last. */
+  /** When the catalogue can't be reached, its last answer serves. */
   async #currentEntry(key: string, query: DiscoQuery): Promise<CacheEntry | undefined> {
     const { entries } = this.#loadCache();
     const known = entries[key];
     const lifetimeMs = known?.packages.length ? LIFETIME_MS : EMPTY_LIFETIME_MS;
     if (known && isFresh(known.timestamp, lifetimeMs, this.#now())) return known;
     try {
-      // The next question would wait as long as the last one, and as much in vain.
+      // The catalogue has just failed to answer: asking it again would only take as long.
       if (this.#unreachable) throw this.#unreachable;
       const packages = await this.#fetchPackages(query);
       const resolved = known?.resolved;
@@ -168,7 +168,7 @@ export class DiscoClient {
     const { os, arch } = query.platform;
     const parameters = new URLSearchParams({
       version,
-      // The service goes by the first of both names, and ignores those that it doesn't know.
+      // Two names for one filter: the service uses the first, and ignores names that it doesn't know.
       distro: distribution,
       distribution,
       operating_system: SYSTEMS[os],
@@ -178,7 +178,7 @@ export class DiscoClient {
       javafx_bundled: 'false',
       release_status: 'ga',
       directly_downloadable: 'true',
-      // It would leave out what a range of older versions asks for.
+      // Not for a range of older versions, which it would leave out.
       ...(!version.includes('..') && { latest: 'available' }),
       ...(os === 'linux' && { libc_type: LINUX_LIBC, lib_c_type: LINUX_LIBC }),
     });

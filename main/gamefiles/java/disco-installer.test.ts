@@ -52,7 +52,7 @@ test.each<[string, Entries, string | RegExp]>([
   ['leads out of its folder', { 'jdk/bin/java': '', 'jdk/../../x': '' }, /unsafe traversal/],
   ['holds a file that can’t be written', { 'bin/java': '', lib: '', 'lib/modules': '' }, /lib/],
   ['holds no Java', { 'jdk/bin/javac': '' }, 'No Java runtime found inside jdk.tar.gz'],
-  ['hides it deep below', { 'a/b/c/d/e/bin/java': '' }, 'No Java runtime found inside jdk.tar.gz'],
+  ['holds Java too deep', { 'a/b/c/d/e/bin/java': '' }, 'No Java runtime found inside jdk.tar.gz'],
 ])('an archive that %s leaves the runtime as it was', async (_, entries, error) => {
   const old = path.join(root, GAMMA, 'linux', GAMMA, 'release');
   mkdirSync(path.dirname(old), { recursive: true });
@@ -66,7 +66,7 @@ test.each<[string, Entries, string | RegExp]>([
   expect(readdirSync(path.join(root, '.staging'))).toEqual([]);
 });
 
-test.skipIf(process.platform === 'win32')('a drive may know no links', async () => {
+test.skipIf(process.platform === 'win32')('links are copied where a drive knows none', async () => {
   const source = path.join(root, 'source');
   mkdirSync(path.join(source, 'bin'), { recursive: true });
   writeFileSync(path.join(source, 'bin/java'), 'java');

@@ -26,7 +26,7 @@ type LinkError = { syscall?: string; path?: string; dest?: string };
 /** So far below an unpacked archive the runtime may lie. */
 const MAX_HOME_DEPTH = 4;
 
-/** Of the tar reader: a link or a device that it adapts or leaves out. */
+/** Warnings of the tar reader about links and devices that it changes or leaves out. */
 const HARMLESS_WARNINGS: ReadonlySet<string> = new Set(['TAR_ENTRY_INFO', 'TAR_ENTRY_UNSUPPORTED']);
 
 export interface DiscoInstallOptions {
@@ -39,7 +39,7 @@ export interface DiscoInstallOptions {
 export class DiscoInstaller {
   readonly #folders: RuntimeFolders;
   readonly #staging: string;
-  /** What a crash left of an installation goes before the next one begins. */
+  /** Settles when the leftovers of an installation that crashed are removed. */
   readonly #cleaned: Promise<void>;
 
   constructor(folders: RuntimeFolders) {
@@ -64,7 +64,7 @@ export class DiscoInstaller {
       const home = await this.#findJavaHome(unpacked, 0);
       if (!home) throw new Error(`No Java runtime found inside ${pkg.filename}`);
       const runtime = await this.#layOut(home, path.join(staging, 'runtime'));
-      // While the old runtime is still there: this reads all files, and needs room on the disk.
+      // Before the old runtime goes: this reads all files, needs room on the disk, and so may fail.
       const manifest = path.join(staging, 'manifest');
       await writeManifestFromDisk(manifest, runtime);
       if (!mayReplace()) throw new Error('The runtime that is there is in use');
@@ -152,7 +152,7 @@ async function removeLeftover(folder: string): Promise<void> {
   );
 }
 
-/** Answers what went wrong, if anything did. */
+/** Returns what went wrong, if anything did. */
 async function download(
   pkg: DiscoPackage,
   archive: string,
@@ -194,7 +194,7 @@ async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promi
         return false;
       }
     },
-    // A file that can't be written, on a full disk for one, doesn't end the call.
+    // When a file can't be written, as on a full disk, the call doesn't fail: it only warns.
     onwarn(code, message, data) {
       const { syscall, path: linkText, dest } = data as LinkError;
       if (syscall === 'symlink' && linkText && dest) {
@@ -204,6 +204,6 @@ async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promi
     },
   });
   if (failures.length > 0) throw failures[0];
-  // Some drives know no links. What they lead to is there now.
+  // Some drives know no links. They get copies, now that the files to which the links lead are there.
   await copyTrees(refusedLinks);
 }

@@ -46,7 +46,7 @@ const FORGE_FOR_1_12 = [LWJGL_2, 'net.minecraftforge:forge:1.12.2-14.23.5.2859']
 
 test.each<[string, string[], string, { host?: string; gameArch?: string; chosen?: string }]>([
   ['Forge for 1.16.5', ['cpw.mods:modlauncher:8.0.9'], 'jre-legacy-older', {}],
-  ['its last builds', ['cpw.mods:modlauncher:8.1.3'], 'jre-legacy', {}],
+  ['the last builds of Forge for 1.16.5', ['cpw.mods:modlauncher:8.1.3'], 'jre-legacy', {}],
   ['Forge for 1.15.2', ['cpw.mods:modlauncher:5.1.2'], 'jre-legacy', {}],
   ['Forge for 1.6.4', ['net.minecraftforge:minecraftforge:9.11.1.1345'], 'jre-legacy-older', {}],
   ['another Java', ['cpw.mods:modlauncher:8.0.9'], 'jre-next', { chosen: 'jre-next' }],
@@ -55,7 +55,7 @@ test.each<[string, string[], string, { host?: string; gameArch?: string; chosen?
   ['OptiFine there', [LWJGL_2, 'optifine:OptiFine:1'], 'jre-legacy-older', { host: 'osx x64' }],
   ['the plain game there', [LWJGL_2], 'jre-legacy', { host: 'osx x64' }],
   ['Forge with Rosetta', FORGE_FOR_1_12, 'jre-legacy-older@intel', { host: 'osx arm64' }],
-  ['without it', FORGE_FOR_1_12, 'jre-legacy', { host: 'osx arm64', gameArch: 'arm64' }],
+  ['Forge without Rosetta', FORGE_FOR_1_12, 'jre-legacy', { host: 'osx arm64', gameArch: 'arm64' }],
 ])(
   '%s, %j, runs in %s',
   async (_, names, expected, { host = 'linux x64', gameArch = 'x64', chosen }) => {
@@ -75,12 +75,12 @@ test.each<[string, { chosen: string; installed: Given['installed']; arch?: strin
     'java-next',
   ],
   [
-    'its own, where the game has gone on since another was chosen',
+    'its own when the chosen one is too old',
     { chosen: 'java-runtime-gamma', installed: { 'java-runtime-gamma': '17.0.8' } },
     'java-runtime-delta',
   ],
   [
-    'its own also where the chosen one is one for Intel',
+    'its own when the chosen one, for Intel, is too old',
     {
       chosen: 'java-runtime-gamma',
       installed: { 'java-runtime-gamma@intel': '17.0.8' },
@@ -101,9 +101,9 @@ test.each<[string, { chosen: string; installed: Given['installed']; arch?: strin
 });
 
 test.each([
-  ['an old one', '1.8.0_51', 'jre-legacy'],
-  ['a later one', '8.0.472+8', 'jre-legacy-older'],
-])('where %s is installed, old Forge wants that or an older one', async (_, build, expected) => {
+  ['an old build of Java 8', '1.8.0_51', 'jre-legacy'],
+  ['a later build of Java 8', '8.0.472+8', 'jre-legacy-older'],
+])('where %s is installed, old Forge wants $2', async (_, build, expected) => {
   const version = {
     javaVersion: { component: 'jre-legacy', majorVersion: 8 },
     gameArch: 'x64',

@@ -10,12 +10,12 @@ import type { JavaRuntimeManager } from './runtime-manager.ts';
 
 export interface GameRuntime {
   wanted: string;
-  /** What is installed of that: the wanted one, else one with which the game runs in a pinch. */
+  /** The installed one to use: the wanted one, else one with which the game may run too. */
   present: string | undefined;
 }
 
 interface Options {
-  /** By the player, or when the instance had another version. */
+  /** The runtime that the player has chosen, or that was noted when the instance had another version. */
   chosen?: string | undefined;
   host?: Platform;
 }
@@ -42,7 +42,8 @@ export async function findGameRuntime(
   if (chosen && canonicalRuntimeComponent(chosen) !== javaVersion.component) {
     const named = { ...version, javaVersion: { component: chosen } };
     const runtime = runtimeFor(named, host);
-    // The version may have gone on since. Some descriptions name no number, and overrule no choice.
+    // A choice that is too old for the version doesn't count: it was made for an earlier one. It counts
+    // where one of the two Java versions is unknown.
     const major = await java.findMajor(runtime);
     if (major === null || !(major < javaVersion.majorVersion)) {
       wanted = runtime;

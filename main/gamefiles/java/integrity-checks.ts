@@ -55,7 +55,7 @@ export class IntegrityChecks {
     await Promise.all(running.map(({ ended }) => ended));
   }
 
-  /** Answers whether there is a list of the runtime's files to check against. */
+  /** Returns whether there is a list of the runtime's files to check against. */
   async ensureManifest(component: string): Promise<boolean> {
     const folders = this.#folders;
     if (!folders.isInstalled(component)) return false;

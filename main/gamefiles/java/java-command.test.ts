@@ -36,7 +36,7 @@ test('folders whose names Java can’t read are called by their short ones', () 
   });
 });
 
-test('a drive without short names is named when the command needs it', () => {
+test('a folder that Java can’t read is named when its drive keeps no short names', () => {
   const without = { ...codePage, shortPath: (path: string) => path };
   const run = (...args: string[]): unknown =>
     readableCommand({ executable: 'java', args, env: {} }, [DATA], without);

@@ -21,7 +21,7 @@ export interface JavaCommand {
 export interface CodePage {
   /** Undefined when letters would be lost. */
   toCodePage: (text: string) => Uint8Array | undefined;
-  /** Answers the path itself where the drive keeps no short names. */
+  /** Returns the path itself where the drive keeps no short names. */
   shortPath: (path: string) => string;
 }
 
@@ -30,8 +30,8 @@ const PROXY_OPTION =
   /^-D(?:(?:https?|ftp)\.(?:proxy|nonProxyHosts)|socksProxy|java\.net\.|jdk\.http\.auth\.)/;
 
 /**
- * The variables without the further options that Java takes from one of them, such as another heap
- * size; on request still with those of a proxy.
+ * The variables without the further options that Java would take from `_JAVA_OPTIONS`, such as another
+ * heap size. `keepProxy` keeps those that concern a proxy.
  */
 export function withoutJavaOptions(
   env: NodeJS.ProcessEnv,
@@ -81,8 +81,8 @@ export function readableCommand(
 }
 
 /**
- * Hands a class path over as a variable when the line would be too long with it. Every Java reads it
- * there, and tells loaders the same; files with arguments are unknown to Java 8.
+ * Puts the class path into a variable when the command line would be too long with it. Every Java reads
+ * it there, and loaders see no difference; Java 8 can't read its arguments from a file.
  */
 export function shortCommand(command: JavaCommand): JavaCommand {
   const { executable, args, env } = command;

@@ -32,7 +32,7 @@ export class MojangInstaller {
       return {
         success: false,
         error: `${failed} files failed to download`,
-        // A line that breaks takes files of any kind along.
+        // An antivirus program blocks only programs; a broken connection stops files of any kind.
         antivirusSuspected:
           failed > 0 && failedFiles.every(({ path }) => /\.(exe|dll)$/i.test(path)),
         failure: { scope: 'java', failed, reasons, files: failedFiles },
@@ -42,7 +42,7 @@ export class MojangInstaller {
     return { success: true };
   }
 
-  /** Answers what is to be downloaded. */
+  /** Returns what is to be downloaded. */
   async begin(component: string, manifest: RuntimeFileManifest): Promise<DownloadTask[]> {
     if (!this.#folders.isInstalled(component)) await this.#forgetLostRuntime(component);
     await this.#runtimes.seedFromOfficialLauncher(component, manifest);

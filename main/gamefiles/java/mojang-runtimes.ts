@@ -157,12 +157,12 @@ export class MojangRuntimes {
   }
 }
 
-/** Its vendor has but one build of a runtime, for all games. */
+/** The name in the vendor's lists, which know neither our older Java 8 nor the twins for Intel. */
 function publishedName(component: string): string {
   return componentOf(ordinaryRuntime(component));
 }
 
-/** What is unknown in the list is passed over: it may have learned something new. */
+/** Skips entries of an unknown form: the list may get new ones. */
 function readIndex(value: unknown): JavaRuntimeIndex | undefined {
   if (!isJsonObject(value)) return undefined;
   const platforms = Object.entries(value).flatMap(([key, runtimes]) =>

@@ -11,12 +11,12 @@ import type { Platform } from '../libraries/platform.ts';
 const ORDINARY = 'jre-legacy';
 const OLDER = 'jre-legacy-older';
 
-/** Another runtime than Java 8 is its own older one. */
+/** The older Java 8 in place of the ordinary one; any other runtime stays as it is. */
 export function olderRuntime(runtime: string): string {
   return componentOf(runtime) === ORDINARY ? runtime.replace(ORDINARY, OLDER) : runtime;
 }
 
-/** The ordinary Java 8 in place of the older one; any other runtime is its own. */
+/** The ordinary Java 8 in place of the older one; any other runtime stays as it is. */
 export function ordinaryRuntime(runtime: string): string {
   return isOlderRuntime(runtime) ? runtime.replace(OLDER, ORDINARY) : runtime;
 }
@@ -30,7 +30,7 @@ export function brokenSince(platform: Platform): string {
   return isIntelMac(platform) ? '8.0.251' : '8.0.321';
 }
 
-/** The builds before that which are still offered, as the catalogue is asked. */
+/** The earlier builds that are still offered, as a range that the catalogue understands. */
 export function olderJavaVersions(platform: Platform): string {
   return `${isIntelMac(platform) ? '8.0.222' : '8.0.302'}..<${brokenSince(platform)}`;
 }

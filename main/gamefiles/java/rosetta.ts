@@ -11,12 +11,12 @@ const log = createLogger('Java');
 const ROSETTA = '/Library/Apple/usr/share/rosetta/rosetta';
 
 /**
- * Fails with what the player has to do: with Rosetta a Mac runs programs for Intel's processors, but
- * it comes only with the first that asks for it. Windows has its own way from the start.
+ * Fails when a runtime for Intel's processors needs Rosetta and that is missing: macOS installs it only
+ * on demand. The error says what the player has to do. Windows runs such programs without help.
  */
 export async function assertRosettaFor(component: string): Promise<void> {
   if (!platformInfo.isMacOS || !isIntelRuntime(component)) return;
-  // Newer systems may have the program that is tried below for Apple's processors alone.
+  // Looked for first: on newer systems, the program that is tried below may lack a part for Intel.
   if (existsSync(ROSETTA)) return;
   try {
     await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);

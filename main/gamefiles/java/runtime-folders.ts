@@ -27,7 +27,7 @@ export function runtimePlatformKey({ os, arch }: Platform): string {
 export class RuntimeFolders {
   readonly root: string;
   readonly platform: Platform;
-  /** Components that this program has looked at, and may be changing. */
+  /** Runtimes that `#putBack` has checked. Only once: later, this run itself may be replacing them. */
   readonly #seen = new Set<string>();
 
   constructor(root: string, platform: Platform) {
@@ -49,7 +49,7 @@ export class RuntimeFolders {
     return runtimePlatformKey(this.platformOf(component));
   }
 
-  /** All that goes with the runtime: for every platform, but never its twin. */
+  /** The folder to delete with a runtime: that of all platforms, unless a twin for Intel may lie in it. */
   everythingOf(component: string): string {
     if (runsIntelPrograms(this.platform)) return this.#beside(component);
     return path.join(this.root, component);

@@ -73,7 +73,7 @@ describe('where a runtime comes from', () => {
     ['auto', false, 'mojang'],
     ['mojang', true, 'mojang'],
     ['zulu', false, 'zulu'],
-  ] as const)('with the source %s and third parties %s: %s', async (source, third, provider) => {
+  ] as const)('source %s, third parties first (%s): %s', async (source, third, provider) => {
     appSettings.preferThirdPartyJava = third;
     if (source !== 'auto') appSettings.javaSourceOverrides = { 17: source };
     expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
@@ -99,7 +99,7 @@ describe('where a runtime comes from', () => {
     });
   });
 
-  test('one that has just come out is there a few minutes later', async () => {
+  test('a runtime that has just come out can be installed a few minutes later', async () => {
     services.mojang.trouble('/java/all.json', { body: { linux: {} } }, 1);
     const missing = { success: false, error: expect.stringContaining('is not available for') };
     expect(await java.downloadComponent(GAMMA)).toMatchObject(missing);
@@ -119,7 +119,7 @@ describe('where a runtime comes from', () => {
     expect(providerOf(GAMMA)).toBe('mojang');
   });
 
-  test('without that list, a game’s own word on its Java is enough', async () => {
+  test('without the list of runtimes, it is enough that a game names its Java version', async () => {
     services.mojang.trouble('/java/all.json', { status: 404 });
     java.expectMajor(GAMMA, 17);
     expect(await java.downloadComponent(GAMMA)).toEqual({ success: true });
@@ -132,7 +132,7 @@ describe('where a runtime comes from', () => {
     expect(providerOf(GAMMA)).toBe('mojang');
   });
 
-  test('without a network it says so, and does not ask again and again', async () => {
+  test('without a network an installation says so, and does not ask again and again', async () => {
     services.mojang.trouble('/java', { status: 503 });
     services.foojay.trouble('/', { status: 503 });
     const failure = expect.objectContaining({
@@ -213,7 +213,7 @@ describe('a runtime that is installed', () => {
   });
 
   test.skipIf(process.platform === 'win32')(
-    'can be run again when it lost that right',
+    'becomes executable again when it lost that bit',
     async () => {
       await java.downloadComponent(GAMMA);
       chmodSync(inRuntime('bin/java'), 0o644);
@@ -222,7 +222,7 @@ describe('a runtime that is installed', () => {
     },
   );
 
-  test('need not be read again while its files stay as they were', async () => {
+  test('need not be read again and again after its files were only touched', async () => {
     appSettings.javaSourceOverrides = { 17: 'mojang' };
     await java.downloadComponent(GAMMA);
     await java.verifyComponent(GAMMA, { useCache: true });
@@ -271,7 +271,7 @@ describe('a runtime that is installed', () => {
     expect(await java.verifyComponent(GAMMA)).toMatchObject({ valid: true });
   });
 
-  test('stays when the new one breaks off', async () => {
+  test('stays when a new one can not be downloaded', async () => {
     await java.downloadComponent(GAMMA);
     services.foojay.trouble('/archives', REFUSED);
     const result = await java.downloadComponent(GAMMA);
@@ -397,7 +397,7 @@ test.each(['mojang', 'temurin'] as const)(
   },
 );
 
-test('a page removes nothing but a runtime', async () => {
+test('a page can delete runtimes, but no other folder', async () => {
   const api = openPage(new RecordingPlatform());
   registerJavaRequests(java);
   const neighbour = path.join(runtimeDir, 'neighbour', 'file');

@@ -55,7 +55,7 @@ export class JavaRuntimeManager {
   readonly #installOnce = singleFlight<JavaInstallResult>();
   /** By component: whoever changes its files does so alone. */
   readonly #changes = new Map<string, Limiter>();
-  /** Those that somebody wanted to run since newer builds were looked for. */
+  /** Components that somebody wanted to run since newer builds were last looked for. */
   readonly #used = new Set<string>();
   /** Those that are being installed, and of which nothing has arrived yet. */
   readonly #awaited = new Set<string>();
@@ -146,7 +146,7 @@ export class JavaRuntimeManager {
     return this.#mojang.getInfo(component);
   }
 
-  /** Of the files of the game vendor's runtime. Fails with the reason when there is none. */
+  /** The list of files of the game vendor's runtime. Fails with the reason when there is none. */
   fetchManifest(component: string): Promise<RuntimeFileManifest> {
     return this.#mojang.fetchManifest(component);
   }
@@ -190,7 +190,7 @@ export class JavaRuntimeManager {
     return this.#installOnce(install, component);
   }
 
-  /** Whether its installation has begun and still waits for an answer. */
+  /** Whether its installation has begun, and nothing has arrived yet. */
   isAwaited(component: string): boolean {
     return this.#awaited.has(component);
   }
@@ -244,8 +244,8 @@ export class JavaRuntimeManager {
   }
 
   /**
-   * For the time after a game: nobody has to wait while newer builds of the runtimes that were used
-   * are installed.
+   * Installs newer builds of the runtimes that were used. Called after a game, when nobody has to wait
+   * for it.
    */
   async installUpdates(): Promise<void> {
     const used = [...this.#used];
@@ -367,7 +367,7 @@ function reportProgress(component: string, progress: DownloadJobProgress): void 
 
 type InstallFailure = Extract<JavaInstallResult, { success: false }>;
 
-/** With a report where a service could not be asked, so that players hear of their connection. */
+/** Adds a report when a service couldn't be reached, so that players are told of their connection. */
 function failureOf(component: string, error: unknown): InstallFailure {
   const raw = errorMessage(error);
   const cause = error instanceof Error ? error.cause : undefined;

@@ -51,7 +51,7 @@ export class RuntimeSources {
     return component !== JAVA_WRAPPER_COMPONENT && (await this.#askDisco(component)) !== null;
   }
 
-  /** Where an installation would get the runtime now. One that is installed comes from there again. */
+  /** Where an installation would get the runtime now. An installed one keeps its source. */
   async choose(component: string): Promise<RuntimeSource | null> {
     // Descriptions of versions come from outside, and the name becomes that of a folder.
     if (!this.#folders.isRuntimeName(component)) return null;

@@ -44,7 +44,7 @@ it('unpacks what is there, without what a library excludes', async () => {
   expect(readFileSync(path.join(target, 'shared.so'), 'utf8')).toBe('b');
 });
 
-it.each(['broken.jar', '../outside.jar'])('ends at %s', async (jar) => {
+it.each(['broken.jar', '../outside.jar'])('fails at %s and ends there', async (jar) => {
   await makeJar('last.jar', { 'last.so': '' });
   writeFileSync(path.join(folder, 'broken.jar'), 'no archive');
   const extraction = extractNatives([native(jar), native('last.jar')], folder, target);

@@ -189,7 +189,7 @@ describe('the built-in patches', () => {
   it.each([
     [8, '1.0.0'],
     [17, '1.1'],
-  ])('do with public libraries what these can for Java %d', (majorVersion, bridge) => {
+  ])('use public libraries when the maker publishes none, for Java %d', (majorVersion, bridge) => {
     replaceEndpoints({ MAKER_MAVEN_URL: '' });
     const libraries = [
       ...OLD_LWJGL3,

@@ -58,7 +58,7 @@ export interface AdditionalLibrary {
 /** What a game runs with. */
 export type GameRuntime = Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>;
 
-/** Answers a new list with all patches that apply to a game. */
+/** Returns a new list with all patches that apply to a game. */
 export function patchLibraryList(
   libraries: readonly LibraryEntry[],
   { patches }: LibraryPatchSet,

@@ -45,7 +45,7 @@ it.each([
   ['older than the built-in one', () => writeStored(1, OLDER), 'fetched', 1],
   ['damaged', () => writeFileSync(file, '{"fetchedAt": 1, "data": {'), 'fetched', 1],
   ['missing', () => {}, 'fetched', 1],
-])('with a copy on disk that is %s', async (_, prepare, updatedAt, requests) => {
+])('asks for patches only if needed: the copy is %s', async (_, prepare, updatedAt, requests) => {
   prepare();
   expect((await store.getPatches()).updatedAt).toBe(updatedAt);
   expect(metadata.requests).toHaveLength(requests);

@@ -12,7 +12,7 @@ import type { LibraryPatchSet } from './library-patches.ts';
 const log = createLogger('LibraryPatches');
 
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
-/** How long a failed request is left alone. */
+/** How long a failed request isn't repeated. */
 const FALLBACK_LIFETIME_MS = 15 * 60 * 1000;
 
 interface StoredPatches {

@@ -22,7 +22,7 @@ export function platformOf(system: string, processor: string, version: string): 
   return { os, arch, version };
 }
 
-/** This machine. On Apple's processor, a copy of the launcher that is built for Intel's runs too. */
+/** This machine's own platform, also when a launcher built for Intel runs on Apple's processor. */
 export const hostPlatform = service(() => {
   const isApple = platformInfo.isMacOS && cpus()[0]?.model.includes('Apple');
   return platformOf(process.platform, isApple ? 'arm64' : process.arch, release());
@@ -34,7 +34,7 @@ export function platformForArch(arch: string | undefined): Platform {
   return arch && arch !== host.arch ? { ...host, arch } : host;
 }
 
-/** Macs and Windows do on ARM's processors, which serves games that have no libraries for them. */
+/** Whether an ARM machine also runs programs for Intel: games without libraries for ARM need that. */
 export function runsIntelPrograms({ os, arch }: Platform): boolean {
   return os !== 'linux' && arch === 'arm64';
 }

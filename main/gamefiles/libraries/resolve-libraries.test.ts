@@ -41,7 +41,7 @@ describe('resolveLibraries', () => {
     ]);
   });
 
-  it('selects by purpose', () => {
+  it('selects the libraries for the class path, or for the download', () => {
     const libraries: LibraryEntry[] = [
       { name: 'g:plain:1' },
       { name: 'g:mac:1', rules: [{ action: 'allow', os: { name: 'osx' } }] },

@@ -33,7 +33,7 @@ export interface ResolvedNative {
 }
 
 export interface ResolveOptions {
-  /** Leaves out what must not be on the class path. True when left out. */
+  /** Leaves out what must not be on the class path. True by default. */
   forClasspath?: boolean;
   /** Leaves out what no repository serves. */
   skipNonDownloadable?: boolean;

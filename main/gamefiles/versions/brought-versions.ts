@@ -1,12 +1,12 @@
 import type { VersionJson, VersionLogging } from '../../../bridge/records/version-json.ts';
 
 /**
- * Versions that a pack or another launcher has brought. They name their files as they like, also
- * like those that the game or a loader publishes, so that these lie in places of their own.
+ * Versions that a pack or another launcher has brought. Their files may have the names of those that
+ * the game or a loader publishes, and so lie in places of their own.
  */
 
 interface OwnPlaces {
-  /** As descriptions name it. No version can have such an id, and so such a folder. */
+  /** The folder of the jar, as in a description's `jar`. No version's id can be the same. */
   jar: string;
   /** Below the libraries folder. */
   libraries: string;
@@ -16,13 +16,13 @@ export function ownPlaces(id: string, by: NonNullable<VersionJson['broughtBy']>)
   return { jar: `${id}@${by}`, libraries: `${by}s/${id}` };
 }
 
-/** The description as it is used: it says where its files lie. Others stay as they are. */
+/** Adds the places of its files to a version that was brought. Other versions stay as they are. */
 export function withOwnPlaces(version: VersionJson): VersionJson {
   const { jar, ...rest } = version;
   const { id, broughtBy, inheritsFrom, downloads, libraries = [], logging } = rest;
   if (!broughtBy) return version;
   const places = ownPlaces(id, broughtBy);
-  // Else it runs the jar of the version that it extends.
+  // Without a jar of its own, a version runs that of the version that it extends.
   const hasJar = !inheritsFrom || downloads?.client !== undefined || jar === id;
   return {
     ...rest,

@@ -53,7 +53,7 @@ export function fabricMetaConfig(gameType: string): FabricMetaConfig {
   return config();
 }
 
-/** Those that build on a list of their own. */
+/** The services of loaders that build on a list of changed game versions. */
 export function configsWithParentManifest(): (FabricMetaConfig & {
   parentManifest: ParentManifest;
 })[] {
@@ -92,13 +92,13 @@ export async function latestFabricMetaLoader(
     const versions = builds.map(({ loader }) => loader.version);
     return newestBehindBetas(versions) ?? versions[0];
   } catch (error) {
-    // So some services say that they have none for this version.
+    // With these statuses some services say that they have no loader for this version.
     if (error instanceof FetchError && NO_LOADER.has(error.status)) return undefined;
     throw error;
   }
 }
 
-/** Quilt lists its betas too. Nothing when the newest version is none. */
+/** The newest version that is no beta, if betas stand before it, as in Quilt's list. */
 function newestBehindBetas(versions: readonly string[]): string | undefined {
   const newest = versions.find((version) => !version.includes('-'));
   return newest === versions[0] ? undefined : newest;

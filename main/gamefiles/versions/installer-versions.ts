@@ -18,7 +18,7 @@ export async function installerVersionList(loader: InstallerLoader): Promise<Mod
   };
 }
 
-/** What the version is called here that the installer of a build makes. */
+/** The id of the version that the installer of a build makes. */
 export function installerVersionId(
   loader: string,
   gameVersion: string,

@@ -21,7 +21,7 @@ const INHERITED = [
   'processors',
 ] as const satisfies (keyof VersionJson)[];
 
-/** One description of a version and the one that it extends, which must be merged itself. */
+/** Merges a description with that of the version that it extends, which must have been merged before. */
 export function mergeVersions(parent: VersionJson, child: VersionJson): VersionJson {
   const merged: VersionJson = {
     ...definedFields(parent),
@@ -54,7 +54,7 @@ function mergeArguments(
     const { arguments: lists, minecraftArguments } = parent;
     return { ...(lists ? { arguments: lists } : minecraftArguments && { minecraftArguments }) };
   }
-  // A list of today only holds what the child adds, also to a parent with the old form.
+  // The new form holds only what the child adds to the parent's arguments, whatever form these have.
   const inherited = argumentLists(parent);
   const own = child.arguments;
   const joined = (name: keyof typeof own) => [...(inherited[name] ?? []), ...(own[name] ?? [])];

@@ -13,7 +13,7 @@ const FIRST_GAME_VERSION = '1.20.1';
 /** Their installers don't work. */
 const BROKEN: ReadonlySet<string> = new Set(['1.20.1-47.1.7', '47.1.82']);
 
-/** Any mark makes a build a preview: "-beta", "-rc.1". After it may stand for which one of the game. */
+/** "-beta" and the like mark a preview of the loader. "+snapshot-3" after it names one of the game. */
 const VERSION = /^(\d+(?:\.\d+)*)(?:-[a-z]+(?:\.\d+)?(?:\+((?:snapshot|pre|rc)-\d+))?)?$/;
 
 type Artifact = 'forge' | 'neoforge';

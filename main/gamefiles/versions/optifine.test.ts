@@ -20,7 +20,7 @@ const PLAIN = { modCompatible: false };
 
 test.each<[string, Entries, object | undefined]>([
   [
-    'of today',
+    'of today is read',
     {
       'net/optifine/Config.class': '\u0001OptiFine_1.20.1_HD_U_I6\u0001',
       'Config.class': 'OptiFine_9',
@@ -33,19 +33,19 @@ test.each<[string, Entries, object | undefined]>([
     },
   ],
   [
-    'whose first class says nothing',
+    'whose first class says nothing is read',
     { 'net/optifine/Config.class': 'x', 'notch/net/optifine/Config.class': 'OptiFine_1.12.2' },
     { ...PLAIN, mcVersion: '1.12.2', edition: '', optifineVersion: 'OptiFine_1.12.2' },
   ],
-  ['without a version', { 'Config.class': 'OptiFine' }, undefined],
-  ['that would leave its folder', { 'Config.class': 'OptiFine_.._HD' }, undefined],
-  ['with a strange edition', { 'Config.class': 'OptiFine_1.20.1_HD/../x' }, undefined],
+  ['without a version is refused', { 'Config.class': 'OptiFine' }, undefined],
+  ['that would leave its folder is refused', { 'Config.class': 'OptiFine_.._HD' }, undefined],
+  ['with a strange edition is refused', { 'Config.class': 'OptiFine_1.20.1_HD/../x' }, undefined],
   [
-    'with a strange wrapper',
+    'with a strange wrapper is refused',
     { 'Config.class': 'OptiFine_1.20.1_HD', 'launchwrapper-of.txt': '../../2' },
     undefined,
   ],
-])('reads an installer %s', async (_, entries, info) => {
+])('an installer %s', async (_, entries, info) => {
   expect(await detect({ ...INSTALLER, ...entries })).toEqual(info);
   expect(await detect(entries)).toBeUndefined();
 });
@@ -79,7 +79,7 @@ test.each([
   ['2.3', [], 'optifine:launchwrapper-of:2.3'],
   [undefined, [], 'net.minecraft:launchwrapper:1.12'],
   [undefined, [{ name: 'net.minecraft:launchwrapper:1.5' }], undefined],
-])('runs with the launch wrapper that there is (%#)', (launchwrapperVersion, libraries, name) => {
+])('with wrapper %s in a game with %j it adds %s', (launchwrapperVersion, libraries, name) => {
   const wanted = { ...info, ...(launchwrapperVersion && { launchwrapperVersion }) };
   const version = buildOptifineVersionJson(wanted, { id: '1.12.2', libraries });
   expect(version.libraries?.map((library) => library.name)).toEqual([

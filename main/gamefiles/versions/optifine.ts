@@ -75,7 +75,7 @@ export function optifineVersionId({ mcVersion, edition }: OptifineInstallerInfo)
   return `${mcVersion}-optifine-${edition}`;
 }
 
-/** Of the jar that the patch makes. */
+/** The Maven coordinate of the jar that `optifine-patch.ts` makes. */
 export function optifineLibraryName({ mcVersion, edition }: OptifineInstallerInfo): string {
   return `optifine:OptiFine:${mcVersion}_${edition}`;
 }

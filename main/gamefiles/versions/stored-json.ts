@@ -29,7 +29,7 @@ export async function writeJson(file: string, value: unknown): Promise<void> {
   });
 }
 
-/** The copy, when it is usable. One that isn't goes, so that it can't fail a second time. */
+/** The copy, when it is usable. If not, it is removed, so that it can't fail a second time. */
 export async function readStoredJson<T>(
   file: string,
   isUsable: (value: unknown) => value is T,

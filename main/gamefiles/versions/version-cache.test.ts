@@ -184,14 +184,14 @@ describe('version descriptions', () => {
     expect(await newCache().readStoredVersion('1.20.4')).toMatchObject({ assets: '5' });
   });
 
-  test('a profile of a newer loader takes the id that it is to replace', async () => {
+  test('one takes the id under which it was asked for', async () => {
     const url = fabricMetaProfileUrl('fabric', '1.20.4', '0.15.3');
     const id = 'fabric-loader-0.1.0-1.20.4';
     expect(await cache.getVersionJson({ url, id })).toMatchObject({ id });
     expect(await cache.readStoredVersion(id)).toMatchObject({ id });
   });
 
-  test('one that was made here counts at once, or the call fails', async () => {
+  test('one that the launcher saves itself counts at once; a save that fails says so', async () => {
     const entry = await entryOf('1.20.4');
     await cache.getVersionJson(entry);
     await cache.save({ id: '1.20.4', assets: 'mine' });
@@ -217,7 +217,7 @@ describe('version descriptions', () => {
     expect(existsSync(path.join(home, 'evil'))).toBe(false);
   });
 
-  test('a version of this machine is never asked of the network', async () => {
+  test('a version of this machine is never looked for on the network', async () => {
     const source = { url: 'local:mine', id: 'mine' };
     await expect(cache.getVersionJson(source)).rejects.toMatchObject({
       code: 'VERSION_JSON_FETCH_FAILED',

@@ -37,7 +37,7 @@ import {
 const log = createLogger('Version/Cache');
 
 const LIST_LIFETIME_MS = 5 * 60 * 1000;
-/** For so long a list that came late isn't waited for again. */
+/** For so long after a list came too late, callers get the stored one at once. */
 const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
 
@@ -140,8 +140,8 @@ export class VersionCache {
 
   /**
    * The description of a version. Given an id, the copy on disk wins over the network, and what is
-   * fetched takes that id. With `refresh` the copy is replaced, but only by a good description. One
-   * that a pack or another launcher has brought under that id is no copy.
+   * fetched takes that id. With `refresh` the copy is replaced, but only by a good description. What a
+   * pack or another launcher has brought under that id doesn't count as a copy.
    */
   getVersionJson(source: VersionSource, options: CacheOptions = {}): Promise<VersionJson> {
     const { url, sha1, id } = source;
@@ -176,7 +176,7 @@ export class VersionCache {
   /** Keeps a description that was made here, in place of any other with its id. */
   async save(version: VersionJson): Promise<void> {
     await this.#store(version);
-    // One of them may be the old description, whatever address it came from.
+    // Memory may still hold the old description, under whatever address it came from.
     this.#versions.clear();
   }
 
@@ -241,7 +241,7 @@ export class VersionCache {
     return id === undefined ? version : { ...version, id };
   }
 
-  /** Fails when that can't be: a version without its description would never start. */
+  /** Fails when the description can't be written: without it, the version would never start. */
   async #store(version: VersionJson): Promise<void> {
     const { id } = version;
     if (!isVersionName(id)) {

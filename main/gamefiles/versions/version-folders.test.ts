@@ -45,7 +45,7 @@ test('local versions are those that the launcher did not write', async () => {
   expect((await listLocalVersions(versionsDir)).map(({ id }) => id)).toContain('ours');
 });
 
-test('the versions that one builds on are marked as far as the test allows', async () => {
+test('a version and those that it extends are marked, but only the launcher’s own', async () => {
   addVersion('loader', { id: 'loader', inheritsFrom: 'middle' });
   addVersion('middle', { id: 'middle', inheritsFrom: '1.20.4' });
   addVersion('1.20.4', { id: '1.20.4', inheritsFrom: 'loader' });

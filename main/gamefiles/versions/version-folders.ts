@@ -46,7 +46,7 @@ export function isVersionManaged(id: string, versionsDir = VERSIONS_DIR): boolea
   return isVersionName(id) && existsSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER));
 }
 
-/** Marks those of a version and the versions that it extends for which the test holds. */
+/** Marks a version and those that it extends, but only the ones for which `isOurs` is true. */
 export async function markVersionChainManaged(
   id: string,
   isOurs: (id: string) => boolean,

@@ -103,7 +103,7 @@ test.each([
   }
 });
 
-test('that a loader has nothing for a game version is no failure, however it is said', async () => {
+test('a loader without builds for a game version is no failure, however its service says so', async () => {
   const answers = ['fabric', 'quilt', 'ornithe'].map((loader) =>
     latestFabricMetaLoader(loader, 'b1.7.3'),
   );
@@ -138,19 +138,19 @@ describe('merging', () => {
 
   test.each<[string, Partial<VersionJson>, Partial<VersionJson>, object]>([
     [
-      'lists follow each other',
+      'lists of arguments follow each other',
       { arguments: { game: ['a'], jvm: ['j'] } },
       { arguments: { game: ['b'] } },
       { arguments: { game: ['a', 'b'], jvm: ['j'], 'default-user-jvm': [] } },
     ],
     [
-      'the child’s text stands alone',
+      'the child’s arguments in the old form replace the parent’s',
       { arguments: { game: ['a'] } },
       { minecraftArguments: 'b' },
       { minecraftArguments: 'b' },
     ],
     [
-      'the parent’s text is inherited',
+      'the parent’s arguments in the old form are inherited',
       { minecraftArguments: 'a' },
       {},
       { minecraftArguments: 'a' },
@@ -160,7 +160,7 @@ describe('merging', () => {
     expect({ arguments: lists, minecraftArguments }).toEqual(expected);
   });
 
-  test('a list after a text keeps what the text said', () => {
+  test('the child’s list of arguments follows the parent’s in the old form', () => {
     const { minecraftArguments, arguments: lists } = merged(
       { minecraftArguments: ' --username ${auth_player_name}\n--demo ' },
       { arguments: { game: ['--tweak'], jvm: ['-Dx'] } },
@@ -195,7 +195,7 @@ describe('merging', () => {
     expect(libraries).toHaveLength(6);
   });
 
-  test('downloads are overlaid by kind, and jar mods stay behind', () => {
+  test('downloads are replaced by kind, and jar mods are not inherited', () => {
     const file = (url: string) => ({ url, sha1: '', size: 1 });
     const version = merged(
       {
@@ -264,7 +264,7 @@ describe('resolving', () => {
     ['an older Mac', { ...MAC, arch: 'x64' }, undefined, false, false],
     ['a player who wants none', MAC, undefined, true, false],
     ['another system', { ...LINUX, arch: 'arm64' }, undefined, false, false],
-  ])('patches the libraries for %s as needed', async (_, host, gameArch, disabled, isPatched) => {
+  ])('patches the libraries for %s: $4', async (_, host, gameArch, disabled, isPatched) => {
     const patch = {
       id: 'newer',
       rules: [],
@@ -292,22 +292,22 @@ describe('resolving', () => {
     ['an old version that patches help', [oldNatives], {}, 'arm64'],
     ['an old version without patches', [oldNatives], { disabled: true }, 'x64'],
     [
-      'one that they pass by',
+      'an old version that no patch fits',
       [{ ...oldNatives, name: 'org.lwjgl.lwjgl:lwjgl-platform:2.9.3' }],
       {},
       'x64',
     ],
-    ['one for Intel', [newNatives('natives-macos')], { disabled: true }, 'x64'],
+    ['a version for Intel', [newNatives('natives-macos')], { disabled: true }, 'x64'],
     [
-      'one for both',
+      'a version for both processors',
       [newNatives('natives-macos'), newNatives('natives-macos-arm64')],
       { disabled: true },
       'arm64',
     ],
-    ['one without a window', [{ name: 'g:a:1' }], {}, 'arm64'],
+    ['a version without LWJGL', [{ name: 'g:a:1' }], {}, 'arm64'],
     ['an old version on Windows', [oldNatives], { host: { ...MAC, os: 'windows' } }, 'x64'],
-    ['any on Linux', [oldNatives], { host: { ...MAC, os: 'linux' } }, 'arm64'],
-  ])('on newer Macs, %s: %j', async (_, libraries, { disabled = false, host = MAC }, gameArch) => {
+    ['an old version on Linux', [oldNatives], { host: { ...MAC, os: 'linux' } }, 'arm64'],
+  ])('on ARM, %s runs as $3', async (_, libraries, { disabled = false, host = MAC }, gameArch) => {
     const options: ResolverOptions = {
       host,
       getPatches: async () => builtInPatches(),

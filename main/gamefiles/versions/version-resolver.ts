@@ -111,7 +111,7 @@ async function findParent(
   { broughtBy }: VersionJson,
   cache: VersionCache,
 ): Promise<VersionJson> {
-  // A stored description wins over the network anyway. Asked first, it needs no version list.
+  // A stored description wins over the network anyway. Read first, it saves fetching a version list.
   const stored = await cache.readStoredVersion(id);
   if (stored && (!stored.broughtBy || stored.broughtBy === broughtBy)) return stored;
   const source = await cache.findGameVersion(id);
