@@ -17,7 +17,7 @@ await openDesktop(args, (later) => {
   void import('./start.ts').then(({ receiveSecondCopy }) => receiveSecondCopy(later));
 });
 
-// The browser is on its way; loading the rest would hold back what it is waiting for.
+// Lets the start of the browser go on first: loading the rest blocks this process for a while.
 await setImmediate();
 const { start } = await import('./start.ts').catch(failStart);
 await start(args);

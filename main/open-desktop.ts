@@ -53,7 +53,7 @@ export async function openDesktop(
   }
 }
 
-/** Otherwise a window that opens early would lie over what the player is doing. */
+/** Whether the player expects a window. If not, an early one would lie over what he is doing. */
 function isInFront(args: string[]): boolean {
   return !args.includes(HIDDEN_ARGUMENT) && !args.includes(UNWATCHED_ARGUMENT);
 }
@@ -67,7 +67,7 @@ function checkUserDataDir(): void {
   }
 }
 
-/** The browser doesn't start without some, though a full disk is when the launcher can help. */
+/** The browser needs room for temporary files to start. On a full disk, they go into memory. */
 async function findTemporaryRoom(): Promise<void> {
   const { XDG_RUNTIME_DIR: memory } = process.env;
   if (!platformInfo.isLinux || !memory) return;

@@ -54,7 +54,7 @@ const readySteps: Step[] = [
   { name: 'network', run: connectNetwork },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
-  // A later step that needs it would hold up the whole program while the user is asked to open it.
+  // Later, reading a secret would block the whole program while the user is asked to open the keyring.
   { name: 'keyring', run: () => getPlatform().secrets.unlock() },
   {
     name: 'trial of a new version',
@@ -83,7 +83,7 @@ const readySteps: Step[] = [
     onFailure: 'Data directory migration failed unexpectedly:',
   },
   { name: 'notices of a hidden window', run: () => tellWhileHidden(hasFriends) },
-  // A desktop may take its time for it.
+  // Not waited for: some desktops take their time to show it.
   { name: 'tray', run: createTray },
   { name: 'Discord presence', run: () => getDiscordPresence().start() },
   {
@@ -143,7 +143,7 @@ export function receiveSecondCopy(args: string[]): void {
     log.info('Second instance launched hidden, staying in tray');
   } else {
     log.info('Second instance launched, focusing main window');
-    // During the start there is none yet; later it may have been closed beside an open console.
+    // Without any window, the program is still starting. With a console alone, the main one is made anew.
     if (getPlatform().windows.list().length > 0) showMainWindow();
   }
   launchNamed(args, 'second-instance');
@@ -200,7 +200,7 @@ function listenToProgram(): void {
     log.info('Quitting application');
     app.quit();
   });
-  // Else it would take the first start of the next session for itself, and could show nothing there.
+  // A program that ran on would answer the first start in the next session, but could show no window.
   app.on('sessionEnded', () => {
     log.info('The session has ended');
     whenIdle(quitUnseen);
