@@ -129,7 +129,7 @@ async function installWith(
   const { files, missing } = await unlessAborted(collecting, signal);
   await workspace.keepOnly(missing.map(({ path }) => path));
   const gone = await downloadPackFiles(run, missing, { folder: newFiles, instance });
-  const given = new Set(gone.map(({ path }) => path));
+  const leftOut = new Set(gone.map(({ path }) => path));
   await installGameFiles(run, version);
   await runProcessorsFor(run, version, pack.minecraftVersion);
   await placePack(run, request, {
@@ -137,7 +137,7 @@ async function installWith(
     pack,
     instance,
     version,
-    files: files.filter(({ path }) => !given.has(path)),
+    files: files.filter(({ path }) => !leftOut.has(path)),
     folder: newFiles,
     iconUrl,
   });

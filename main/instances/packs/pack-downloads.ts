@@ -75,10 +75,10 @@ export async function collectPackFiles(
   const gone = needed.filter(({ source }) => source !== 'curseforge');
   if (gone.length > 0) throw goneError(gone);
   if (names.length > 0) throw new ManualDownloadRequiredError(names);
-  const given = new Set(withoutSource.map(({ path }) => path));
+  const leftOut = new Set(withoutSource.map(({ path }) => path));
   return {
-    files: [...files.filter(({ path }) => !given.has(path)), ...placed],
-    missing: missing.filter(({ path }) => !given.has(path)),
+    files: [...files.filter(({ path }) => !leftOut.has(path)), ...placed],
+    missing: missing.filter(({ path }) => !leftOut.has(path)),
   };
 }
 
