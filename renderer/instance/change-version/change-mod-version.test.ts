@@ -34,7 +34,7 @@ test('versions for other game versions are hidden until the user asks', () => {
   expect(store.shown).toEqual([fitting, older]);
 });
 
-test('a switch that fails is told, and leaves the choice open', async () => {
+test('a failed change of the mod’s version is reported, and the dialog stays open', async () => {
   fakeApi.answer({ content: { updates: { apply: () => ({ applied: 0, failed: 1 }) } } });
   await store.apply(older);
   expect(toastStore.items.at(-1)?.title).toBe('0 succeeded, 1 failed');

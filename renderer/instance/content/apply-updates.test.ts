@@ -16,7 +16,7 @@ const update = {
 
 test.each<[what: string, reason: InstallFailureReason, dialogs: number]>([
   ['that failed is told once', 'http', 1],
-  ['that was cancelled is no news', 'cancelled', 0],
+  ['that was cancelled shows no alert', 'cancelled', 0],
 ])('an update %s', async (_, reason, dialogs) => {
   const stop = downloadsStore.initializeListeners();
   fakeApi.answer({

@@ -109,7 +109,7 @@ export class BulkChanges {
       request: () => Promise<BulkContentResult>;
       /** Of the notice that it worked. */
       title: (params: { count: number }) => string;
-      /** Of another instance that gets files. */
+      /** The folder of the instance that items are copied to. */
       folder?: string | undefined;
     },
   ): Promise<BulkContentResult | undefined> {
@@ -124,7 +124,7 @@ export class BulkChanges {
     }
   }
 
-  /** What still needs the user stays selected. */
+  /** Items that failed stay selected. */
   #report({ ok, failed, errorCode }: BulkContentResult, title: string, folder?: string): void {
     const warn = (text: string, body?: string, durationMs?: number) =>
       toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, body, durationMs });

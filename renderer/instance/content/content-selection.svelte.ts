@@ -19,7 +19,7 @@ export class ContentSelection {
     this.#list = list;
   }
 
-  /** Those that the search or a closed section hides too. */
+  /** The selected items, also those that the search or a closed section hides. */
   readonly items: readonly ContentItem[] = $derived.by(() =>
     this.#paths.size === 0 ? [] : this.#list.typedItems.filter((item) => this.has(item)),
   );
@@ -72,7 +72,7 @@ export class ContentSelection {
     this.#anchor = filePath;
   }
 
-  /** Takes or leaves the items on show. */
+  /** Selects all items on show, or none of them if all are selected. */
   toggleShown(): void {
     const shown = this.#shownPaths();
     if (this.shown === 'all') {
@@ -92,7 +92,7 @@ export class ContentSelection {
     this.#paths = new Set([...this.#paths, filePath]);
   }
 
-  /** What comes back later under the path of a deleted item is another one. */
+  /** Unselects deleted items: a file that gets the same path later is another item. */
   forgetMissing(): void {
     const installed = new Set(contentStore.installedContent.map(({ filePath }) => filePath));
     const left = [...this.#paths].filter((path) => installed.has(path));

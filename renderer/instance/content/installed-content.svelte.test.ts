@@ -58,7 +58,7 @@ const names = (items: readonly ContentItem[]) => items.map(({ name }) => name);
 const toasts = () => toastStore.items.map(({ title, body }) => (body ? [title, body] : [title]));
 
 describe('the list', () => {
-  test('begins with what needs attention, and keeps the order otherwise', async () => {
+  test('begins with incompatible and outdated mods, and keeps the order otherwise', async () => {
     const mods = [
       item('fine'),
       item('for-forge', { loaders: ['forge'] }),
@@ -119,7 +119,7 @@ describe('the selection', () => {
     expect(selectRange(['a', 'b', 'c', 'd'], from, to)).toEqual(range);
   });
 
-  test('takes one of two copies alone', async () => {
+  test('takes only the chosen one of two copies of a mod', async () => {
     const copies = ['new', 'old'].map((name) => item(name, { projectId: 'doubled' }));
     await install(copies);
     selection.toggle(copies[1]!, { toHere: false });
@@ -166,7 +166,7 @@ describe('the selection', () => {
   });
 });
 
-test('nothing is called missing while the files are still looked through', async () => {
+test('an instance isn’t called empty while its files are still looked through', async () => {
   const looked = Promise.withResolvers<void>();
   const content = { schemaVersion: 1, content: [] };
   const refresh = async () => {
@@ -186,7 +186,7 @@ test('nothing is called missing while the files are still looked through', async
   await until(() => expect(text()).toContain(m.content_empty_title_all()));
 });
 
-test('mods stay in sight while their instance is installed again, and are looked through then', async () => {
+test('mods stay listed while their instance is installed again, and are checked afterwards', async () => {
   const get = () => ({ schemaVersion: 1, content: [item('Chainwork')] });
   fakeApi.answer({ content: { manifest: { get } } });
   await instancesStore.initialize();
@@ -231,7 +231,7 @@ test.each([
   expect(findButton(m.mods_change_version()) !== undefined).toBe(offered);
 });
 
-test('of two copies of a mod, the one that is only kept bears its folder', () => {
+test('a mod in a folder that the game ignores is shown with that folder', () => {
   const row = { instance: sampleInstance({ gameType: 'fabric' }), list, selection, actions };
   const textOf = (filePath: string) => {
     show(ContentRow, { ...row, item: item('mod', { filePath }), isLocked: false });
@@ -266,7 +266,7 @@ test('a world is never deleted without a question', async () => {
 });
 
 describe('several items at once', () => {
-  test('only those that differ are switched, and the rest of the selection is let go', async () => {
+  test('disabling a selection changes only its enabled items, and ends the selection', async () => {
     await install([item('on'), item('off', { enabled: false })]);
     selection.toggleShown();
     await changes.setEnabled(false);
@@ -345,14 +345,14 @@ test('mods are not copied to where nothing loads them', async () => {
   expect(toasts()).toMatchObject([['Mods Not Supported', {}], ['Copied 1 items to Plain']]);
 });
 
-describe('what other content needs', () => {
+describe('deleting a mod that others need', () => {
   const needsLibrary = {
     dependencies: [{ projectId: 'library', type: 'required', installed: true }],
   } as const;
 
   beforeEach(() => dependentsWarningStore.cancel());
 
-  test('is asked about, by name', async () => {
+  test('asks first, and names the others', async () => {
     const library = item('library');
     await install([
       library,
@@ -367,7 +367,7 @@ describe('what other content needs', () => {
     expect(fakeApi.calls('content.mods.remove')).toEqual([]);
   });
 
-  test('is no matter when that goes too, or another copy stays', async () => {
+  test('doesn’t ask if the others go too, or another copy stays', async () => {
     const copies = ['new', 'old'].map((name) => item(name, { projectId: 'library' }));
     const user = item('user', needsLibrary as never);
     await install([...copies, user]);

@@ -46,7 +46,7 @@ export class InstalledList {
     this.chosenTypes.length === 1 ? this.chosenTypes[0]! : 'all',
   );
 
-  /** The user asks for nothing but what the instance can't load. */
+  /** The instance can't load any of the chosen types. */
   readonly isUnsupported = $derived(
     this.chosenTypes.length > 0 && this.chosenTypes.every((type) => this.isRestricted(type)),
   );
@@ -102,7 +102,7 @@ export class InstalledList {
     return [...(this.collapsed.modpack ? [] : modpack), ...(this.collapsed.user ? [] : user)];
   });
 
-  /** Where all comes from one platform, nobody needs to read which. */
+  /** Rows name their platform only if there are items from several. */
   readonly hasSeveralSources = $derived(
     CONTENT_PLATFORMS.every((platform) =>
       this.typedItems.some(({ source }) => source === platform),
@@ -118,11 +118,11 @@ export class InstalledList {
   /** Stays the same while an item is switched on and off, so that its row does too. */
   keyOf({ enabled, filePath }: ContentItem): string {
     const enabledPath = pathWhen(true, filePath);
-    // There may be another copy, which is in use.
+    // An enabled copy may have that path already.
     return enabled || this.#enabledPaths.has(enabledPath) ? filePath : enabledPath;
   }
 
-  /** Nothing loads it here. An instance that has mods all the same isn't as it says. */
+  /** The instance can't load this type. If it holds mods, its record must be wrong about that. */
   isRestricted(type: InstalledType): boolean {
     const instance = this.#instance();
     return instance !== undefined && !takesContent(instance, type) && this.counts.mod === 0;

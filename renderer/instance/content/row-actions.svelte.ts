@@ -12,7 +12,7 @@ import type { InstalledList } from './installed-list.svelte.ts';
 
 /** What the buttons of one row do, and those that update rows. */
 export class RowActions {
-  /** Waits for the user's word. */
+  /** The item that the user is asked about. */
   #toDelete = $state.raw<ContentItem | null>(null);
   readonly #instanceId: string;
   readonly #list: InstalledList;
@@ -55,7 +55,7 @@ export class RowActions {
     } else if (isSelected) this.#selection.add(pathWhen(!item.enabled, item.filePath));
   }
 
-  /** What was played in a world is nowhere else, so that being sure doesn't count there. */
+  /** `isSure` skips the question, except for a world: what was played there can't be got back. */
   async delete(item: ContentItem, { isSure }: { isSure: boolean }): Promise<void> {
     if (this.#isLocked()) return;
     if (item.contentType === 'world') {

@@ -4,7 +4,7 @@ import { api } from '../../base/api.ts';
 import { copyToClipboard } from '../../base/clipboard.ts';
 import { m } from '../../messages/messages.ts';
 
-/** Copies the full path of what is named by its path in the instance's folder. */
+/** Copies the full path of a file or folder; `path` is relative to the instance's folder. */
 export async function copyPath(instanceId: string, path: string): Promise<void> {
   const fullPath = await api.instances.resolvePath(instanceId, path);
   if (fullPath === null) throw new Error('invalid_path');

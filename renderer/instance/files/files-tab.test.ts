@@ -91,7 +91,7 @@ test('whoever drops files whose names are taken reads that nothing was replaced'
   );
 });
 
-test('a new name is refused before it is sent, and a refusal is shown', async () => {
+test('an invalid new name can’t be sent, and a refused one shows the reason', async () => {
   const onConfirm = vi.fn().mockRejectedValue(new Error('That name is taken'));
   const props = { isOpen: true, originalName: 'a.txt', isDirectory: false, onClose: () => {} };
   show(RenameFileDialog, { ...props, onConfirm });

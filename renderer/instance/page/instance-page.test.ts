@@ -51,13 +51,13 @@ const text = () => document.body.textContent;
 test.each([
   ['a game type without versions of its own', { gameType: 'optifine' }, ['Export']],
   ['a built-in instance', { type: 'latest-release' }, ['Duplicate', 'Export']],
-] as const)('%s can’t be treated like others', async (_, fields, disabled) => {
+] as const)('some actions are disabled for %s', async (_, fields, disabled) => {
   await open(fields);
   const items = ['Open Folder', 'Duplicate', 'Export'].filter((name) => findButton(name)!.disabled);
   expect(items).toEqual(disabled);
 });
 
-test('an instance that isn’t there leads back to the library', async () => {
+test('the page of a missing instance says that it wasn’t found', async () => {
   navigateToDetail('instance', 'gone');
   await showPage();
   expect(text()).toContain('Instance Not Found');
@@ -74,7 +74,7 @@ describe('the name', () => {
     flushSync();
   }
 
-  test('typed when the page goes on to another instance stays with its own', async () => {
+  test('typed for one instance isn’t given to the next one that the page shows', async () => {
     const instances = [sampleInstance(), sampleInstance({ id: 'bog', name: 'Bog' })];
     fakeApi.answer({ instances: { initialize: () => instances } });
     await instancesStore.initialize();
@@ -95,7 +95,7 @@ describe('the name', () => {
     [' Heath ', 'Enter', [['meadow', { name: 'Heath' }]]],
     ['Heath', 'Escape', []],
     ['   ', 'Enter', []],
-  ])('typed as "%s" with %s', async (name, key, updates) => {
+  ])('is stored unless invalid or cancelled: "%s" with %s', async (name, key, updates) => {
     await open();
     rename(name, key);
     await settle();
@@ -186,7 +186,7 @@ describe('a press on Play while the modpack has an update', () => {
   test.each([
     ['mod', true],
     ['resourcepack', false],
-  ] as const)('warns of what worlds lose with a %s that goes: %s', async (contentType, warns) => {
+  ] as const)('warns about worlds if a %s is removed: %s', async (contentType, warns) => {
     const item = sampleContentItem({ contentType });
     const diff = { added: [], updated: [], removed: [item] };
     fakeApi.answer({ content: { updates: { previewModpack: () => ({ diff }) as never } } });
@@ -197,8 +197,8 @@ describe('a press on Play while the modpack has an update', () => {
 
   test.each([
     ['before it plays', [], [['meadow']]],
-    ['and plays beside a game of before', [-1000], [['meadow']]],
-    ['and leaves the player to the game that he has begun meanwhile', [-1000, 1000], []],
+    ['and plays, even if another game was running before', [-1000], [['meadow']]],
+    ['and doesn’t play if another game was started meanwhile', [-1000, 1000], []],
   ])('updates %s', async (_, otherGames, launched) => {
     await play(false);
     const applyModpack = (id: string) => {
@@ -220,9 +220,9 @@ describe('a press on Play while the modpack has an update', () => {
   });
 
   test.each([
-    ['is told', {}, true],
-    ['was told by an event', { surfaced: true as const }, false],
-  ])('doesn’t play after an update that failed, which %s', async (_, told, isOpen) => {
+    ['is shown', {}, true],
+    ['was shown already', { surfaced: true as const }, false],
+  ])('doesn’t play after a failed update, whose error %s', async (_, told, isOpen) => {
     await play(false);
     const failure = { success: false as const, error: 'No update available', ...told };
     fakeApi.answer({ content: { updates: { applyModpack: () => failure } } });

@@ -18,7 +18,7 @@ export class InstanceStatus {
 
   readonly download = $derived(downloadsStore.instanceDownloads.get(this.#id));
 
-  /** The first that holds. */
+  /** If several apply, the first of them. */
   readonly state = $derived.by(() => {
     if (isActiveState(this.run?.state)) return 'active';
     if (downloadsStore.isInstanceInstalling(this.#id)) return 'installing';

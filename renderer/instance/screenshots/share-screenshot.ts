@@ -4,7 +4,7 @@ import type { ShareAction } from '../../discover/gallery/share-action.ts';
 import { m } from '../../messages/messages.ts';
 import { copyPath } from '../files/copy-path.ts';
 
-/** Tells the user how it went. Answers whether it was done. */
+/** Tells the user how it went. Returns whether it was done. */
 export async function shareScreenshot(
   instanceId: string,
   name: string,

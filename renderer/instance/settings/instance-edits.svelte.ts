@@ -18,7 +18,7 @@ export class InstanceEdits {
   icon = $state<string | null>(null);
   allowModpackModUpdates = $state(false);
 
-  /** With the lists to choose from, so that leaving their section loses nothing. */
+  /** Also holds the lists to choose from, so that they outlast a look at another section. */
   readonly version = new VersionChoice();
 
   fullscreen = $state(false);
@@ -56,7 +56,7 @@ export class InstanceEdits {
 
   constructor(instance: InstanceRecord) {
     const { gameType, versionId, disableDiscordRpc, resolution } = instance;
-    // Their game versions are on disk only, where the picker finds them by their own ids.
+    // Versions of such a type are only on disk, and the picker knows them by their own ids.
     const isLocal = !hasVersionSource(gameType);
 
     this.#storedName = instance.name;
@@ -95,13 +95,13 @@ export class InstanceEdits {
     this.#stored = this.#settings();
   }
 
-  /** The choice may lack its entry still: then it can't be installed. */
+  /** Also true for a choice that can't be installed, since `version.entry` is missing. */
   get isVersionChanged(): boolean {
     const stored = this.#storedVersion;
     const { minecraftVersion, loader, loaderVersionId, isLocal } = this.version;
     if (minecraftVersion !== stored.minecraftVersion) return true;
     if (isLocal) return false;
-    // Without a loader the id may be any version's, such as that of an imported instance.
+    // Without a loader, `loaderVersionId` is ignored: imported instances may have any.
     return (
       loader !== stored.loader ||
       (loader !== 'vanilla' && loaderVersionId !== stored.loaderVersionId)

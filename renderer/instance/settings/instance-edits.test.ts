@@ -29,7 +29,7 @@ describe('the edited settings of an instance', () => {
     expect(new InstanceEdits(sampleInstance()).toPatch()).toEqual({});
   });
 
-  test('remove what the user has emptied, and count from what was stored last', () => {
+  test('remove emptied values, and once stored contain only later changes', () => {
     const edits = new InstanceEdits(sampleInstance(SETTINGS));
     Object.assign(edits, { name: 'Hills', envVars: '' });
     const patch = edits.toPatch();

@@ -66,7 +66,7 @@ export class InstanceSettings {
     return this.#defaultJvmArgs;
   }
 
-  /** Also until that is known. */
+  /** Also true until it is known. */
   get hasWorlds(): boolean {
     return this.#hasWorlds;
   }
@@ -96,7 +96,7 @@ export class InstanceSettings {
     return !(this.isVersionChanged && this.isRunning);
   }
 
-  /** The launcher wraps the game itself then, so that it runs on the faster graphics card. */
+  /** Whether the launcher itself wraps the game, so that it runs on the faster graphics card. */
   get isGpuWrapperActive(): boolean {
     const { javaPath, dedicatedGpu } = this.edits;
     if (api.app.platform !== 'win32' || javaPath.trim()) return false;
@@ -145,7 +145,7 @@ export class InstanceSettings {
     if (instanceSettingsDialogStore.instance === this.instance) instanceSettingsDialogStore.close();
   }
 
-  /** Answers whether all was stored; the user is told what was not. */
+  /** Returns whether all was stored; the user is told what was not. */
   async #store(): Promise<boolean> {
     const { edits, instance } = this;
     const patch = edits.toPatch();

@@ -85,7 +85,7 @@ test('once the mods of a modpack may be updated, their updates are looked for', 
   expect(fakeApi.calls('content.updates.check')).toEqual([['meadow', true]]);
 });
 
-test('the memory slider shows all that a large machine gives the game', async () => {
+test('the memory slider doesn’t cut a large value on a machine with much memory', async () => {
   const memory = { totalMB: 65_536, autoMB: 4096, minMB: 1024 };
   fakeApi.answer({ app: { getMemoryInfo: () => memory } });
   await open({ memoryMax: 24_576 }, 'Java & Memory');
@@ -124,7 +124,7 @@ test('once the modpack is unlinked, another version can be chosen at once', asyn
   press('General');
   press('Unlink');
   await settled();
-  // The question's own.
+  // The button of the question, not the one that has opened it.
   const buttons = [...document.querySelectorAll('button')];
   buttons.findLast(({ textContent }) => textContent.trim() === 'Unlink')!.click();
   await settled();
@@ -193,7 +193,7 @@ describe('another version', () => {
   });
 });
 
-test('a loader whose versions can’t be had is not left out in silence', async () => {
+test('saving with a loader whose versions can’t be loaded shows an error', async () => {
   fakeApi.answer({
     versions: {
       getModded: () => {
@@ -214,14 +214,14 @@ test.each<[string, Partial<InstanceRecord>]>([
   ['an imported game under a name of its own', { versionId: 'Old profile' }],
   ['a client that lies on disk only', { gameType: 'custom', versionId: 'My client' }],
   ['a default instance', { type: 'latest-release', minecraftVersion: 'latest-release' }],
-])('%s stays as it is', async (_name, fields) => {
+])('saving the settings doesn’t change the version of %s', async (_name, fields) => {
   await open(fields, 'Installation');
   await save();
   expect(fakeApi.calls('instances.update')).toHaveLength(1);
   expect(instanceSettingsDialogStore.isOpen).toBe(false);
 });
 
-test('keys that the game would overwrite are not called saved', async () => {
+test('keys that can’t be saved because the game runs are reported', async () => {
   fakeApi.answer({
     instances: {
       getKeybinds: () => ({
@@ -253,7 +253,7 @@ describe('arguments for Java', () => {
     return patch.jvmArgs;
   }
 
-  test('that were all removed are the version’s own again', async () => {
+  test('are the defaults again once all were removed', async () => {
     await open({ jvmArgs: ['-Xss4M'] }, 'Java & Memory');
     press('Remove argument');
     expect(fields()).toEqual(['-XX:+UseG1GC']);

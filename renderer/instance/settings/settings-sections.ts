@@ -55,5 +55,5 @@ export const INSTANCE_SETTINGS_SECTIONS = [
 
 export type InstanceSettingsSection = (typeof INSTANCE_SETTINGS_SECTIONS)[number];
 
-/** What the dialog can ask above itself. */
+/** Each opens another dialog above the settings. */
 export type InstanceSettingsQuestion = 'icon' | 'version' | 'repair' | 'delete' | 'unlink';

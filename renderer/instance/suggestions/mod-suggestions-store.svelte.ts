@@ -17,11 +17,11 @@ import type { ModSuggestion } from './mod-suggestions.ts';
 export interface SuggestedMod {
   project: Project;
   version: ProjectVersion;
-  /** SHA-1 of the project's files that fit: one of them may have come from another platform. */
+  /** SHA-1 of the project's files that fit, to find one that came from another platform. */
   hashes: ReadonlySet<string>;
 }
 
-/** Looks up suggested mods, once for each game version, and remembers those that nobody wants. */
+/** Looks up suggested mods, once for each game version, and remembers the dismissed ones. */
 class ModSuggestionsStore {
   readonly dismissed = new SvelteSet(loadDismissedSuggestions());
   readonly #installing = new SvelteSet<string>();
@@ -49,7 +49,7 @@ class ModSuggestionsStore {
       getVersions({ id: projectId, source, type: 'mod' }, filter),
     ]);
     this.#lookups.delete(key);
-    // Nobody could tell: it is looked up again.
+    // A failure isn't kept, so that the mod is looked up again.
     if (project.kind === 'error' || versions.kind === 'error') return;
     const fitting = versions.kind === 'ok' ? versions.value : [];
     const [version] = fitting;

@@ -56,19 +56,19 @@ const MOST_MODS = 'Required by most mods for this loader';
 describe('suggested mods', () => {
   test.each([
     ['the library of the loader', {}, [[FABRIC_API.modrinth, MOST_MODS]]],
-    ['the one of the platform', { source: 'curseforge' }, [[FABRIC_API.curseforge, MOST_MODS]]],
+    ['the library on CurseForge', { source: 'curseforge' }, [[FABRIC_API.curseforge, MOST_MODS]]],
     [
-      'on Modrinth where there is no other',
+      'the library on Modrinth if the preferred platform lacks it',
       { source: 'curseforge', loader: 'ornithe' },
       [['EHGtwpJv', MOST_MODS]],
     ],
-    ['nothing that nobody wants', { dismissed: ['fabric-api'] }, []],
-    ['nothing for other loaders', { loader: 'forge' }, []],
+    ['no library that the user has dismissed', { dismissed: ['fabric-api'] }, []],
+    ['no library for a loader that needs none', { loader: 'forge' }, []],
   ] as const)('%s', (_, options, expected) => {
     expect(suggested([], options as never)).toEqual(expected);
   });
 
-  test('a library that came from the other platform is there', () => {
+  test('a library from the other platform counts as installed', () => {
     expect(suggested([sampleContentItem({ projectId: FABRIC_API.curseforge })])).toEqual([]);
   });
 
@@ -92,9 +92,9 @@ describe('suggested mods', () => {
 });
 
 test.each([
-  ['missing', 'c'.repeat(40), true],
-  ['there from another platform', 'a'.repeat(40), false],
-])('a library that is %s', async (_, sha1, isSuggested) => {
+  ['is suggested if it is missing', 'c'.repeat(40), true],
+  ['isn’t suggested if it came from another platform', 'a'.repeat(40), false],
+])('a library that a mod needs %s', async (_, sha1, isSuggested) => {
   const other = sampleContentItem({ source: 'curseforge', projectId: '1', fileHash: { sha1 } });
   const content = [needing('Chainwork', 'library'), other];
   fakeApi.answer({

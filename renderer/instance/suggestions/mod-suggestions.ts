@@ -17,7 +17,7 @@ export interface ModSuggestion {
 
 interface ApiLibrary {
   id: string;
-  /** That most mods need it with. */
+  /** Most mods for this loader need the library. */
   loader: GameType;
   modrinth: string;
   curseforge?: string;
@@ -48,7 +48,7 @@ export function builtinSuggestions(preferredSource: ContentPlatform): ModSuggest
       source,
       equivalentIds: [
         ...equivalentProjectIds(projectId),
-        // It does the same for most mods, and the two don't get on.
+        // Quilt's library does the same as Fabric's, and the two don't work together.
         ...(library.loader === 'quilt' ? idsOf(FABRIC_API) : []),
       ],
       loader: library.loader,
@@ -63,7 +63,7 @@ export function dependencySuggestions(
   loader: GameType,
 ): ModSuggestion[] {
   const present = new Set(installed.map(({ projectId }) => projectId));
-  // Quilt's own library takes its place there.
+  // With Quilt, its own library takes the place of Fabric's.
   if (loader === 'quilt') idsOf(FABRIC_API).forEach((id) => present.add(id));
 
   const parents = new Map<string, PlatformItem[]>();

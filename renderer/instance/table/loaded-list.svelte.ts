@@ -46,7 +46,7 @@ export class LoadedList<Row> {
     await this.load();
   }
 
-  /** What is known without asking again. */
+  /** Applies a change that is known without asking the back end. */
   change(change: (rows: readonly Row[]) => readonly Row[]): void {
     this.#rows = change(this.rows);
     // The answer that is on its way may not know of it yet.

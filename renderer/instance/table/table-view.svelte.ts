@@ -63,7 +63,7 @@ export class TableView<Row, Name extends string> {
     return this.#isDescending;
   }
 
-  /** The column that the rows are sorted by turns them round. */
+  /** If the rows are sorted by this column already, turns their order round. */
   sortBy(column: Name): void {
     this.#isDescending =
       column === this.#sortedBy ? !this.#isDescending : this.#startsDescending(column);

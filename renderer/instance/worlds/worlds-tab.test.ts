@@ -75,7 +75,7 @@ describe('the tab', () => {
     return () => gameStore.runningInstances.clear();
   });
 
-  test('worlds are found by their folders, and sorted as a first press expects', () => {
+  test('worlds are found by their folders, and a first press on Size puts the largest first', () => {
     expect(names()).toEqual(['My Base', 'Old']);
     press('World');
     press('Size');
@@ -89,7 +89,7 @@ describe('the tab', () => {
     expect(names()).toEqual(['My Base']);
   });
 
-  test('a world that arrives is in the list', async () => {
+  test('a world that was installed appears in the list', async () => {
     worlds = [world('New')];
     fakeApi.fire('installation:complete', {
       instanceId: 'redstone',

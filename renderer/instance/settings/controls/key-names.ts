@@ -75,7 +75,7 @@ export function keyNameForEvent(
   return keys.find((key) => key.type === 'KEYSYM' && key.code === glfwCode)?.name;
 }
 
-/** Of the buttons as the browser numbers them. */
+/** The game's name of a mouse button, given the browser's number. */
 export function mouseKeyName(button: number): string | undefined {
   return MOUSE_BUTTON_KEYS[button];
 }

@@ -3,7 +3,7 @@ import { UNBOUND_KEY } from './key-names.ts';
 export interface KeybindConflictEntry {
   id: string;
   key: string;
-  /** The game itself puts some bindings on one key. */
+  /** Two such bindings don't conflict: the game itself puts some on one key. */
   atDefault: boolean;
 }
 

@@ -24,7 +24,7 @@ export class KeybindEditor {
         key: this.keyOf(binding),
         atDefault: this.isAtDefault(binding),
       })),
-      // What a mod takes for its default nobody knows.
+      // The default keys of mods are unknown: the current ones count as such.
       ...this.foreign.map(({ id, currentKey }) => ({ id, key: currentKey, atDefault: true })),
     ]),
   );
@@ -101,7 +101,7 @@ export class KeybindEditor {
     return keybindLabel(key, this.#labels);
   }
 
-  /** The other bindings on the same key, if that is no good. */
+  /** The names of the bindings that conflict with this one. */
   conflictsOf(id: string): string | undefined {
     return this.#conflicts
       .get(id)
@@ -130,7 +130,7 @@ export class KeybindEditor {
     );
   }
 
-  /** Answers whether a binding waits for it. */
+  /** Returns whether a binding waits for it. */
   readonly takeKey = (event: KeyboardEvent): boolean => {
     const binding = this.#waiting();
     // A key that is still held has pressed the button that began the wait.
@@ -141,7 +141,7 @@ export class KeybindEditor {
     return true;
   };
 
-  /** Answers whether a binding waits for it. */
+  /** Returns whether a binding waits for it. */
   readonly takeMouse = ({ button }: PointerEvent): boolean => {
     const binding = this.#waiting();
     const key = mouseKeyName(button);

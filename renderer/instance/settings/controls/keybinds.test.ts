@@ -86,7 +86,7 @@ describe('the controls of an instance', () => {
     flushSync();
   });
 
-  /** Answers whether other listeners on the page could react to it. */
+  /** Returns whether other listeners on the page could react to it. */
   function send(event: Event): boolean {
     let isSeen = false;
     const see = () => (isSeen = true);
@@ -101,7 +101,7 @@ describe('the controls of an instance', () => {
   const mouse = (type: string, button: number) =>
     send(new MouseEvent(type, { button, bubbles: true, cancelable: true }));
 
-  test('a waiting one takes the next key, with its repetitions and its release', () => {
+  test('a waiting binding takes the next key, with its repetitions and its release', () => {
     press('Jump: SPACE');
     // The key that pressed the button is still held.
     expect(key('keydown', 'Space', true)).toBe(false);
@@ -113,7 +113,7 @@ describe('the controls of an instance', () => {
     expect(key('keydown', 'F1')).toBe(true);
   });
 
-  test('a waiting one takes a press of the mouse with its click, wherever it is', () => {
+  test('a waiting binding takes a press of the mouse with its click, wherever it is', () => {
     press('Jump: SPACE');
     const events = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
     expect(events.map((type) => mouse(type, 0))).toEqual(events.map(() => false));
@@ -121,7 +121,7 @@ describe('the controls of an instance', () => {
     expect(events.map((type) => mouse(type, 0))).toEqual(events.map(() => true));
   });
 
-  test('are those of the game that has just ended, with the changes not saved yet', async () => {
+  test('are loaded again when the game ends, and unsaved changes stay', async () => {
     press('Jump: SPACE');
     key('keydown', 'F1');
     running.add('meadow');
@@ -137,7 +137,7 @@ describe('the controls of an instance', () => {
     expect(findButton('Jump: F1')).toBeDefined();
   });
 
-  test('Escape unbinds, and the key of before is no change', () => {
+  test('Escape removes the key of a binding, and its old key again counts as no change', () => {
     press('Jump: SPACE');
     key('keydown', 'Escape');
     expect(findButton('Jump: Not Bound')).toBeDefined();
@@ -152,7 +152,7 @@ describe('the controls of an instance', () => {
     expect(findButton('Jump: M')?.title).toBe('Conflicts with key.minimap');
   });
 
-  test('all of them go back to the game’s own keys', () => {
+  test('"Reset all" brings back the game’s own keys', () => {
     press('Open Chat: T');
     key('keydown', 'F1');
     press('Reset all');

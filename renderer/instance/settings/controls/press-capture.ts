@@ -2,12 +2,12 @@
 const AFTER_MOUSE_PRESS = ['mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'contextmenu'];
 
 interface PressTakers {
-  /** Each answers whether it takes the press, so that nothing else on the page sees it. */
+  /** Each returns whether it takes the press, so that nothing else on the page sees it. */
   key: (event: KeyboardEvent) => boolean;
   mouse: (event: PointerEvent) => boolean;
 }
 
-/** Offers every press in the window before anything else gets it. Answers the function that ends it. */
+/** Offers every press in the window before anything else gets it. Returns the function that ends it. */
 export function capturePresses(takers: PressTakers): () => void {
   let takenKey: string | undefined;
   let isMouseTaken = false;
@@ -15,12 +15,12 @@ export function capturePresses(takers: PressTakers): () => void {
   const { signal } = ended;
 
   const swallow = (event: Event) => {
-    // Otherwise the browser would leave out the events that follow, of which some do harm.
+    // After a prevented `pointerdown` no `mousedown` comes, and its effects couldn't be prevented.
     if (event.type !== 'pointerdown') event.preventDefault();
     event.stopImmediatePropagation();
   };
   const pressKey = (event: KeyboardEvent) => {
-    // Also the repetitions of a key that is held.
+    // A held key repeats its event: what took the first one takes all.
     const isHeld = event.repeat && event.code === takenKey;
     if (!event.repeat) {
       isMouseTaken = false;

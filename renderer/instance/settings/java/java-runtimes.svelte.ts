@@ -49,7 +49,7 @@ export class JavaRuntimes {
         api.java.getAvailable(),
         api.game.getRecommendedJavaComponent(instanceId),
       ]);
-      // Which of the two sets serves a game is decided by the game.
+      // Whether a Mac uses its own runtime or the one for Intel is decided by the game, not here.
       const installed = everything.filter((name) => !isIntelRuntime(name));
       const components = new Set([...available, ...installed]);
       if (recommended) components.add(recommended);

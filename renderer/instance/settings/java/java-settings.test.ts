@@ -30,7 +30,7 @@ describe('arguments typed as one text', () => {
     ['-Dname="two words"\n-Xss4M', ['-Dname=two words', '-Xss4M']],
     [`-Da='say "hi"'   -Db=C:\\Games`, ['-Da=say "hi"', '-Db=C:\\Games']],
     ['"" \n -Xmx2G "-Dopen=to the end', ['-Xmx2G', '-Dopen=to the end']],
-  ])('%j', (text, args) => {
+  ])('are split: %j', (text, args) => {
     expect(tokenizeJvmArgs(text)).toEqual(args);
   });
 
@@ -60,7 +60,7 @@ describe('a text pasted into a row', () => {
     ['-Dname="two words"', ['-Dname=two words']],
     ['-Dfolder=C:/My pack - Copy', ['-Dfolder=C:/My pack - Copy']],
     ["-javaagent:O'Brien's mods/a.jar", ["-javaagent:O'Brien's mods/a.jar"]],
-  ])('%s', (text, args) => {
+  ])('is split only if it has several arguments: %s', (text, args) => {
     const { list, last, changes } = paste(text);
     expect(changes).toEqual([['-Dfirst', ...args, '-Dlast']]);
     expect(list.rows.at(-2)!.id).toBe(last);
@@ -80,6 +80,6 @@ test.each([
   [7680, ['512 MB', '2 GB', '4 GB', '6 GB', '7.5 GB']],
   [16_384, ['512 MB', '4 GB', '8 GB', '12 GB', '16 GB']],
   [512, ['512 MB']],
-])('the scale up to %i MB', (maximum, labels) => {
+])('the labels of the memory slider up to %i MB', (maximum, labels) => {
   expect(memoryTicks(512, maximum).map(formatMemoryAmount)).toEqual(labels);
 });

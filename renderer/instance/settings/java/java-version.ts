@@ -9,7 +9,7 @@ export async function javaVersionOf(
     const installed = isInstalled && (await api.java.getInstalledVersion(component));
     return installed || ((await api.java.getInfo(component))?.version.name ?? '');
   } catch {
-    // Lists can do without.
+    // Lists show the runtime without its version.
     return '';
   }
 }

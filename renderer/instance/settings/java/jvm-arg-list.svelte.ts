@@ -9,26 +9,26 @@ interface JvmArgRow {
 let lastId = 0;
 
 /**
- * One line with several arguments, as guides give them: a blank and the next option, an option such
- * as "--add-opens" before its value, or quotation marks. Otherwise a blank is part of the argument,
- * as in "-Dfolder=C:/My pack - Copy", and so is an apostrophe within a word.
+ * Finds a line with several arguments, as guides give them: it has a blank before another option, a
+ * value after an option such as "--add-opens", or quotation marks. Otherwise a blank is part of the
+ * argument, as in "-Dfolder=C:/My pack - Copy", and so is an apostrophe within a word.
  */
 const SEVERAL = /\s--?[a-z]|^\s*--\S+\s+\S|\B(["']).+\1/i;
 
 /**
- * Arguments for Java while they are edited, as a list or as one text. Which of the two is the same
- * wherever arguments are edited.
+ * Arguments for Java while they are edited, as a list or as one text. The user's choice between the
+ * two holds wherever arguments are edited.
  */
 export class JvmArgList {
   readonly #onChange: (args: string[]) => void;
   #rows = $state.raw<readonly JvmArgRow[]>([]);
-  /** The last one that has made rows, with the row that it went into. */
+  /** The last paste that was split into rows: its row, and the whole list before and after it. */
   #paste?: { id: number; before: readonly JvmArgRow[]; after: readonly JvmArgRow[] };
   #isText = $state(false);
   /** As the user typed it; undefined until then. */
   #typedText = $state<string>();
 
-  /** `onChange` gets the arguments after each change of the user's; rows left empty are none. */
+  /** After each change by the user, `onChange` gets the arguments, without empty rows. */
   constructor(onChange: (args: string[]) => void) {
     this.#onChange = onChange;
     void this.#loadMode();
@@ -46,7 +46,7 @@ export class JvmArgList {
     return this.#typedText ?? formatJvmArgs(this.#rows.map(({ value }) => value));
   }
 
-  /** Not a change of the user's. */
+  /** Shows other arguments without calling `onChange`. */
   show(args: readonly string[]): void {
     this.#typedText = undefined;
     const isSame =
@@ -65,7 +65,7 @@ export class JvmArgList {
   }
 
   /**
-   * As `setRow`, after something was pasted into the row: several arguments get a row each. Answers
+   * As `setRow`, after something was pasted into the row: several arguments get a row each. Returns
    * the last of them.
    */
   pasteRow(id: number, value: string): number {
@@ -81,8 +81,8 @@ export class JvmArgList {
   }
 
   /**
-   * Answers the row that had the text, or nothing unless the last change was a paste that has made
-   * rows. The browser can't undo that: the field is gone.
+   * Takes back a paste that was split into rows, if that was the last change: the browser can't,
+   * since the field is gone. Returns the row that got the text, or undefined.
    */
   undoPaste(): number | undefined {
     if (this.#paste?.after !== this.#rows) return undefined;
