@@ -114,7 +114,7 @@ test('when another page fails, the first stays; a failed search is repeated as i
   expect(repeated).toMatchObject([{ query: ' lamp ', gameVersions: ['1.20.1'], offset: 42 }]);
 });
 
-test('only the first page of a search for words is reported', async () => {
+test('only the first page of a search for words is counted in the analytics', async () => {
   await searchStore.search(search({ query: '  ' }));
   await searchStore.search(search({ query: ' lamp ' }));
   await searchStore.search(search({ query: ' lamp ', offset: 21 }));
@@ -129,7 +129,7 @@ test.each([
     'http-4xx: Modrinth API error (HTTP 403)',
     { kind: 'error', message: 'http-4xx: Modrinth API error (HTTP 403)' },
   ],
-])('versions that fail with "%s"', async (text, result) => {
+])('loading versions that fails with "%s" gives %j', async (text, result) => {
   const fail = () => {
     throw new Error(text);
   };
@@ -179,7 +179,7 @@ test('an operation that ends late does not bring back the instance that was left
   expect(fakeApi.calls('content.manifest.get')).toEqual([['a'], ['b']]);
 });
 
-test('what has arrived is shown on whatever page the user is by then', async () => {
+test('the content on screen is read again when an installation in its instance ends', async () => {
   let content: ContentItem[] = [];
   fakeApi.answer({ content: { manifest: { get: () => manifest(...content) } } });
   await store.loadManifest('a');
@@ -215,7 +215,7 @@ test('files that change during a refresh are seen by another one after it', asyn
   expect(count()).toBe(2);
 });
 
-test('what came while a game ran is seen once it has ended', async () => {
+test('files that changed during a game are looked at once it has ended', async () => {
   await store.loadManifest('played');
   await store.refreshInstance('played');
   await store.refreshInstance('left');
@@ -255,7 +255,7 @@ test('items that are switched off together keep their updates, at their new path
   expect(updatesStore.modUpdates.get('a')).toEqual([]);
 });
 
-test('what is done with one of two copies names its file', async () => {
+test('switching or removing one of two copies of a mod names its file', async () => {
   const { projectId, source, filePath } = sampleContentItem({ filename: 'second.jar' });
   await store.toggleMod('a', { projectId, source, filePath });
   await store.removeMod('a', { projectId, source, filePath });
@@ -264,7 +264,7 @@ test('what is done with one of two copies names its file', async () => {
   expect(fakeApi.calls('content.mods.remove')).toEqual(named);
 });
 
-test('a check without any answer keeps the updates known before, and is told apart', async () => {
+test('a check for updates that only fails keeps the updates known before, and is marked as failed', async () => {
   const updates = [update(sampleContentItem())];
   const answer = (found: ModUpdate[], errors: number) =>
     fakeApi.answer({
@@ -282,7 +282,7 @@ test('a check without any answer keeps the updates known before, and is told apa
   expect(updatesStore.updateCheckErrors.has('a')).toBe(true);
 });
 
-test('a look for updates that is running knows no new choice, and holds nothing else up', async () => {
+test('a running check for updates holds nothing up, and is repeated when the update channel changes', async () => {
   const checks = held<ModUpdateCheckResult>();
   const answer = () => checks.answer('a', { instanceId: 'a', updates: [], checked: 0, errors: 0 });
   fakeApi.answer({
@@ -372,7 +372,7 @@ test.each([
   expect(await updatesStore.offerBeforeLaunch('bog')).toBe(false);
 });
 
-test('updates wait for content that is being installed, under its row', async () => {
+test('updates don’t take over the downloads row of content that is being installed', async () => {
   const applied = held<{ applied: number; failed: number }>();
   fakeApi.answer({
     content: { updates: { apply: (_, [first]) => applied.ask(first!.mod.filePath) } },
@@ -390,7 +390,7 @@ test('updates wait for content that is being installed, under its row', async ()
   expect(store.updatingPaths.size).toBe(0);
 });
 
-test('updates don’t meet the installation of their instance, and a failure leaves no row behind', async () => {
+test('no updates are applied while their instance is installed, and failed ones leave no row in the downloads', async () => {
   const updates = [update(sampleContentItem())];
   const fail = () => {
     throw new Error('no');

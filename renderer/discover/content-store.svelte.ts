@@ -29,7 +29,7 @@ import { contentUpdatesStore, type ContentUpdatesStore } from './content-updates
 import { chooseDependencies } from './install/choose-dependencies.ts';
 import { tellInstallFailure } from './install/tell-install-failure.ts';
 
-/** Why a mod was not installed when the user thought better of it. */
+/** The error of an installation that the user has cancelled. */
 export const CANCELLED = 'Cancelled';
 
 const REFRESH_PAUSE_MS = 30_000;
@@ -38,7 +38,7 @@ interface ApplyOptions {
   /** Of the row in the downloads. */
   name?: string;
   icon?: string;
-  /** All that the instance has. */
+  /** The updates are all that the instance has. */
   isAll?: boolean;
 }
 
@@ -50,7 +50,7 @@ interface Refresh {
 
 /**
  * Holds what lies in one instance, the one on screen, and changes the content of any. Nothing here
- * throws: operations answer results, and failures in the background are kept in fields.
+ * throws: operations return results, and failures in the background are kept in fields.
  *
  * Only `loadManifest` chooses the instance on screen: an operation that ends late must not bring back
  * the one that the user has left.
@@ -73,7 +73,7 @@ export class ContentStore {
   readonly #refreshes = new SvelteMap<string, Refresh>();
   readonly #refreshedAt = new Map<string, number>();
 
-  /** Without what the player only keeps. */
+  /** Without items that the player only keeps, in folders where the game doesn't look. */
   readonly contentInUse: readonly ContentItem[] = $derived.by(() => {
     const instance = instancesStore.getById(this.#currentInstanceId ?? '');
     return this.#installedContent.filter((item) => !instance || !isKeptAside(instance, item));
@@ -89,11 +89,11 @@ export class ContentStore {
       // A new instance may get the id of a deleted one, but not its content.
       if (!instances.some(({ id }) => id === this.#currentInstanceId)) this.#empty();
     });
-    // Whoever has asked for it may be on another page by now.
+    // Done here, since the page that asked for the installation may be closed by now.
     api.installation.onComplete(({ instanceId }) => void this.#reloadManifest(instanceId));
     api.game.onStateChange(({ instanceId, state }) => {
       if (isActiveState(state)) return;
-      // The back end compares nothing while the game has the files open.
+      // During the game the back end didn't look at the files: the last refresh doesn't count.
       this.#refreshedAt.delete(instanceId);
       if (instanceId === this.#currentInstanceId) {
         void this.refreshInstance(instanceId, { force: true });
@@ -154,7 +154,7 @@ export class ContentStore {
     if (force || !isRefreshed) await this.#startRefresh(instanceId);
   }
 
-  /** Reads the instance's content from disk again. Answers whether all of it worked. */
+  /** Reads the instance's content from disk again. Returns whether all of it worked. */
   async reloadInstanceContent(instanceId: string, { force = true } = {}): Promise<boolean> {
     await this.refreshInstance(instanceId, { force });
     await this.#updates.checkAgain(instanceId, { force });
@@ -168,7 +168,7 @@ export class ContentStore {
     if (this.currentInstanceId) await this.#updates.checkAgain(this.currentInstanceId);
   }
 
-  /** Asks first when the version needs other content, or doesn't get on with some. */
+  /** Asks first when the version needs other content, or is incompatible with some. */
   async installMod(
     instanceId: string,
     version: ProjectVersion,
@@ -240,7 +240,7 @@ export class ContentStore {
     return result;
   }
 
-  /** Waits for other changes of its content, but not for the installation of the instance itself. */
+  /** Waits for other changes of the content. Does nothing while the instance is being installed. */
   async applyUpdates(
     instanceId: string,
     updates: readonly ModUpdate[],
@@ -252,7 +252,7 @@ export class ContentStore {
     const paths = updates.map(({ mod }) => mod.filePath);
     this.#setUpdatingPaths(instanceId, (others) => [...others, ...paths]);
     if (isAll) this.updatingAllInstances.add(instanceId);
-    // What is under way already has its row, and keeps it.
+    // Other work in the instance already has the row in the downloads, and keeps it.
     const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
     if (hasOwnRow) {
       downloadsStore.setInstanceDownloadName(instanceId, name, icon, { kind: 'mod-update' });
@@ -272,7 +272,7 @@ export class ContentStore {
     }
   }
 
-  /** Answers whether it worked; the user is told when it didn't. */
+  /** Returns whether it worked; the user is told when it didn't. */
   async applyModpackUpdate(instanceId: string): Promise<boolean> {
     const name = this.#updates.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
     const isRunning = gameStore.isRunning(instanceId);
@@ -283,7 +283,7 @@ export class ContentStore {
     }
     const icon = instancesStore.getById(instanceId)?.icon;
     downloadsStore.setInstanceDownloadName(instanceId, name, icon, {
-      // A repair brings back the version that is there.
+      // The usual retry is a repair, which would install the old version again.
       retry: () => void this.applyModpackUpdate(instanceId),
     });
     try {

@@ -25,7 +25,7 @@ export class ContentUpdatesStore {
   /** Without an entry nobody has asked yet. */
   readonly modUpdates = new SvelteMap<string, readonly ModUpdate[]>();
 
-  /** The newer versions of modpacks that wait for their instances. */
+  /** The newer version of an instance's modpack, if there is one. */
   readonly modpackUpdates = new SvelteMap<string, ModpackUpdate>();
 
   /** The instances whose last check failed. */
@@ -35,7 +35,7 @@ export class ContentUpdatesStore {
   readonly #warmUps = new Map<string, Promise<void>>();
   readonly #checkedAt = new Map<string, number>();
   readonly #warmedAt = new Map<string, number>();
-  /** What was known when the program last ran is read once. */
+  /** What the last run of the program knew of an instance is read only once. */
   readonly #hydrations = new Map<string, Promise<void>>();
   /** The instance whose page is to ask about the update. */
   #offered = $state<string>();
@@ -54,7 +54,7 @@ export class ContentUpdatesStore {
     if (this.isCheckingUpdates(instanceId) || !isChecked) await this.checkForUpdates(instanceId);
   }
 
-  /** For what a check that is running doesn't know yet: waits for that one, and checks again. */
+  /** A running check may not know the latest change: waits for its end, and checks again. */
   async checkAgain(instanceId: string, options?: CheckOptions): Promise<void> {
     await this.#checks.get(instanceId);
     await this.checkForUpdates(instanceId, options);
@@ -91,8 +91,8 @@ export class ContentUpdatesStore {
   }
 
   /**
-   * Has the instance's page ask about an update of its modpack, as soon as it is open. Answers whether
-   * there is something to ask before the game.
+   * Makes the instance's page ask about an update of its modpack, as soon as it is open. Returns
+   * whether there is something to ask before the game.
    */
   async offerBeforeLaunch(instanceId: string): Promise<boolean> {
     if (!this.modpackUpdates.has(instanceId)) return false;
@@ -107,7 +107,7 @@ export class ContentUpdatesStore {
     }
   }
 
-  /** Answers whether the page is to ask now: once for each press on Play. */
+  /** Returns whether the page is to ask now: once for each press on Play. */
   takeOffer(instanceId: string): boolean {
     if (this.#offered !== instanceId) return false;
     this.#offered = undefined;

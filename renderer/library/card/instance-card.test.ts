@@ -67,7 +67,7 @@ function install(overallPercentage: number): void {
   flushSync();
 }
 
-test('the game that runs decides before the installation, and that before the files', async () => {
+test('the buttons follow the running game first, then an installation, then missing files', async () => {
   fakeApi.answer({ game: { isInstalled: () => ({ installed: false }) } });
   await showCard();
   expect(actions()).toBe('Install');
@@ -89,7 +89,7 @@ test('the game that runs decides before the installation, and that before the fi
 test.each([
   ['custom', 'game.repair'],
   ['latest-release', 'game.install'],
-] as const)('Install of an instance of the type %s asks for %s', async (type, request) => {
+] as const)('"Install" of an instance of the type %s requests %s', async (type, request) => {
   fakeApi.answer({ game: { isInstalled: () => ({ installed: false }) } });
   await showCard(sampleInstance({ type }));
   press('Install');
@@ -97,7 +97,7 @@ test.each([
   await pass(0);
 });
 
-test('an instance that is still to be installed says so unasked, and names no version before it is known', async () => {
+test('"Install" is shown without pointing at the card, and the version only once it is known', async () => {
   fakeApi.answer({ game: { isInstalled: () => ({ installed: false }) } });
   show(InstanceCard, {
     instance: sampleInstance({ type: 'latest-release', minecraftVersion: 'latest-release' }),

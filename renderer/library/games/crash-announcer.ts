@@ -38,7 +38,7 @@ export class CrashAnnouncer {
     this.#runOf = runOf;
   }
 
-  /** Whatever crashes from now on is another run. Whoever plays again knows how the last one ended. */
+  /** Forgets the last run: whoever plays again knows how it ended. The next crash is a new one. */
   gameStarts(instanceId: string): void {
     cancel(this.#exits, instanceId);
     this.#shownAt.delete(instanceId);
@@ -68,7 +68,7 @@ export class CrashAnnouncer {
     );
   }
 
-  /** The game never ran: its failure is told otherwise. */
+  /** Drops the crash of a game that never ran: its failure is told elsewhere. */
   withdraw(instanceId: string): void {
     cancel(this.#exits, instanceId);
   }
@@ -103,7 +103,7 @@ function delay(waiting: Map<string, Delayed>, key: string, ms: number, run: () =
   waiting.set(key, { timer, run });
 }
 
-/** Answers what was waiting. */
+/** Returns what was waiting. */
 function cancel(waiting: Map<string, Delayed>, key: string): Delayed | undefined {
   const delayed = waiting.get(key);
   clearTimeout(delayed?.timer);

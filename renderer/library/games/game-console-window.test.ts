@@ -56,7 +56,7 @@ test('another name of the instance reaches its window', async () => {
   expect(text()).toContain('Running • 1.21.4');
 });
 
-test('a new run is followed, wherever its reader was in the last one', async () => {
+test('the log of a new run scrolls to its end, wherever the reader was in the last one', async () => {
   await until(() => expect(text()).toContain('2 lines'));
   const log = document.querySelector('.overflow-y-auto')!;
   const jumps = () => document.querySelectorAll('[aria-label="Scroll to end"]').length;

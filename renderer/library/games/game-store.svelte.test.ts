@@ -107,7 +107,7 @@ test('"Retry" installs again, though an older version may be there to play', asy
 test.each([
   ['had to be installed first', false],
   ['was being installed already', true],
-])('a game that %s doesn’t start in the middle of a later one', async (_, isUnderWay) => {
+])('a game that %s doesn’t start if another one was started meanwhile', async (_, isUnderWay) => {
   const stopDownloads = downloadsStore.initializeListeners();
   fakeApi.answer({
     game: {
@@ -156,7 +156,7 @@ test.each<[LaunchResult & { success: false }, string, action?: string]>([
   expect(crashDialogStore.isOpen).toBe(false);
 });
 
-test('a launch refused because the game runs takes that game over', async () => {
+test('when a launch is refused because the game runs, that game is shown', async () => {
   fakeApi.answer({
     game: {
       launch: () => ({ success: false, code: 'INSTANCE_ALREADY_RUNNING', error: 'It runs' }),
@@ -182,7 +182,7 @@ test('who wants to play while content is being installed learns what is in the w
   expect(alertDialogStore.message).toContain('Something else is still being installed');
 });
 
-test('a failed installed check is a failed launch', async () => {
+test('if the check for the game’s files fails, so does the launch', async () => {
   fakeApi.answer({
     game: {
       isInstalled: () => {
@@ -247,7 +247,7 @@ test.each<[string, () => void, string | undefined]>([
   vi.advanceTimersByTime(12_000);
   expect(crashDialogStore.isOpen).toBe(false);
 
-  // The player tries again at once, and so does the crash.
+  // A player who tries again at once sees the next crash, too.
   state({ state: 'running' });
   state({ state: 'crashed', exitCode: 1 });
   vi.advanceTimersByTime(2000);
@@ -308,7 +308,7 @@ test('a run that ended before the window opened keeps its console, if it has pri
   for (const id of Object.keys(ends)) await store.recallRun(id);
   expect([...store.runningInstances.keys()]).toEqual(['meadow']);
   expect(record()).toMatchObject({ state: 'crashed', logBuffer: ['last words'] });
-  // Nor does it keep the crash from being told.
+  // The crash is still told.
   vi.advanceTimersByTime(2000);
   expect(crashDialogStore.data?.instanceId).toBe('meadow');
 });
@@ -342,7 +342,7 @@ test('mods that were removed before a launch are told of until the player has se
   ]);
 });
 
-test('what a shortcut could not start is installed and started here, without a crash', async () => {
+test('a game that a shortcut could not start is installed and started, and no crash is shown', async () => {
   let installed = false;
   fakeApi.answer({
     game: {
@@ -391,7 +391,7 @@ test.each([
       fakeApi.fire('installation:progress', sampleProgress(progress));
     },
   ],
-])('after an installation that %s, all who lacked files are looked at again', async (_, end) => {
+])('after an installation that %s, instances without files are checked again', async (_, end) => {
   const stopDownloads = downloadsStore.initializeListeners();
   fakeApi.answer({ game: { isInstalled: (id) => ({ installed: id === 'whole' }) } });
   for (const id of ['meadow', 'whole', 'other']) await store.checkInstallation(id);
@@ -403,7 +403,7 @@ test.each([
   stopDownloads();
 });
 
-test('the installed check is asked once in half a minute', async () => {
+test('whether a game is installed is asked only once in half a minute', async () => {
   await store.checkInstallation('meadow');
   vi.advanceTimersByTime(29_000);
   await store.checkInstallation('meadow');

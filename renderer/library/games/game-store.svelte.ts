@@ -75,7 +75,7 @@ interface Start {
   target?: QuickplayTarget;
   /** Called when files must be installed first, which takes a while. */
   onInstall?: (() => void) | undefined;
-  /** An installation has failed: it begins again, though an older version may be there to play. */
+  /** After a failed installation: installs again, even if an older version could be played. */
   isRetry?: boolean;
 }
 
@@ -84,12 +84,12 @@ interface Installation {
   failureTitle: () => string;
   /** Shown when the back end gives no reason. */
   unknownFailure: () => string;
-  /** In place of a repair. */
+  /** What "Retry" does, if not a repair. */
   retry?: (() => void) | undefined;
 }
 
 /**
- * Starts, follows and ends the games of all instances. Its commands answer whether they worked;
+ * Starts, follows and ends the games of all instances. Its commands return whether they worked;
  * a failure is shown to the user here.
  */
 export class GameStore {
@@ -98,13 +98,13 @@ export class GameStore {
   readonly installationChecksInFlight = new SvelteSet<string>();
   #activeConsoleInstance = $state<string | null>(null);
 
-  /** Those whose button was pressed, until the game has a process; not while it is installed. */
+  /** Instances whose Play was pressed, until the game has a process; not while it is installed. */
   readonly #starting = new SvelteSet<string>();
   #lastStart: Start | undefined;
   readonly #crashes = new CrashAnnouncer((instanceId) => {
     const record = this.runningInstances.get(instanceId);
     return {
-      // A window that has just opened learns it only now.
+      // A window that has just opened learns the name only now.
       name: instancesStore.getById(instanceId)?.name ?? record?.instanceName ?? instanceId,
       hasEnded: record?.endedAt !== undefined,
       exitCode: record?.exitCode,
@@ -120,7 +120,7 @@ export class GameStore {
     return this.#activeConsoleInstance;
   }
 
-  /** Answers the function that ends it. */
+  /** Returns the function that ends it. */
   initializeListeners(): () => void {
     const subscriptions = [
       api.game.onStateChange((change) => this.#followState(change)),
@@ -131,7 +131,7 @@ export class GameStore {
       authStore.onChange(() => void this.#retryFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
       api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
-      // One that was taken out of the queue never began, and so reports no error.
+      // An installation that was taken out of the queue never began, and so reports no error.
       downloadsStore.onFailure((instanceId) => this.#lookForFiles(instanceId)),
     ];
     void this.#catchUp();
@@ -145,7 +145,7 @@ export class GameStore {
     return isActiveState(this.runningInstances.get(instanceId)?.state);
   }
 
-  /** Its button was pressed, and nothing else of the game is to be seen yet. */
+  /** Play was pressed, and nothing else of the game is to be seen yet. */
   isStarting(instanceId: string): boolean {
     return this.#starting.has(instanceId) && !this.isRunning(instanceId);
   }
@@ -304,7 +304,7 @@ export class GameStore {
     }
   }
 
-  /** Answers whether the game can start now. */
+  /** Returns whether the game can start now. */
   async #ensureInstalled(start: Start): Promise<boolean> {
     const { instanceId, name, target, onInstall, isRetry } = start;
     const retry = () => void this.#launch({ ...start, isRetry: true });
@@ -314,7 +314,7 @@ export class GameStore {
       onInstall?.();
       const [isReady, answer] = await Promise.all([
         whenInstalled(instanceId),
-        // The back end learns what is to follow if this page is gone then.
+        // Tells the back end what to start afterwards, if this page is gone by then.
         api.game
           .install(instanceId, { ...next, isUnderWay: true })
           .catch((error: unknown) =>
@@ -387,7 +387,7 @@ export class GameStore {
       showAlert({ type: 'error', title: failureTitle(), message });
       return false;
     }
-    // The player may have asked for a world, which has a name of its own.
+    // `name` may be that of a world that the player wants to play.
     const instance = instancesStore.getById(instanceId) ?? { name, icon: undefined };
     downloadsStore.setInstanceDownloadName(instanceId, instance.name, instance.icon, { retry });
     this.invalidateInstallation(instanceId);
@@ -397,7 +397,7 @@ export class GameStore {
         type: 'error',
         wide: true,
         title: failureTitle(),
-        // Without a network, the first thing that is missing says little.
+        // Without a network, the error only names the first missing file, which says little.
         ...(networkStatusStore.isOffline
           ? { message: m.install_fail_offline(), details: error }
           : { message: error || unknownFailure() }),
@@ -423,7 +423,7 @@ export class GameStore {
     return false;
   }
 
-  /** An installation has ended. Others that lacked files may have got theirs with it. */
+  /** An installation has ended. It may have brought files that other instances lacked. */
   #lookForFiles(instanceId: string): void {
     this.invalidateInstallation(instanceId);
     const lacking = [...this.installationStatusCache].filter(([, { installed }]) => !installed);

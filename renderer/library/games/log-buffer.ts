@@ -1,7 +1,7 @@
-/** Games repeat themselves, but not for so long. */
+/** Enough to find a place in the log: games repeat lines, but not so many in the same order. */
 const COMPARED_LINES = 100;
 
-/** Whoever knows it can play in the player's name until the game ends. */
+/** Stands before the id, with which others could play in the player's name until the game ends. */
 const SESSION_ID_MARKER = '(Session ID is';
 
 /** For every log that is shown, copied or saved. */
@@ -12,7 +12,7 @@ export function censorSessionId(lines: readonly string[]): string[] {
   });
 }
 
-/** How many lines of the log before are missing at the top of the log after. */
+/** How many lines from the top of `before` are missing in `after`. */
 export function countDroppedLines(before: readonly string[], after: readonly string[]): number {
   const compared = Math.min(after.length, COMPARED_LINES);
   const isSameFrom = (start: number) => {

@@ -5,7 +5,7 @@ import { countLogLevels } from './log-levels.ts';
 const numbers = (from: number, count: number) =>
   Array.from({ length: count }, (_, index) => `line ${from + index}`);
 
-test('repeated lines are told apart by those around them', () => {
+test('lines dropped from a log are counted correctly, even among repeated ones', () => {
   const before = ['tick', 'tick', 'one', 'tick', 'tick', 'two'];
   expect(countDroppedLines(before, ['tick', 'tick', 'two', 'tick'])).toBe(3);
   expect(countDroppedLines(before, ['another game'])).toBe(6);

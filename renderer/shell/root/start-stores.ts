@@ -13,7 +13,7 @@ import { takeNewsTurn } from './news-turn.ts';
 import { showStartNotices } from './start-notices.ts';
 
 /**
- * Sets the stores of the whole window going; the screens follow each as it gets ready. Answers the
+ * Sets the stores of the whole window going; the screens follow each as it gets ready. Returns the
  * function that ends what listens to the back end.
  */
 export function startStores(): () => void {
