@@ -1,4 +1,4 @@
-import { flushSync } from 'svelte';
+import { flushSync, mount, unmount } from 'svelte';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -103,18 +103,57 @@ describe('the name', () => {
   });
 });
 
-test('the tab that was left is there again on the way back, and only then', async () => {
-  await open();
-  press('Files');
-  navigateTo('library');
-  navigateBack();
-  await showPage();
-  const active = () =>
-    [...document.querySelectorAll('[aria-current="page"]')].map((tab) => tab.textContent.trim());
-  expect(active()).toEqual(['Files', 'Files']);
-  navigateToDetail('instance', 'meadow');
-  await showPage();
-  expect(active()).toEqual(['Files', 'Files', 'Content']);
+describe('the tab and the search', () => {
+  const searchField = () => document.querySelector<HTMLInputElement>('#search-installed');
+
+  /** Shows the page until the user goes on to the library. Returns the tab and the search. */
+  async function visit(act = () => {}): Promise<unknown[]> {
+    const page = mount(InstanceDetailsPage, { target: document.body });
+    await settle();
+    const tab = document.querySelector('[aria-current="page"]')!.textContent.trim();
+    const seen = [tab, searchField()?.value];
+    act();
+    navigateTo('library');
+    await unmount(page);
+    return seen;
+  }
+
+  function search(text: string): void {
+    searchField()!.value = text;
+    searchField()!.dispatchEvent(new Event('input', { bubbles: true }));
+    flushSync();
+  }
+
+  beforeEach(async () => {
+    const instances = [sampleInstance(), sampleInstance({ id: 'bog', name: 'Bog' })];
+    fakeApi.answer({ instances: { initialize: () => instances } });
+    await instancesStore.initialize();
+    navigateToDetail('instance', 'meadow');
+  });
+
+  test('are there again on the way back, and only then', async () => {
+    await visit(() => search('lamp'));
+    navigateBack();
+    expect(await visit(() => press('Files'))).toEqual(['Content', 'lamp']);
+    navigateBack();
+    expect(await visit()).toEqual(['Files', undefined]);
+    navigateToDetail('instance', 'meadow');
+    expect(await visit()).toEqual(['Content', '']);
+    navigateBack();
+    expect(await visit()).toEqual(['Content', '']);
+  });
+
+  test('are there again on the way back from another instance', async () => {
+    await showPage();
+    search('lamp');
+    navigateToDetail('instance', 'bog');
+    await settle();
+    expect(searchField()!.value).toBe('');
+    search('moss');
+    navigateBack();
+    await settle();
+    expect(searchField()!.value).toBe('lamp');
+  });
 });
 
 test('a double click on Play doesn’t stop the game, nor does one on Stop start it again', async () => {

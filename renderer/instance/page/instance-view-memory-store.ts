@@ -1,30 +1,23 @@
-import type { ContentType } from '../../../bridge/records/content.ts';
+import type { InstalledType } from '../content/content-types.ts';
 import type { DetailTabId } from '../tabs/detail-tabs.ts';
 
-interface InstanceViewMemory {
-  instanceId: string;
-  tab: DetailTabId;
+interface InstanceView {
+  tab?: DetailTabId;
   /** Those that the content tab is filtered by. */
-  contentTypes: readonly ContentType[];
-  contentSearchQuery: string;
+  contentTypes?: readonly InstalledType[];
+  contentSearchQuery?: string;
 }
 
-/** How the last instance was looked at, for a user who comes back to it. */
+/** How each instance was looked at last, for a user who comes back to it. */
 class InstanceViewMemoryStore {
-  #memo: InstanceViewMemory | undefined;
+  readonly #views = new Map<string, InstanceView>();
 
-  recall(instanceId: string | undefined): InstanceViewMemory | undefined {
-    return this.#memo?.instanceId === instanceId ? this.#memo : undefined;
+  recall(instanceId: string): InstanceView {
+    return this.#views.get(instanceId) ?? {};
   }
 
-  remember(instanceId: string, changes: Partial<Omit<InstanceViewMemory, 'instanceId'>>): void {
-    const known = this.recall(instanceId) ?? {
-      instanceId,
-      tab: 'content',
-      contentTypes: [],
-      contentSearchQuery: '',
-    };
-    this.#memo = { ...known, ...changes };
+  remember(instanceId: string, changes: InstanceView): void {
+    this.#views.set(instanceId, { ...this.recall(instanceId), ...changes });
   }
 }
 
