@@ -282,7 +282,7 @@ test('a check for updates that only fails keeps the updates known before, and is
   expect(updatesStore.updateCheckErrors.has('a')).toBe(true);
 });
 
-test('a running check for updates holds nothing up, and is repeated when the update channel changes', async () => {
+test('a running check for updates holds nothing up, and is repeated for a change that it may have missed', async () => {
   const checks = held<ModUpdateCheckResult>();
   const answer = () => checks.answer('a', { instanceId: 'a', updates: [], checked: 0, errors: 0 });
   fakeApi.answer({
@@ -293,11 +293,13 @@ test('a running check for updates holds nothing up, and is repeated when the upd
   });
   await store.loadManifest('a');
   void updatesStore.checkForUpdates('a');
-  expect(await store.unlinkModpack('a')).toBe(true);
   expect(await store.applyModpackUpdate('a')).toBe(true);
-  const refreshed = store.refreshAfterUpdateChannelChange();
+  expect(await store.unlinkModpack('a')).toBe(true);
   await answer();
   expect(fakeApi.calls('content.updates.check')).toHaveLength(2);
+  const refreshed = store.refreshAfterUpdateChannelChange();
+  await answer();
+  expect(fakeApi.calls('content.updates.check')).toHaveLength(3);
   await answer();
   await refreshed;
 });

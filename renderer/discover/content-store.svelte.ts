@@ -300,7 +300,7 @@ export class ContentStore {
     }
     this.#updates.modpackUpdates.delete(instanceId);
     await this.#reloadManifest(instanceId);
-    void this.#updates.invalidateAndRefresh(instanceId);
+    void this.#updates.checkForUpdates(instanceId, { force: true });
     return true;
   }
 
@@ -308,7 +308,7 @@ export class ContentStore {
     const isUnlinked = await this.#change(instanceId, () =>
       api.content.manifest.unlinkModpack(instanceId),
     );
-    if (isUnlinked) void this.#updates.invalidateAndRefresh(instanceId);
+    if (isUnlinked) void this.#updates.checkAgain(instanceId, { force: true });
     return isUnlinked;
   }
 

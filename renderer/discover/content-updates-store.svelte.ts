@@ -60,13 +60,6 @@ export class ContentUpdatesStore {
     await this.checkForUpdates(instanceId, options);
   }
 
-  /** Looks for updates of the instance's content, however recently that was done. */
-  async invalidateAndRefresh(instanceId: string): Promise<void> {
-    this.#checkedAt.delete(instanceId);
-    this.#warmedAt.delete(instanceId);
-    await this.checkForUpdates(instanceId, { force: true });
-  }
-
   /** Looks for a newer version of the instance's modpack, unless that was done a moment ago. */
   async warmModpackUpdate(instanceId: string, maxAgeMs = MAX_AGE_MS): Promise<void> {
     const running = this.#checks.get(instanceId) ?? this.#warmUps.get(instanceId);

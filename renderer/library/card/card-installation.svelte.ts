@@ -53,7 +53,7 @@ export class CardInstallation {
     shownCompletions.add(row);
     const id = this.#instanceId();
     contentUpdatesStore.modpackUpdates.delete(id);
-    void contentUpdatesStore.invalidateAndRefresh(id);
+    void contentUpdatesStore.checkForUpdates(id, { force: true });
 
     this.stop();
     this.#completion = 'full';

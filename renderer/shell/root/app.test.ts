@@ -1,6 +1,7 @@
 import { flushSync, mount, unmount } from 'svelte';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../../../tests/until.ts';
+import type { ModUpdateCheckResult } from '../../../bridge/records/content.ts';
 import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { LAYER_HEIGHTS, openLayer } from '../../base/controls/layers.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
@@ -8,6 +9,7 @@ import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleSettings } from '../../base/testing/sample-records.ts';
 import { press } from '../../base/testing/shown-components.ts';
 import { themeStore } from '../../base/theme/theme-store.svelte.ts';
+import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import App from './App.svelte';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';
@@ -72,6 +74,20 @@ test('when the network comes back, updates are looked for only if no game runs',
     await fakeApi.settled();
     expect(fakeApi.calls('updater.checkNow')).toHaveLength(state === 'running' ? 0 : 1);
   }
+});
+
+test('after an installation that ends during a check for updates, they are looked for again', async () => {
+  await start({});
+  const first = Promise.withResolvers<ModUpdateCheckResult>();
+  fakeApi.answer({ content: { updates: { check: () => first.promise } } });
+  void contentUpdatesStore.checkForUpdates('a');
+  fakeApi.fire('installation:complete', { instanceId: 'a', instanceName: '', kind: 'install' });
+  first.resolve({ instanceId: 'a', updates: [], checked: 0, errors: 0 });
+  await fakeApi.settled();
+  expect(fakeApi.calls('content.updates.check')).toEqual([
+    ['a', false],
+    ['a', true],
+  ]);
 });
 
 test('the back end hears of a screen only once it was drawn', async () => {

@@ -32,7 +32,7 @@ export function startStores(): () => void {
 
   ends.push(
     updaterStore.initialize(),
-    downloadsStore.onCompletion((id) => void contentUpdatesStore.invalidateAndRefresh(id)),
+    downloadsStore.onCompletion((id) => void contentUpdatesStore.checkAgain(id, { force: true })),
   );
   return () => ends.forEach((end) => end());
 }
