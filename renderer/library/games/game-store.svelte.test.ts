@@ -369,7 +369,7 @@ test('a launch that failed when its page was gone is told here, and not tried ag
   fakeApi.answer({ game: { takeFailedStarts: () => [start] } });
   await authStore.initialize();
   fakeApi.fire('game:failed-start', {});
-  await until(() => expect(alertDialogStore.message).toContain('There is not enough'));
+  await until(() => expect(alertDialogStore.message).toMatch(/^Meadow: There is not enough/));
   expect(fakeApi.calls('game.launch')).toEqual([]);
 });
 

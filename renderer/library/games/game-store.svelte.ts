@@ -333,13 +333,16 @@ export class GameStore {
     return this.#installGame(instanceId, name, () => api.game.install(instanceId, next), retry);
   }
 
+  /** `isLate`: the player pressed "Play" some time ago, so the message names the instance. */
   async #launchFailed(
     instanceId: string,
     name: string,
     { error, code, details }: { error?: string; code?: LaunchErrorCode; details?: string },
+    { isLate = false } = {},
   ): Promise<void> {
     console.error('[game-store] Launch failed:', error ?? details);
     const folder = instancesStore.getById(instanceId)?.directory;
+    const message = launchErrorMessage(code, folder) ?? (error || m.launch_error_generic());
     let action: AlertOptions['action'];
     if (code && REPAIRED.has(code)) {
       const repair = () => void this.repairInstance(instanceId, name);
@@ -351,7 +354,7 @@ export class GameStore {
     showAlert({
       type: 'error',
       title: m.launch_failed_title(),
-      message: launchErrorMessage(code, folder) ?? (error || m.launch_error_generic()),
+      message: isLate ? `${name}: ${message}` : message,
       details,
       action,
     });
@@ -518,7 +521,7 @@ export class GameStore {
     try {
       for (const { instanceId, instanceName, failure } of await api.game.takeFailedStarts()) {
         this.#crashes.withdraw(instanceId);
-        if (failure) await this.#launchFailed(instanceId, instanceName, failure);
+        if (failure) await this.#launchFailed(instanceId, instanceName, failure, { isLate: true });
         else void this.launchGame(instanceId, instanceName);
       }
     } catch (error) {
