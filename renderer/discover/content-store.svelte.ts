@@ -23,7 +23,6 @@ import { tellUnmetNeeds } from '../library/downloads/unmet-needs.ts';
 import { isActiveState } from '../library/games/game-states.ts';
 import { gameStore } from '../library/games/game-store.svelte.ts';
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
-import { m } from '../messages/messages.ts';
 import { bulkFailure, toContentSelector } from './content-items.ts';
 import { contentUpdatesStore, type ContentUpdatesStore } from './content-updates-store.svelte.ts';
 import { chooseDependencies } from './install/choose-dependencies.ts';
@@ -275,10 +274,9 @@ export class ContentStore {
   /** Returns whether it worked; the user is told when it didn't. */
   async applyModpackUpdate(instanceId: string): Promise<boolean> {
     const name = this.#updates.modpackUpdates.get(instanceId)?.modpackName ?? 'Modpack update';
-    const isRunning = gameStore.isRunning(instanceId);
-    if (isRunning || downloadsStore.isUnderWay(instanceId)) {
-      const reason = isRunning ? m.install_fail_running() : m.install_fail_busy();
-      tellInstallFailure(name, new Error(reason));
+    const obstacle = gameStore.obstacleToInstall(instanceId);
+    if (obstacle) {
+      tellInstallFailure(name, new Error(obstacle));
       return false;
     }
     const icon = instancesStore.getById(instanceId)?.icon;

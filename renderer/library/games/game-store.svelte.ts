@@ -127,8 +127,8 @@ export class GameStore {
       api.game.onOutput((output) => this.#followOutput(output)),
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
       api.game.onModsRemoved(() => void this.#tellOfRemovedMods()),
-      api.game.onFailedStart(() => void this.#retryFailedStarts()),
-      authStore.onChange(() => void this.#retryFailedStarts()),
+      api.game.onFailedStart(() => void this.#takeFailedStarts()),
+      authStore.onChange(() => void this.#takeFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
       api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
       // An installation that was taken out of the queue never began, and so reports no error.
@@ -193,6 +193,12 @@ export class GameStore {
       failureTitle: m.instance_repair_failed_title,
       unknownFailure: m.instance_repair_unknown_error,
     });
+  }
+
+  /** Returns why no installation can begin in the instance now, in words for the player. */
+  obstacleToInstall(instanceId: string): string | undefined {
+    if (this.isRunning(instanceId)) return m.install_fail_running();
+    return downloadsStore.isUnderWay(instanceId) ? m.install_fail_busy() : undefined;
   }
 
   canRepair(instanceId: string): boolean {
@@ -384,10 +390,9 @@ export class GameStore {
     name: string,
     { request, failureTitle, unknownFailure, retry }: Installation,
   ): Promise<boolean> {
-    const isRunning = this.isRunning(instanceId);
-    if (isRunning || downloadsStore.isUnderWay(instanceId)) {
-      const message = isRunning ? m.install_fail_running() : m.install_fail_busy();
-      showAlert({ type: 'error', title: failureTitle(), message });
+    const obstacle = this.obstacleToInstall(instanceId);
+    if (obstacle) {
+      showAlert({ type: 'error', title: failureTitle(), message: obstacle });
       return false;
     }
     // `name` may be that of a world that the player wants to play.
@@ -494,7 +499,7 @@ export class GameStore {
         if (run?.state === 'crashed') this.#crashes.gameCrashed(instanceId, run.exitCode);
       }
       await this.#tellOfRemovedMods();
-      await this.#retryFailedStarts();
+      await this.#takeFailedStarts();
     } catch (error) {
       console.warn('[game-store] The games of before are unknown:', error);
     }
@@ -515,7 +520,7 @@ export class GameStore {
   }
 
   /** What a shortcut couldn't start is started as by the play button; other failures are told. */
-  async #retryFailedStarts(): Promise<void> {
+  async #takeFailedStarts(): Promise<void> {
     // Without an account no game starts. The sign-in comes first, and then the game.
     if (!authStore.activeAccount) return;
     try {
