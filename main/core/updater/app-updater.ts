@@ -20,7 +20,7 @@ interface UpdaterEvents {
   available: (release: Release) => void;
   notAvailable: () => void;
   progress: (progress: { percent: number; bytesPerSecond: number }) => void;
-  /** It can be installed now. */
+  /** The release can be installed now. */
   downloaded: (version: string) => void;
   error: (error: unknown) => void;
 }
@@ -77,7 +77,7 @@ export class AppUpdater {
     this.downloadUpdate().catch(() => {});
   }
 
-  /** Whoever asks while it is on its way waits for the same download. */
+  /** Whoever asks during a download waits for that one. */
   downloadUpdate(): Promise<void> {
     return this.#downloads(async () => {
       try {
@@ -94,7 +94,7 @@ export class AppUpdater {
     return this.#staged && this.#installation.has(this.#staged) ? this.#staged : undefined;
   }
 
-  /** From the next start on. Answers whether a release was waiting for it. */
+  /** Lets the waiting release run from the next start on. Returns whether there was one. */
   install(): boolean {
     const version = this.staged;
     if (!version) return false;
@@ -135,7 +135,7 @@ export class AppUpdater {
     const { release, feed } = this.#found;
     const { version } = release;
     this.#report(0);
-    // An earlier run may have got so far, or another user.
+    // An earlier run may have unpacked it already, or another user's launcher.
     if (!this.#installation.has(version)) {
       const archive = await this.#fetchArchive(release, feed);
       await unpackVersion(archive, version, this.#installation.versionsDir);
@@ -150,11 +150,11 @@ export class AppUpdater {
     if (!file) throw new Error(`The feed has no archive of version ${version}`);
     const archive = path.join(this.#cacheDir, `${version}.zip`);
     const sha512 = file.sha512.toLowerCase();
-    // Of an attempt for which the disk was too full to unpack it.
+    // The archive may be left from an attempt that found no room on the disk to unpack it.
     if (existsSync(archive) && (await fileDigest(archive, 'sha512')) === sha512) return archive;
     const start = performance.now();
     let lastPercent = 0;
-    /** What an earlier attempt had brought. */
+    /** Bytes that an earlier attempt had brought. */
     let earlier: number | undefined;
     await streamToFileWithRetry(new URL(file.url, feed).href, archive, {
       sha512,

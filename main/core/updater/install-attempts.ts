@@ -23,7 +23,7 @@ export class InstallAttempts {
     this.#state.installAttemptCount++;
   }
 
-  /** At the next start. Answers a version that should run and doesn't, as long as another try helps. */
+  /** At the next start: returns a version that should run and doesn't, as long as another try helps. */
   findMissing(running: string): string | undefined {
     const { lastInstallAttemptVersion: version } = this.#state;
     return isOlder(running, version) && !this.#isStuck ? version : undefined;
@@ -38,7 +38,7 @@ export class InstallAttempts {
     return version === this.#state.lastInstallAttemptVersion && this.count > 0;
   }
 
-  /** To install it again by itself would go on for ever. */
+  /** Whether it has failed so often that only the player may have it installed again. */
   isStuck(version: string): boolean {
     return version === this.#state.lastInstallAttemptVersion && this.#isStuck;
   }

@@ -29,7 +29,7 @@ export async function unpackVersion(
 ): Promise<void> {
   const inside = `tarnwick/versions/${version}/`;
   try {
-    // Of an update that a power cut has ended: there may not be room for both.
+    // Removes what a power cut left of an earlier update: there may be no room for both versions.
     await clearHiddenLeftovers(versionsDir);
     await addWhenComplete(
       versionsDir,
@@ -46,7 +46,7 @@ export async function unpackVersion(
       },
     );
   } catch (error) {
-    // The other one was faster.
+    // Another user's launcher was faster.
     if (!existsSync(path.join(versionsDir, version))) throw error;
   }
 }

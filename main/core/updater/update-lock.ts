@@ -3,7 +3,7 @@ import type { UpdateLockState } from '../../../bridge/records/updater.ts';
 import { isOlder } from './channels.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-/** Before it nothing is locked, nor on a machine whose clock says so. */
+/** While the machine's clock shows an earlier time, nothing is locked: the clock may be wrong. */
 const POLICY_DATE = 1_789_394_627_223;
 const GRACE_MS = 7 * DAY_MS;
 const STALE_MS = 28 * DAY_MS;

@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 import { FetchError, MismatchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
 import { isConnectionProblem, ManifestHttpError } from './release-manifest.ts';
 
-/** These pass by themselves, so that the next check does it. */
+/** These pass by themselves: the next check may succeed. */
 const PASSING: readonly FetchErrorKind[] = [
   'offline',
   'timeout',

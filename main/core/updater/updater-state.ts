@@ -20,7 +20,7 @@ export interface UpdaterState {
   lastKnownMinimumSupportedVersion: string;
   lastInstallAttemptVersion: string;
   installAttemptCount: number;
-  /** Installed by a restart that nobody asked for; the next run follows it. */
+  /** Installed by a restart that nobody asked for: the next run's window then takes no focus. */
   unattendedRestartVersion: string;
   hasEverVerified: boolean;
   channel: UpdateChannel;
@@ -90,7 +90,7 @@ export class UpdaterStateFile {
       );
     }
     state.lastVerifiedAt = Math.max(lastVerifiedAt, now);
-    // Also then: a launcher that was locked while the clock was wrong must open again.
+    // Even after a rollback: a launcher that was locked while the clock was wrong must open again.
     state.hasEverVerified = true;
     this.save(state);
   }
