@@ -239,6 +239,20 @@ test('where the system hides windows, their pages go on, also after a click on t
   host.mayStart = true;
 }, 60_000);
 
+test('a window that can’t be opened, and was hidden meanwhile, doesn’t end the program', async () => {
+  const inbox = new Inbox();
+  const failing = createHost('failing');
+  failing.mayStart = false;
+  const windows = createWindows(inbox, { host: failing });
+  const window = windows.create(WINDOW);
+  window.show();
+  window.hide();
+  await expect(openPage(failing, inbox)).rejects.toThrow('ending');
+  expect(windows.list()).toEqual([window]);
+  window.show();
+  expect(await inbox.next()).toBe('all closed');
+});
+
 test('a window that was closed while the program was busy is gone', async () => {
   const inbox = new Inbox();
   let connection: BrowserConnection;

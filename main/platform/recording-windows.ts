@@ -82,6 +82,7 @@ export class RecordingWindow implements PlatformWindow {
     this.isDestroyed = true;
     this.isVisible = false;
     this.isFocused = false;
+    this.#events.emit('pageLost');
     this.#events.emit('closed');
     this.#onClosed();
   }

@@ -136,9 +136,9 @@ export class DesktopWindow implements PlatformWindow {
 
   destroy(): void {
     if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
     this.#leave();
     this.#closePage();
-    this.#isDestroyed = true;
     this.#events.emit('closed');
     this.#surroundings.onDestroyed(this);
   }
@@ -217,6 +217,8 @@ export class DesktopWindow implements PlatformWindow {
     } catch (error) {
       if (this.#isDestroyed) return;
       log.error('A window could not be opened:', error);
+      // A game that has hidden the window goes on. The next showing tries again to open it.
+      if (!this.#isVisible) return;
       // The system shows this message, since no window of the program can.
       if (error instanceof StartError) {
         process.exitCode = 1;

@@ -98,10 +98,48 @@ test('one that doesn’t work gives way at once when the player wants it again',
   window.show();
   expect([state(), restarts]).toEqual(['current 2.0.0, previous 1.0.0', 0]);
   window.on('closeRequested', (event) => event.prevent());
+  clock.advance(MINUTE);
   window.close();
   window.hide();
   window.show();
   expect([state(), restarts]).toEqual(['current 1.0.0', 1]);
+});
+
+test('one that was closed while it loads gives way only when that happens again', () => {
+  const { window } = run();
+  window.on('closeRequested', (event) => event.prevent());
+  window.show();
+  for (const expected of ['current 2.0.0, previous 1.0.0', 'current 1.0.0']) {
+    clock.advance(5000);
+    window.close();
+    window.hide();
+    window.show();
+    expect(state()).toBe(expected);
+  }
+});
+
+test('one whose window a game takes away before the first screen is judged at the next showing', () => {
+  const { trial, window } = run();
+  window.show();
+  isBusy = true;
+  window.hide();
+  // The computer is shut down.
+  trial.end();
+  expect(state()).toBe('current 2.0.0, previous-waiting 1.0.0');
+  isBusy = false;
+  window.show();
+  expect(state()).toBe('current 2.0.0, previous 1.0.0');
+  clock.advance(3 * MINUTE);
+  expect([state(), restarts]).toEqual(['current 1.0.0', 1]);
+});
+
+test('one that ends before its first screen gives way also during a game', () => {
+  const { trial, window } = run();
+  window.show();
+  isBusy = true;
+  window.destroy();
+  trial.end();
+  expect(state()).toBe('current 1.0.0');
 });
 
 test('one that was closed before it can have shown a screen is judged when the player wants it', () => {

@@ -37,18 +37,26 @@ export class VersionTrial {
   }
 
   follow(window: PlatformWindow): void {
-    const { clock, manager } = this.#options;
+    const { installation, manager, clock, isWorkGoingOn } = this.#options;
     let shownAt = 0;
     let wasClosed = false;
+    let hasGivenUp = false;
     window.on('closeRequested', () => {
-      wasClosed = true;
       this.#wasClosedEarly = isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
+      // A player who does so once may only want the launcher to load in the tray.
+      hasGivenUp = wasClosed || !this.#wasClosedEarly;
+      wasClosed = true;
+    });
+    window.on('pageLost', () => {
+      const isHidden = !window.isVisible && !window.isDestroyed;
+      // A game may take the window away before the page can have shown a screen.
+      if (isHidden && !manager.works && isWorkGoingOn()) installation.pauseTrial();
     });
     window.on('shown', () => {
       shownAt = clock.now();
       this.#wasClosedEarly = false;
-      // The player has just given up on it, and wants to play after all.
-      if (wasClosed && !manager.works) this.#look();
+      // The player wants to play after all.
+      if (hasGivenUp && !manager.works) this.#look();
       this.begin();
     });
   }
