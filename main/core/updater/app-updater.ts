@@ -89,6 +89,11 @@ export class AppUpdater {
     });
   }
 
+  /** Whether a version lies unpacked beside the running one. */
+  has(version: string): boolean {
+    return this.#installation.has(version);
+  }
+
   /** The release that waits for its installation. Another user's update may have removed it. */
   get staged(): string | undefined {
     return this.#staged && this.#installation.has(this.#staged) ? this.#staged : undefined;

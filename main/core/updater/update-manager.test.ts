@@ -26,6 +26,7 @@ class FakeUpdater {
   checks: string[] = [];
   cleared = 0;
   installs = 0;
+  isUnpacked = false;
   failure: Error | undefined;
   events = new Emitter<Record<string, (...args: never[]) => void>>();
 
@@ -42,6 +43,10 @@ class FakeUpdater {
   async removeOldVersions(): Promise<void> {}
   async clear(): Promise<void> {
     this.cleared++;
+    this.isUnpacked = false;
+  }
+  has(): boolean {
+    return this.isUnpacked;
   }
   get staged(): string {
     return manifest.latest;
@@ -51,6 +56,7 @@ class FakeUpdater {
     return true;
   }
   finish(): void {
+    this.isUnpacked = true;
     this.events.emit('downloaded', manifest.latest as never);
   }
   fail(message: string): void {
@@ -316,6 +322,17 @@ test('a release that never runs is not installed at each quit', async () => {
     await manager.start({ autoLaunchEnabled: false });
     manager.installOnQuit();
     expect(updater.installs).toBe(installs);
+  }
+});
+
+test('a slow download of a version that has failed once goes on at the next start', async () => {
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  updater.finish();
+  manager.installOnQuit();
+  for (let start = 0; start < 3; start++) {
+    await run().manager.start({ autoLaunchEnabled: false });
+    expect(updater.cleared).toBe(1);
   }
 });
 

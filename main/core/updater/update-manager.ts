@@ -152,7 +152,10 @@ export class UpdateManager {
     this.#isRelaunchedUnattended = this.#state.unattendedRestartVersion === this.#version;
     this.#state.unattendedRestartVersion = '';
     const missing = this.#attempts.findMissing(this.#version);
-    if (missing) this.#purgeCache(`install of ${missing} did not stick`);
+    // Without the folder of the failed version, only a new download can lie there, which is to go on.
+    if (missing && updater.has(missing)) {
+      this.#purgeCache(`install of ${missing} did not stick`);
+    }
     this.#save();
 
     const wasAway = lastStartedAt > 0 && now - lastStartedAt > LONG_ABSENCE_MS;
