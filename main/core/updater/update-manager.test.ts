@@ -67,6 +67,8 @@ class FakeUpdater {
 let folder: string;
 let clock: ManualClock;
 let manifest: ReleaseManifest;
+/** The next request for a manifest is answered only then. */
+let slowAnswer: Promise<void> | undefined;
 let updater: FakeUpdater;
 let isBusy: boolean;
 let isPlaying: boolean;
@@ -78,6 +80,7 @@ beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'update-manager-'));
   clock = new ManualClock(Date.UTC(2026, 11, 1));
   manifest = { latest: '4.1.0' };
+  slowAnswer = undefined;
   updater = new FakeUpdater();
   isBusy = false;
   isPlaying = false;
@@ -101,7 +104,12 @@ function run(version = '4.0.0', hasUpdater = true) {
     }),
     updater: hasUpdater ? (updater as unknown as AppUpdater) : undefined,
     clock,
-    fetchManifest: async () => manifest,
+    fetchManifest: async () => {
+      const answer = slowAnswer;
+      slowAnswer = undefined;
+      await answer;
+      return manifest;
+    },
     isWorkGoingOn: () => isBusy,
     isPlaying: () => isPlaying,
     hasUnseenCrash: () => hasUnseenCrash,
@@ -368,4 +376,16 @@ test('the channel changes only where that is allowed', async () => {
   expect(await api.updater.setChannel('none' as 'beta')).toMatchObject({ channel: 'stable' });
   expect(await api.updater.setChannel('beta')).toMatchObject({ channel: 'beta' });
   expect(updater).toMatchObject({ allowDowngrade: true, allowPrerelease: true });
+});
+
+test('a slow check leaves the channel that the player has chosen meanwhile', async () => {
+  const { manager } = run();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  slowAnswer = promise;
+  const started = manager.start({ autoLaunchEnabled: false });
+  await until(() => expect(slowAnswer).toBeUndefined());
+  await manager.setChannel('beta');
+  resolve();
+  await started;
+  expect(manager.getState().channel).toBe('beta');
 });

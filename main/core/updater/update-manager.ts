@@ -344,13 +344,14 @@ export class UpdateManager {
   }
 
   async #check(updater: AppUpdater, force: boolean): Promise<void> {
-    const { fetchManifest } = this.#options;
+    const wanted = this.#state.channel;
     const { channel, manifest, offered } = await findNewestRelease(
-      this.#state.channel,
+      wanted,
       this.#version,
-      fetchManifest,
+      this.#options.fetchManifest,
     );
-    this.#state.channel = channel;
+    // Otherwise the player may have chosen another one meanwhile.
+    if (channel !== wanted) this.#state.channel = channel;
     this.#takeManifest(manifest);
     if (offered) {
       log.info(`Cross-channel offer: stable ${offered.latest}`);
