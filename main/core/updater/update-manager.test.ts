@@ -169,7 +169,7 @@ test('no release is downloaded in the middle of a match, unless the player looks
   const { manager, api } = run();
   await manager.start({ autoLaunchEnabled: false });
   clock.advance(DAY / 24);
-  await manager.checkBesides();
+  await manager.checkUnasked();
   expect(updater.checks).toEqual([]);
   // A window that comes back after the game has nothing to wait for.
   isPlaying = false;

@@ -1,6 +1,6 @@
 import type {
   UpdateChannel,
-  UpdateLockState,
+  UpdaterErrorKind,
   UpdaterErrorStage,
   UpdaterPhase,
   UpdaterStatus,
@@ -11,7 +11,6 @@ import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { broadcastToWindows } from '../bridge.ts';
 import type { AppUpdater } from './app-updater.ts';
-import { AutoRestart } from './auto-restart.ts';
 import {
   downloadPageFor,
   feedsFor,
@@ -20,10 +19,9 @@ import {
   macDownloadUrl,
 } from './channels.ts';
 import { InstallAttempts } from './install-attempts.ts';
-import { findNewestRelease, type FetchManifest } from './release-lookup.ts';
-import type { ReleaseManifest } from './release-manifest.ts';
+import { Maker, type FetchManifest } from './maker.ts';
 import type { Release } from './release.ts';
-import { evaluateUpdateLock } from './update-lock.ts';
+import { UpdateRestart, type OngoingWork } from './update-restart.ts';
 import { classifyUpdaterError } from './updater-errors.ts';
 import type { UpdaterState, UpdaterStateFile } from './updater-state.ts';
 
@@ -33,245 +31,267 @@ const HOUR_MS = 60 * 60 * 1000;
 /** Whoever was away for so long should not have to play with an old version. */
 const LONG_ABSENCE_MS = 14 * 24 * HOUR_MS;
 
-type UpdaterError = Pick<UpdaterStatus, 'errorMessage' | 'errorKind' | 'errorStage'>;
-const NO_ERROR: UpdaterError = { errorMessage: null, errorKind: null, errorStage: null };
+/** How far an update is. Only an error has a message, a kind and a stage. */
+type Situation =
+  | { phase: Exclude<UpdaterPhase, 'error'> }
+  | {
+      phase: 'error';
+      errorMessage: string;
+      errorKind: UpdaterErrorKind;
+      errorStage: UpdaterErrorStage;
+    };
+const NO_ERROR = { errorMessage: null, errorKind: null, errorStage: null };
 
-export interface UpdateManagerOptions {
+export interface UpdateManagerOptions extends OngoingWork {
   version: string;
   stateFile: UpdaterStateFile;
-  /** None: this copy is updated where it came from, or the maker publishes no signed releases. */
+  /** Undefined for a copy that can't update itself, or whose maker publishes no signed releases. */
   updater: AppUpdater | undefined;
   clock: Clock;
   fetchManifest: FetchManifest;
-  /** A restart would break something off. */
-  isWorkGoingOn: () => boolean;
-  whenIdle: (run: () => void) => void;
-  /** A game doesn't hold it up. Answers whether something else does. */
-  whenDone: (run: () => void) => boolean;
   isPlaying: () => boolean;
-  hasUnseenCrash: () => boolean;
   restart: () => void;
   openPage: (address: string) => void;
 }
 
-/** Decides when to look for a new version, when to install it, and what the windows hear of it. */
+/**
+ * Keeps this copy up to date, and tells the windows how far an update is. These are its steps, and the
+ * methods stand in the same order:
+ *
+ * 1. **Start.** From now on there is a check every hour, and whenever `checkUnasked` is called, as after
+ *    the last game.
+ * 2. **Check.** The maker tells which release is the newest. If the player doesn't have it, the updater
+ *    looks for its files.
+ * 3. **Found.** The updater downloads the release at once.
+ * 4. **Downloaded.** The release waits until the player wants it, or until the program ends. After a long
+ *    absence, for example, the program restarts by itself.
+ * 5. **Installed.** The new version runs from the next start on. If it doesn't work there, this one runs
+ *    again, and knows from the stored state that an attempt has failed.
+ *
+ * After the steps come the failures, then what else the player can ask for, and then what others want to
+ * know.
+ */
 export class UpdateManager {
   readonly #options: UpdateManagerOptions;
   readonly #updater: AppUpdater | undefined;
-  readonly #clock: Clock;
-  readonly #version: string;
-  readonly #autoRestart: AutoRestart;
   readonly #state: UpdaterState;
   readonly #attempts: InstallAttempts;
-  #phase: UpdaterPhase = 'idle';
-  #error = NO_ERROR;
-  #lockState: UpdateLockState = { locked: false, reason: 'none' };
-  /** Its version is empty while nobody knows. */
-  #latest: Omit<ReleaseManifest, 'channel'>;
-  #macDownloadUrl: string | undefined;
-  #progress = 0;
-  #lastCheckAttemptAt = 0;
-  #nextCheckAt = 0;
-  #isFirstCheckOver = false;
-  #isFirstCheckLeftOut = false;
+  readonly #maker: Maker;
+  readonly #restart: UpdateRestart;
+  #situation: Situation = { phase: 'idle' };
+  /** What only windows ask for. */
+  readonly #details = {
+    lastCheckAttemptAt: 0,
+    nextCheckAt: 0,
+    downloadProgress: 0,
+    macManualDownloadUrl: null as string | null,
+  };
   #hasStarted = false;
+  /** True also if the first check was left out for a game: windows wait for this. */
+  #isFirstCheckOver = false;
   #hasShownScreen = false;
-  #hasHeardFromMaker = false;
   #isRelaunchedUnattended = false;
-  #isRestartWaiting = false;
-  /** Once a release is there, the program restarts by itself. */
+  /** Whether the program restarts by itself as soon as a release is downloaded. */
   #restartsByItself = false;
   #downloadedVersion: string | undefined;
-  /** The next release is installed although earlier attempts did not take. */
+  /** The player wants the next download installed, however many attempts have failed. */
   #isInstallForced = false;
-  /** The one automatic recovery was spent on it. */
+  /** After a failure, this version was downloaded anew. That happens once for each version. */
   #recoveredVersion = '';
-  #purge: Promise<void> = Promise.resolve();
+  /** The next check waits until dropped downloads are removed. */
+  #removal: Promise<void> = Promise.resolve();
 
   constructor(options: UpdateManagerOptions) {
     this.#options = options;
     this.#updater = options.updater;
-    this.#clock = options.clock;
-    this.#version = options.version;
     this.#state = options.stateFile.load();
     this.#attempts = new InstallAttempts(this.#state);
-    const { lastKnownLatestVersion, lastKnownMinimumSupportedVersion } = this.#state;
-    this.#latest = {
-      latest: lastKnownLatestVersion,
-      minimumSupportedVersion: lastKnownMinimumSupportedVersion,
-    };
-    this.#autoRestart = new AutoRestart({
-      clock: options.clock,
-      isWorkGoingOn: options.isWorkGoingOn,
-      whenIdle: options.whenIdle,
-      isUnwelcome: () => !this.#lockState.locked && options.hasUnseenCrash(),
-      restart: () => this.installAndRestart({ unattended: true }),
+    this.#maker = new Maker({ ...options, state: this.#state });
+    this.#restart = new UpdateRestart({
+      ...options,
+      isLocked: () => this.#maker.lock.locked,
+      install: (how) => this.#install(how),
       onChange: () => this.#sendStatus(),
     });
     if (this.isDisabled) {
-      this.#phase = 'disabled';
+      this.#situation = { phase: 'disabled' };
       this.#isFirstCheckOver = true;
     } else {
-      this.#recomputeLock();
+      this.#maker.updateLock();
     }
   }
 
-  get isDisabled(): boolean {
-    return this.#updater === undefined;
-  }
-
-  /** In this run the player has got beyond the loading screen, and the maker has answered lately. */
-  get works(): boolean {
-    return this.#hasShownScreen && this.#lockState.reason !== 'stale';
-  }
-
-  /** In this run. A version that doesn't could never be replaced by a better one. */
-  get hasHeardFromMaker(): boolean {
-    return this.#hasHeardFromMaker;
-  }
-
-  reportScreen(): void {
-    this.#hasShownScreen = true;
-  }
-
-  /** Once, at the start of the program. */
+  /** Step 1. Only the first call counts. */
   async start({ autoLaunchEnabled }: { autoLaunchEnabled: boolean }): Promise<void> {
     const updater = this.#updater;
     if (this.#hasStarted || !updater) return;
     this.#hasStarted = true;
+    updater.on('notAvailable', () => this.#enter({ phase: 'up-to-date' }));
     updater.on('available', (release) => this.#releaseFound(release));
-    updater.on('notAvailable', () => this.#changePhase('up-to-date'));
     updater.on('progress', (progress) => this.#downloadGoesOn(progress));
     updater.on('downloaded', (version) => this.#releaseDownloaded(version));
     updater.on('error', (error) => this.#updaterFailed(error));
-    this.#poll();
+    this.#checkEachHour();
 
+    const { version, clock } = this.#options;
     const { lastStartedAt } = this.#state;
-    const now = this.#clock.now();
+    const now = clock.now();
     this.#state.lastStartedAt = Math.max(lastStartedAt, now);
-    this.#isRelaunchedUnattended = this.#state.unattendedRestartVersion === this.#version;
+    this.#isRelaunchedUnattended = this.#state.unattendedRestartVersion === version;
     this.#state.unattendedRestartVersion = '';
-    const missing = this.#attempts.findMissing(this.#version);
-    // Without the folder of the failed version, only a new download can lie there, which is to go on.
-    if (missing && updater.has(missing)) {
-      this.#purgeCache(`install of ${missing} did not stick`);
-    }
+    const missing = this.#attempts.findMissing(version);
+    // Where the failed version is removed already, a new download of it may have begun, which stays.
+    if (missing && updater.has(missing)) this.#dropDownload(`install of ${missing} did not stick`);
     this.#save();
 
     const wasAway = lastStartedAt > 0 && now - lastStartedAt > LONG_ABSENCE_MS;
-    const isBehind = isOlder(this.#version, this.#latest.latest);
+    const isBehind = isOlder(version, this.#maker.manifest.latest);
     this.#restartsByItself = autoLaunchEnabled || wasAway || isBehind;
     const kind = this.#restartsByItself ? 'eager check + auto-restart' : 'standard check';
     log.info(`start() → ${kind}`, { autoLaunchEnabled, wasAway, isBehind });
-    await this.checkBesides();
+    await this.checkUnasked();
   }
 
-  /** True once, when this run follows a restart that nobody asked for: it must not take the focus. */
-  consumeUnattendedRelaunch(): boolean {
-    const isUnattended = this.#isRelaunchedUnattended;
-    this.#isRelaunchedUnattended = false;
-    return isUnattended;
-  }
-
-  getState(): UpdaterStatus {
-    const { channel, lastVerifiedAt, installedAt } = this.#state;
-    const { latest, minimumSupportedVersion, notes, releasedAt } = this.#latest;
-    return {
-      currentVersion: this.#version,
-      latestVersion: latest || null,
-      minimumSupportedVersion: minimumSupportedVersion || null,
-      lockState: this.#lockState,
-      phase: this.#phase,
-      channel,
-      lastVerifiedAt,
-      lastCheckAttemptAt: this.#lastCheckAttemptAt,
-      nextCheckAt: this.#nextCheckAt,
-      installedAt,
-      downloadProgress: this.#progress,
-      macManualDownloadUrl: this.#macDownloadUrl ?? null,
-      ...this.#error,
-      autoRestartAt: this.#autoRestart.endsAt,
-      readOnlyInstall: false,
-      latestNotes: notes ?? null,
-      latestReleasedAt: releasedAt ?? null,
-      disabled: this.isDisabled,
-      // Pages wait for it.
-      initialCheckCompleted: this.#isFirstCheckOver || this.#isFirstCheckLeftOut,
-    };
+  #checkEachHour(): void {
+    const { clock } = this.#options;
+    const planNext = () => (this.#details.nextCheckAt = clock.now() + HOUR_MS);
+    planNext();
+    clock.every(HOUR_MS, () => {
+      planNext();
+      void this.checkUnasked();
+    });
   }
 
   /**
-   * For checks that the player hasn't asked for. A download would disturb a match, and after the
-   * last game there is a look anyway.
+   * Step 2, when the player hasn't asked for it. While he plays there is no check, since a download would
+   * disturb a match. After the last game there is one anyway.
    */
-  async checkBesides(): Promise<void> {
-    if (this.#options.isPlaying()) this.#isFirstCheckLeftOut = true;
+  async checkUnasked(): Promise<void> {
+    if (this.#options.isPlaying()) this.#isFirstCheckOver = true;
     else await this.checkNow();
   }
 
-  /** With `force` another version counts as new also when it is older. Never fails. */
+  /** Step 2. With `force`, an older version counts as new, too. Never fails. */
   async checkNow({ force = false } = {}): Promise<UpdaterStatus> {
     const updater = this.#updater;
     if (!updater) return this.getState();
-    this.#lastCheckAttemptAt = this.#clock.now();
-    await this.#purge;
-    this.#setPhase('checking');
+    this.#details.lastCheckAttemptAt = this.#options.clock.now();
+    await this.#removal;
+    this.#situation = { phase: 'checking' };
     updater.allowDowngrade = force;
     try {
-      await this.#check(updater, force);
+      await this.#check(updater, { force });
     } catch (error) {
       log.warn('Manifest check failed:', error);
-      this.#recordError(error, 'check');
+      this.#fail(error, 'check');
     }
     this.#isFirstCheckOver = true;
-    this.#recomputeLock();
+    this.#maker.updateLock({ isFirstCheckOver: true });
     this.#sendStatus();
     return this.getState();
   }
 
-  async downloadAndInstall(): Promise<void> {
-    if (!this.#updater) return;
-    this.#progress = 0;
-    this.#changePhase('downloading');
-    try {
-      await this.#updater.downloadUpdate();
-    } catch (error) {
-      log.error('downloadUpdate failed:', errorMessage(error));
-      this.#downloadedVersion = undefined;
-      if (this.#phase === 'downloading') this.#recordError(error, 'download');
+  async #check(updater: AppUpdater, { force }: { force: boolean }): Promise<void> {
+    const isStableOffered = await this.#maker.ask();
+    const { latest } = this.#maker.manifest;
+    const countsAsNew = force || isStableOffered;
+    const isDownloaded = !countsAsNew && latest === this.#downloadedVersion;
+    if (isDownloaded && this.#attempts.isStuck(latest)) {
+      this.#reportStuckInstall(latest);
+    } else if (isDownloaded) {
+      this.#situation = { phase: 'downloaded' };
+    } else if (countsAsNew || isOlder(this.#options.version, latest)) {
+      const channel = isStableOffered ? 'stable' : this.#state.channel;
+      await this.#lookForFiles(updater, feedsFor(channel, latest));
+    } else {
+      this.#situation = { phase: 'up-to-date' };
     }
   }
 
-  /**
-   * Answers before it happens: whether it waits for what it would break off. A game doesn't hold back a
-   * player who asks for it.
-   */
-  installAndRestart({ unattended = false } = {}): boolean {
-    if (!this.#updater) return false;
-    this.#autoRestart.cancel();
-    this.#isRestartWaiting ||= this.#options.whenDone(() => {
-      this.#isRestartWaiting = false;
-      const version = this.#downloadedVersion ?? this.#latest.latest;
-      this.#attempts.begin(version);
-      this.#state.unattendedRestartVersion = unattended ? version : '';
-      this.#save();
-      this.#clock.after(0, () => this.#install());
-    });
-    return this.#isRestartWaiting;
+  async #lookForFiles(updater: AppUpdater, feeds: string[]): Promise<void> {
+    updater.allowPrerelease = this.#state.channel !== 'stable';
+    let failure: unknown = new Error('No address is known for releases');
+    for (const [at, feed] of feeds.entries()) {
+      updater.feed = feed;
+      try {
+        await updater.checkForUpdates();
+        return;
+      } catch (error) {
+        log.warn(`checkForUpdates failed on feed ${at + 1}/${feeds.length}:`, errorMessage(error));
+        failure = error;
+      }
+    }
+    this.#fail(failure, 'check');
   }
 
-  /** The program is about to end. What didn't take several times waits for the player. */
+  /** Step 3: the updater has found the files, and downloads them. */
+  #releaseFound(release: Release): void {
+    const { version } = release;
+    this.#maker.releaseFound(version);
+    if (platformInfo.isMacOS) {
+      this.#details.macManualDownloadUrl = macDownloadUrl(release, this.#state.channel) ?? null;
+    }
+    this.#enter({ phase: 'available' });
+    if (!this.#maker.lock.locked) broadcastToWindows('updater:auto-download-started', { version });
+  }
+
+  #downloadGoesOn(progress: { percent: number; bytesPerSecond: number }): void {
+    this.#details.downloadProgress = Math.round(progress.percent);
+    const { phase } = this.#situation;
+    if (phase !== 'downloading' && phase !== 'downloaded') this.#enter({ phase: 'downloading' });
+    broadcastToWindows('updater:download-progress', progress);
+  }
+
+  /** Step 4: the release can be installed. */
+  #releaseDownloaded(version: string): void {
+    this.#downloadedVersion = version;
+    const isForced = this.#isInstallForced;
+    this.#isInstallForced = false;
+    if (this.#attempts.isStuck(version) && !isForced) {
+      this.#reportStuckInstall(version);
+      return;
+    }
+    this.#enter({ phase: 'downloaded' });
+    broadcastToWindows('updater:downloaded', { version });
+    // A version that has failed is tried again when the player quits, not while he plays.
+    const restartsByItself = this.#restartsByItself && !this.#attempts.hasFailed(version);
+    if (this.#maker.lock.locked || isForced || restartsByItself) this.#restart.plan();
+  }
+
+  /** Step 5, when the player asks for it. Returns whether it has to wait for other work. */
+  installAndRestart(): boolean {
+    return !this.isDisabled && this.#restart.request();
+  }
+
+  #install({ unattended }: { unattended: boolean }): void {
+    const version = this.#downloadedVersion ?? this.#maker.manifest.latest;
+    this.#attempts.begin(version);
+    this.#state.unattendedRestartVersion = unattended ? version : '';
+    this.#save();
+    // The page that has asked for it is answered first.
+    this.#options.clock.after(0, () => {
+      try {
+        if (!this.#updater?.install()) throw new Error('No release is ready to be installed');
+        this.#options.restart();
+      } catch (error) {
+        log.error('quitAndInstall failed:', error);
+        this.#fail(error, 'install');
+      }
+    });
+  }
+
+  /** Step 5, when the program ends. A version that has failed several times waits for the player. */
   installOnQuit(): void {
     const version = this.#updater?.staged;
     if (!version || this.#attempts.isStuck(version)) return;
     this.#attempts.begin(version);
     this.#save();
-    this.#updater!.install();
+    this.#updater?.install();
   }
 
-  /** This version has worked for a while. */
+  /** The running version has worked for a while: those before it may go. */
   async confirmVersion(): Promise<void> {
-    this.#attempts.confirm(this.#version);
+    this.#attempts.confirm(this.#options.version);
     this.#save();
     try {
       await this.#updater?.removeOldVersions();
@@ -280,10 +300,71 @@ export class UpdateManager {
     }
   }
 
+  #updaterFailed(error: unknown): void {
+    log.warn('autoUpdater error:', errorMessage(error));
+    const { phase } = this.#situation;
+    // A check reports its own failure.
+    if (phase === 'checking') return;
+    const stages: Partial<Record<UpdaterPhase, UpdaterErrorStage>> = {
+      downloading: 'download',
+      downloaded: 'install',
+    };
+    this.#fail(error, stages[phase] ?? 'check');
+  }
+
+  /** Tells the windows of a failure, unless a new download may help. */
+  #fail(error: unknown, errorStage: UpdaterErrorStage): void {
+    this.#isInstallForced = false;
+    const errorKind = classifyUpdaterError(error);
+    const canRecover = errorStage !== 'check' && !['network', 'disk'].includes(errorKind);
+    if (canRecover && this.#recover(error, errorStage)) return;
+    this.#enter({ phase: 'error', errorMessage: errorMessage(error), errorKind, errorStage });
+  }
+
+  /** Downloads a version anew, but only once. Returns whether it does. */
+  #recover(error: unknown, stage: UpdaterErrorStage): boolean {
+    const { latest: version } = this.#maker.manifest;
+    if (version === '' || version === this.#recoveredVersion) return false;
+    this.#recoveredVersion = version;
+    const reason = errorMessage(error);
+    log.warn(`${stage} failed for ${version} (${reason}); purging updater cache and retrying`);
+    this.#enter({ phase: 'checking' });
+    void this.clearCacheAndRetry();
+    return true;
+  }
+
+  /** A version that has failed several times is tried again only if the player wants it. */
+  #reportStuckInstall(version: string): void {
+    const message = `${this.#attempts.count} install attempts for ${version} did not stick`;
+    log.warn(`Skipping auto-restart: ${message}`);
+    this.#recoveredVersion = version;
+    this.#enter({
+      phase: 'error',
+      errorMessage: message,
+      errorKind: 'install-failed',
+      errorStage: 'install',
+    });
+  }
+
+  /** Only downloads the release: whether it is installed at once is decided in step 4. */
+  async downloadAndInstall(): Promise<void> {
+    if (!this.#updater) return;
+    this.#details.downloadProgress = 0;
+    this.#enter({ phase: 'downloading' });
+    try {
+      await this.#updater.downloadUpdate();
+    } catch (error) {
+      log.error('downloadUpdate failed:', errorMessage(error));
+      this.#downloadedVersion = undefined;
+      if (this.#situation.phase === 'downloading') this.#fail(error, 'download');
+    }
+  }
+
+  /** The program doesn't restart by itself any more, unless this version may no longer be used. */
   cancelAutoRestart(): UpdaterStatus {
-    if (this.#autoRestart.isPlanned) {
+    if (this.#restart.isPlanned) {
       log.info('Automatic restart deferred by the user');
-      this.#autoRestart.cancel();
+      this.#restart.cancel();
       this.#restartsByItself = false;
       this.#sendStatus();
     }
@@ -291,19 +372,37 @@ export class UpdateManager {
   }
 
   async clearCacheAndRetry(): Promise<UpdaterStatus> {
-    if (this.isDisabled || this.#phase === 'downloading') return this.getState();
-    this.#forgetDownload('user requested');
+    if (!this.#dropDownload('user requested')) return this.getState();
     this.#attempts.clear();
     this.#save();
     return this.checkNow();
   }
 
-  /** Also when earlier attempts did not take. */
+  /** Installs the release although earlier attempts have failed. */
   async retryInstall(): Promise<UpdaterStatus> {
-    if (this.isDisabled || this.#phase === 'downloading') return this.getState();
+    if (!this.#dropDownload('user retried install')) return this.getState();
     this.#isInstallForced = true;
-    this.#forgetDownload('user retried install');
     return this.checkNow();
+  }
+
+  /** Removes a release that was downloaded and not installed. */
+  async clearStagedUpdate(): Promise<void> {
+    if (!this.#dropDownload('clear all cached data')) return;
+    if (this.#situation.phase === 'downloaded') this.#situation = { phase: 'idle' };
+    this.#sendStatus();
+    await this.#removal;
+  }
+
+  /** Returns whether it does: what is still being downloaded stays. */
+  #dropDownload(reason: string): boolean {
+    if (!this.#updater || this.#situation.phase === 'downloading') return false;
+    log.info(`Removing downloaded releases (${reason})`);
+    this.#restart.cancel();
+    this.#downloadedVersion = undefined;
+    this.#removal = this.#updater.clear().catch((error: unknown) => {
+      log.warn('Failed to remove downloaded releases:', errorMessage(error));
+    });
+    return true;
   }
 
   async setChannel(channel: UpdateChannel): Promise<UpdaterStatus> {
@@ -320,215 +419,63 @@ export class UpdateManager {
     return this.checkNow({ force: channel !== current });
   }
 
-  /** Removes a release that was downloaded and not installed. */
-  async clearStagedUpdate(): Promise<void> {
-    if (this.isDisabled || this.#phase === 'downloading') return;
-    this.#forgetDownload('clear all cached data');
-    if (this.#phase === 'downloaded') this.#setPhase('idle');
-    this.#sendStatus();
-    await this.#purge;
-  }
-
   openManualDownload(): void {
-    const address = this.#macDownloadUrl ?? downloadPageFor(this.#state.channel);
+    const address = this.#details.macManualDownloadUrl ?? downloadPageFor(this.#state.channel);
     if (address) this.#options.openPage(address);
   }
 
-  #poll(): void {
-    const next = (): number => (this.#nextCheckAt = this.#clock.now() + HOUR_MS);
-    next();
-    this.#clock.every(HOUR_MS, () => {
-      next();
-      void this.checkBesides();
-    });
+  get isDisabled(): boolean {
+    return this.#updater === undefined;
   }
 
-  async #check(updater: AppUpdater, force: boolean): Promise<void> {
-    const wanted = this.#state.channel;
-    const { channel, manifest, offered } = await findNewestRelease(
-      wanted,
-      this.#version,
-      this.#options.fetchManifest,
-    );
-    // Otherwise the player may have chosen another one meanwhile.
-    if (channel !== wanted) this.#state.channel = channel;
-    this.#takeManifest(manifest);
-    if (offered) {
-      log.info(`Cross-channel offer: stable ${offered.latest}`);
-      this.#latest = { ...offered, minimumSupportedVersion: manifest.minimumSupportedVersion };
-    }
-
-    const { latest } = this.#latest;
-    if (this.#downloadedVersion === latest && !force && !offered) {
-      if (this.#attempts.isStuck(latest)) this.#reportStuckInstall(latest);
-      else this.#setPhase('downloaded');
-    } else if (isOlder(this.#version, latest) || force || offered) {
-      await this.#askFeeds(updater, feedsFor(offered ? 'stable' : channel, latest));
-    } else {
-      this.#setPhase('up-to-date');
-    }
+  /** Whether this run has got beyond the loading screen, and the maker has answered lately. */
+  get works(): boolean {
+    return this.#hasShownScreen && this.#maker.lock.reason !== 'stale';
   }
 
-  #takeManifest(manifest: ReleaseManifest): void {
-    this.#hasHeardFromMaker = true;
-    this.#latest = manifest;
-    this.#state.lastKnownLatestVersion = manifest.latest;
-    this.#state.lastKnownMinimumSupportedVersion = manifest.minimumSupportedVersion ?? '';
-    this.#options.stateFile.recordVerification(this.#state);
-    this.#recomputeLock();
+  /** In this run. A version that can't reach the maker could never be replaced by a better one. */
+  get hasHeardFromMaker(): boolean {
+    return this.#maker.hasAnswered;
   }
 
-  async #askFeeds(updater: AppUpdater, feeds: string[]): Promise<void> {
-    updater.allowPrerelease = this.#state.channel !== 'stable';
-    let failure: unknown = new Error('No address is known for releases');
-    for (const [at, feed] of feeds.entries()) {
-      updater.feed = feed;
-      try {
-        await updater.checkForUpdates();
-        return;
-      } catch (error) {
-        log.warn(`checkForUpdates failed on feed ${at + 1}/${feeds.length}:`, errorMessage(error));
-        failure = error;
-      }
-    }
-    this.#recordError(failure, 'check');
+  reportScreen(): void {
+    this.#hasShownScreen = true;
   }
 
-  #releaseFound(release: Release): void {
-    this.#latest = { ...this.#latest, latest: release.version };
-    if (platformInfo.isMacOS) {
-      this.#macDownloadUrl = macDownloadUrl(release, this.#state.channel);
-    }
-    this.#setPhase('available');
-    this.#recomputeLock();
-    this.#sendStatus();
-    if (!this.#lockState.locked) {
-      broadcastToWindows('updater:auto-download-started', { version: release.version });
-    }
+  /** Returns true once, after a restart that nobody asked for: the window must not take the focus. */
+  consumeUnattendedRelaunch(): boolean {
+    const isUnattended = this.#isRelaunchedUnattended;
+    this.#isRelaunchedUnattended = false;
+    return isUnattended;
   }
 
-  #downloadGoesOn(progress: { percent: number; bytesPerSecond: number }): void {
-    this.#progress = Math.round(progress.percent);
-    if (this.#phase !== 'downloading' && this.#phase !== 'downloaded') {
-      this.#changePhase('downloading');
-    }
-    broadcastToWindows('updater:download-progress', progress);
-  }
-
-  #releaseDownloaded(version: string): void {
-    this.#downloadedVersion = version;
-    const isForced = this.#isInstallForced;
-    this.#isInstallForced = false;
-    if (this.#attempts.isStuck(version) && !isForced) {
-      this.#reportStuckInstall(version);
-      return;
-    }
-    this.#changePhase('downloaded');
-    broadcastToWindows('updater:downloaded', { version });
-    const { locked } = this.#lockState;
-    // One that has failed is tried again when the player quits, not while he plays.
-    const restartsByItself = this.#restartsByItself && !this.#attempts.hasFailed(version);
-    if (locked || isForced || restartsByItself) {
-      this.#autoRestart.plan({ immediately: locked });
-    }
-  }
-
-  #updaterFailed(error: unknown): void {
-    log.warn('autoUpdater error:', errorMessage(error));
-    // A check reports its own failure.
-    if (this.#phase === 'checking') return;
-    const stages: Partial<Record<UpdaterPhase, UpdaterErrorStage>> = {
-      downloading: 'download',
-      downloaded: 'install',
-    };
-    this.#recordError(error, stages[this.#phase] ?? 'check');
-  }
-
-  #install(): void {
-    try {
-      if (!this.#updater?.install()) throw new Error('No release is ready to be installed');
-      this.#options.restart();
-    } catch (error) {
-      log.error('quitAndInstall failed:', error);
-      this.#recordError(error, 'install');
-    }
-  }
-
-  #forgetDownload(reason: string): void {
-    this.#autoRestart.cancel();
-    this.#downloadedVersion = undefined;
-    this.#purgeCache(reason);
-  }
-
-  #purgeCache(reason: string): void {
-    log.info(`Removing downloaded releases (${reason})`);
-    this.#purge = this.#updater!.clear().catch((error: unknown) => {
-      log.warn('Failed to remove downloaded releases:', errorMessage(error));
-    });
-  }
-
-  #reportStuckInstall(version: string): void {
-    const message = `${this.#attempts.count} install attempts for ${version} did not stick`;
-    log.warn(`Skipping auto-restart: ${message}`);
-    this.#recoveredVersion = version;
-    this.#setPhase('error');
-    this.#error = {
-      errorMessage: message,
-      errorKind: 'install-failed',
-      errorStage: 'install',
-    };
-    this.#sendStatus();
-  }
-
-  #recordError(error: unknown, errorStage: UpdaterErrorStage): void {
-    this.#isInstallForced = false;
-    const errorKind = classifyUpdaterError(error);
-    const canRecover = errorStage !== 'check' && !['network', 'disk'].includes(errorKind);
-    if (canRecover && this.#recover(error, errorStage)) return;
-    this.#setPhase('error');
-    this.#error = { errorMessage: errorMessage(error), errorKind, errorStage };
-    this.#sendStatus();
-  }
-
-  /** Tries once more for each version, from the beginning. */
-  #recover(error: unknown, stage: UpdaterErrorStage): boolean {
-    const { latest: version } = this.#latest;
-    if (version === '' || version === this.#recoveredVersion) return false;
-    this.#recoveredVersion = version;
-    const reason = errorMessage(error);
-    log.warn(`${stage} failed for ${version} (${reason}); purging updater cache and retrying`);
-    this.#changePhase('checking');
-    void this.clearCacheAndRetry();
-    return true;
-  }
-
-  #recomputeLock(): void {
-    const { installedAt, lastVerifiedAt, hasEverVerified } = this.#state;
-    const lockState = evaluateUpdateLock({
-      now: this.#clock.now(),
-      version: this.#version,
-      latestVersion: this.#latest.latest,
-      minimumSupportedVersion: this.#latest.minimumSupportedVersion,
-      installedAt,
+  getState(): UpdaterStatus {
+    const { channel, lastVerifiedAt, installedAt } = this.#state;
+    const { latest, minimumSupportedVersion, notes, releasedAt } = this.#maker.manifest;
+    return {
+      currentVersion: this.#options.version,
+      latestVersion: latest || null,
+      minimumSupportedVersion: minimumSupportedVersion || null,
+      latestNotes: notes ?? null,
+      latestReleasedAt: releasedAt ?? null,
+      lockState: this.#maker.lock,
+      channel,
       lastVerifiedAt,
-      hasEverVerified,
-      isFirstCheckOver: this.#isFirstCheckOver,
-    });
-    const { locked, reason } = this.#lockState;
-    if (lockState.locked === locked && lockState.reason === reason) return;
-    this.#lockState = lockState;
-    log.info('Lock state changed', lockState);
-    broadcastToWindows('updater:lock-state-changed', lockState);
+      installedAt,
+      ...NO_ERROR,
+      ...this.#situation,
+      ...this.#details,
+      autoRestartAt: this.#restart.endsAt,
+      initialCheckCompleted: this.#isFirstCheckOver,
+      disabled: this.isDisabled,
+      readOnlyInstall: false,
+    };
   }
 
-  #changePhase(phase: UpdaterPhase): void {
-    this.#setPhase(phase);
+  /** Tells the windows, too. */
+  #enter(situation: Situation): void {
+    this.#situation = situation;
     this.#sendStatus();
-  }
-
-  #setPhase(phase: UpdaterPhase): void {
-    this.#phase = phase;
-    if (phase !== 'error') this.#error = NO_ERROR;
   }
 
   #sendStatus(): void {

@@ -85,12 +85,12 @@ export function startUpdater(): void {
     .start({ autoLaunchEnabled: appSettings.autoLaunch })
     .catch((error: unknown) => log.error('Failed to start updater manager:', error));
   const { app, windows } = getPlatform();
-  app.on('resume', () => void manager.checkBesides());
+  app.on('resume', () => void manager.checkUnasked());
   let lastFocusAt = Date.now();
   windows.onCreated((window) => {
     window.on('focused', () => {
       const now = Date.now();
-      if (now - lastFocusAt > LONG_WITHOUT_FOCUS_MS) void manager.checkBesides();
+      if (now - lastFocusAt > LONG_WITHOUT_FOCUS_MS) void manager.checkUnasked();
       lastFocusAt = now;
     });
   });

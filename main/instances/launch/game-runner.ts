@@ -520,7 +520,7 @@ export class GameRunner {
 /** One that came while a game ran had to wait. */
 async function lookForUpdate(): Promise<void> {
   try {
-    await getUpdateManager().checkBesides();
+    await getUpdateManager().checkUnasked();
   } catch (error) {
     log.warn('Failed to look for an update:', error);
   }
