@@ -52,7 +52,7 @@ export class LaunchArguments {
     return this.#process(this.#options.version.arguments.defaultUserJvm);
   }
 
-  /** Whether the version's own arguments say something of the game, such as "quickPlayMultiplayer". */
+  /** Whether the version's own game arguments hold a text, such as "quickPlayMultiplayer". */
   names(text: string): boolean {
     const texts = this.#options.version.arguments.game.flatMap(textsOf);
     return texts.some((each) => each.includes(text));

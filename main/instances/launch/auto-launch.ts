@@ -19,7 +19,7 @@ const failedStarts = new Map<string, FailedStart>();
 /** Starts the instance that a shortcut or the command line names. Never fails. */
 export async function autoLaunchInstance(id: string, source: LaunchSource): Promise<void> {
   try {
-    // No window has asked for the instances while all of them are hidden.
+    // While all windows are hidden, none has had the instances loaded.
     await waitForDataDirReady();
     await getInstanceManager().initialize();
     const instance = getInstanceManager().getInstance(id);
@@ -27,7 +27,7 @@ export async function autoLaunchInstance(id: string, source: LaunchSource): Prom
       log.warn(`Auto-launch: instance not found (${source}): ${id}`);
       return;
     }
-    // Of an impatient second click.
+    // An impatient player has clicked twice.
     if (getGameRunner().isLaunchingOrRunning(id)) return;
     log.info(`Auto-launching ${id} (${source})`);
     if (!(await start(id))) leaveToWindow(instance);
@@ -52,7 +52,7 @@ export function takeFailedStarts(): FailedStart[] {
   return taken;
 }
 
-/** With a failure, the player is only told of that. */
+/** Lets the main window start the game. With a failure, it only tells the player of that. */
 export function leaveToWindow(
   { id, name }: InstanceRecord,
   failure?: FailedStart['failure'],

@@ -96,7 +96,7 @@ const HARDENING = [
   '-Dcom.sun.jndi.cosnaming.object.trustURLCodebase=false',
 ];
 
-test('everything stands in its place', () => {
+test('all arguments stand in their order', () => {
   const command = build({
     instance: {
       compatibilityMode: false,
@@ -335,7 +335,7 @@ test('the player’s variables win over all but the home of Java', () => {
   });
 });
 
-test('refuses documents that lead out of the folders', () => {
+test('refuses version descriptions whose paths lead out of the folders', () => {
   expect(() => build({ version: { jar: '../../evil' } })).toThrow(/^Refusing /);
   const client = {
     argument: '${path}',
@@ -345,19 +345,19 @@ test('refuses documents that lead out of the folders', () => {
   expect(() => build({ version: { logging: { client } } })).toThrow(/^Refusing /);
 });
 
-test('variables are read line by line', () => {
+test('the player’s environment variables are read line by line', () => {
   const text = '   # a note = 1\r\nA = b \r\n=nameless\nno value\nB=1=2\nB=3=4\n';
   expect(parseEnvVars(text)).toEqual({ A: ' b ', B: '3=4' });
 });
 
-test('an instance’s own options win, field by field, when they say something', () => {
+test('an instance’s own launch options win, field by field, unless they are empty', () => {
   const instance = { jvmArgs: [' ', 5], envVars: 'A=1', wrapperCommand: ' ' };
   const defaultOptions = { jvmArgs: [' -Da '], envVars: 'B=1', wrapperCommand: ' w ' };
   const options = effectiveLaunchOptions(instance as unknown as InstanceRecord, { defaultOptions });
   expect(options).toEqual({ jvmArgs: ['-Da'], envVars: 'A=1', wrapperCommand: ' w ' });
 });
 
-test('heap sizes for all instances leave them their usual options', () => {
+test('general Java options that only set heap sizes don’t replace the usual ones', () => {
   const settings = { defaultOptions: { jvmArgs: ['-Xmx4G', '-Xms1G'] } };
   expect(effectiveLaunchOptions({} as InstanceRecord, settings)).toEqual({});
 });

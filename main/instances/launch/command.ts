@@ -152,7 +152,7 @@ export class LaunchCommandBuilder {
   #heapSize(): string[] {
     const { memoryMb, totalMb } = this.#surroundings;
     const chosen = this.#options.instance.memoryMax || memoryMb;
-    // More than there is was chosen on a larger computer.
+    // The player may have chosen it on a computer with more memory.
     const max = chosen > totalMb ? affordableMemoryMb(chosen, totalMb) : chosen;
     return [`-Xmx${max}M`, `-Xms${Math.min(MIN_GAME_MEMORY_MB, max)}M`];
   }
@@ -212,7 +212,7 @@ export class LaunchCommandBuilder {
     return [argument.replace('${path}', () => config)];
   }
 
-  /** Versions with a name for each argument know these two, but the older ones don't ask for them. */
+  /** For older versions that have no placeholders for the size, but know these options by name. */
   #windowSize(): string[] {
     const { width, height } = this.#options.instance.resolution ?? {};
     const isAskedFor = this.#arguments.names('${resolution_width}');
@@ -220,13 +220,13 @@ export class LaunchCommandBuilder {
     return ['--width', String(width), '--height', String(height)];
   }
 
-  /** For versions from before the game could be told so in its own arguments. */
+  /** For older versions, whose own arguments have no placeholder for a server. */
   #serverToJoin(): string[] {
     const { type, identifier } = this.#options.quickplay ?? {};
     if (type !== 'multiplayer' || !identifier || this.#arguments.names('quickPlayMultiplayer'))
       return [];
     const [host = '', port, ...more] = identifier.split(':');
-    // With more colons it is an address of numbers.
+    // With more colons it is an IPv6 address.
     if (port === undefined || more.length > 0) return ['--server', identifier];
     return ['--server', host, ...(port ? ['--port', port] : [])];
   }

@@ -13,7 +13,7 @@ const log = createLogger('Game/Analysis');
 /** Of the output, in the launcher's own log. */
 const CRASH_LOG_TAIL_LINES = 40;
 
-/** Tells log and player of a crash, and answers its reasons where they are known. */
+/** Notes a crash in the log, and returns its reasons where they are known. */
 export async function analyzeCrash(
   { instance, monitor, exitCode, startTime }: RunningGame,
   lines: string[],

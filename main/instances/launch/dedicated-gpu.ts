@@ -26,7 +26,7 @@ export function wantsDedicatedGpu(instance: InstanceRecord, settings: GpuSetting
   return instance.useDedicatedGpu ?? settings.preferDedicatedGpu;
 }
 
-/** Windows chooses the card by the program's name; the wrapper has the right one. */
+/** Whether the game starts with the wrapper, which asks for the dedicated card. */
 export function useGpuWrapper(
   instance: InstanceRecord,
   settings: GpuSettings,
@@ -65,7 +65,7 @@ export async function dedicatedGpuEnv(
   return variables;
 }
 
-/** The fix that a crash in a driver of the other card offers. */
+/** The fix for a crash in the other card's driver. */
 export function enableDedicatedGpu({ id, useDedicatedGpu }: InstanceRecord): CrashFixResult {
   if (platformInfo.platform === 'darwin') return { ok: false, reason: 'not-applicable' };
   if (useDedicatedGpu === true) return { ok: true, changed: false };

@@ -54,7 +54,7 @@ test.each<[string, number, Game]>([
   ['saves its world', 50, { file: 'saves/World/region/r.0.0.mca', writes: 40 }],
   ['packs its world', 50, { file: 'simplebackups/World.zip', writes: 40 }],
   ['writes its log', 10, { file: 'logs/latest.log', writes: 40 }],
-  ['never ends to save', 120, { file: 'saves/World/region/r.0.0.mca', writes: 1000 }],
+  ['never stops saving', 120, { file: 'saves/World/region/r.0.0.mca', writes: 1000 }],
   ['sleeps with the computer', 3600 + 19, { sleepsAt: 9 }],
   ['has its worlds on a slow drive', 16, { lookTakes: 6 }],
 ])('a game that %s is forced to stop after %i seconds', async (_, expected, game) => {
@@ -69,7 +69,7 @@ test.each<[string, number, Game]>([
     if (seconds < writes) write(file, clock.now());
     if (sleepsAt && Math.abs(seconds - sleepsAt) < 0.05) clock.seconds += 3600;
   });
-  // Unpacked worlds may have such times.
+  // Files of an unpacked world may have a date in the future.
   write('saves/Unpacked/level.dat', clock.now() + 365 * 24 * 3_600_000);
   const child = spawn('/bin/sh', ['-c', 'trap "" TERM; echo; while :; do sleep 1; done'], {
     detached: true,

@@ -60,7 +60,7 @@ export async function endProcess(
   await untilGone(process, clock, 10 * LOOK_AGAIN_MS);
 }
 
-/** Resolves when the process has ended with all that it has started, or patience has. */
+/** Resolves when the process and all that it has started have ended, or after `patience`. */
 export async function untilGone(
   process: Parameters<typeof isAlive>[0],
   clock: Clock,

@@ -27,7 +27,7 @@ export class FilesReadyCheck {
     this.#clock = clock;
   }
 
-  /** The answer may be some seconds old. */
+  /** The result may be some seconds old. */
   async check(version: ResolvedVersion): Promise<FilesReady> {
     const known = this.#results.get(version.id);
     if (known && isFresh(known.takenAt, FRESH_MS, this.#clock.now())) return known.result;

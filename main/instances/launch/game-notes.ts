@@ -46,7 +46,7 @@ export class GameNotes {
     }
   }
 
-  /** What was played until then is counted. */
+  /** The play time until `now` is recorded already: the next launcher counts from there. */
   countUntil(now: number): void {
     if (this.#notes.length > 0)
       this.#save(this.#notes.map((note) => ({ ...note, startTime: now })));

@@ -191,8 +191,8 @@ test('a game runs from the launch to its end', async () => {
 });
 
 test.each([
-  ['is noted for the end of the game', 'other.example', { address: 'mc.example', name: 'Example' }],
-  ['gives way to the one that the player has saved', 'mc.example', undefined],
+  ['is noted if it is not saved yet', 'other.example', { address: 'mc.example', name: 'Example' }],
+  ['is not noted if the player has saved the server', 'mc.example', undefined],
 ])('the name of a server %s', async (_, ip, server) => {
   write(path.join(gameDir, 'servers.dat'), writeNbt({ servers: [{ name: 'Mine', ip }] }));
   plan({ stayMs: 60_000 });
@@ -203,7 +203,7 @@ test.each([
   expect(JSON.parse(readFileSync(path.join(runs, marker!), 'utf8')).server).toEqual(server);
 });
 
-test('a world begins at once also for players who want no notes of what they play', async () => {
+test('a game starts right into a world also when the setting for quick play is off', async () => {
   appSettings.disableQuickplay = true;
   const target = { type: 'singleplayer', identifier: 'World', name: 'World' } as const;
   expect(await api.game.launchQuickplay('one', target)).toEqual({ success: true });
@@ -217,7 +217,7 @@ test.each([
   ['My own', '1.16.5', ['--server', 'play.example', '--port', '7']],
   // From here on the game looks it up.
   ['1.17', 'tiny', ['--server', 'mc.example']],
-])('%s joins a server where its name leads', async (minecraftVersion, jar, expected) => {
+])('%s gets the server address that it needs', async (minecraftVersion, jar, expected) => {
   write(path.join(VERSIONS_DIR, 'tiny/tiny.json'), JSON.stringify({ ...version, jar }));
   write(path.join(VERSIONS_DIR, jar, `${jar}.jar`), 'jar');
   const record = { name: 'play.example', port: 7, priority: 0, weight: 0 };
@@ -236,9 +236,9 @@ describe('a launch into a world', () => {
   test.each<[string, string, Record<string, string | Buffer>, string]>([
     ['of a newer version begins with the menu, where the game warns', '1.20.1', newer, ''],
     ['of the same version goes there', '1.20.1', { 'level.dat': level(3465) }, 'World'],
-    ['goes there where the game warns by itself', '1.20.4', newer, 'World'],
+    ['of a newer version goes there, if the game itself warns', '1.20.4', newer, 'World'],
     [
-      'that is damaged is told by the file from which the game restores it',
+      'that is damaged begins with the menu, if its backup is of a newer version',
       '1.20.1',
       { 'level.dat': 'damaged', 'level.dat_old': level(3466) },
       '',
@@ -260,7 +260,7 @@ describe('a launch into a world', () => {
 });
 
 test.each(['crash-reports/crash-1.txt', undefined])(
-  'a crash comes with its reasons and its report, which the game names as %s',
+  'a crash comes with its reasons and its report (the game names the file: %s)',
   async (crashHint) => {
     const reports: string[] = [];
     api.game.onCrashDetected(({ content }) => reports.push(content));
@@ -307,7 +307,7 @@ test('Discord hears of a game until it has ended, and of a launch that fails or 
   expect(calls()).toEqual([2, 1, 3]);
 });
 
-test('a game starts without the packs of servers where a file takes their folder’s place', async () => {
+test('a game starts although a file lies where server resource packs belong', async () => {
   write(path.join(gameDir, 'server-resource-packs'), '');
   plan({});
   expect(await api.game.launch('one')).toEqual({ success: true });
@@ -319,7 +319,7 @@ test('nobody repairs or installs an instance while it plays', async () => {
   const refusal = { success: false, error: 'Instance is running: one' };
   expect(await api.game.repair('one')).toEqual(refusal);
   expect(await api.game.install('one')).toEqual(refusal);
-  // A job that did not ask by itself.
+  // Also where the caller has not asked whether a game runs.
   const install = getInstallationManager().installVanilla({ instanceId: 'one' }, {} as never);
   expect(await install).toMatchObject(refusal);
 });
@@ -333,7 +333,7 @@ test('an instance shows the options for Java that it runs with', async () => {
   expect(await shown()).toContain('-XX:+UseG1GC');
 });
 
-test('an instance is installed while all files of its version are there', async () => {
+test('an instance counts as installed only while all files of its version are there', async () => {
   const isInstalled = async (id = 'one') => {
     runner.invalidateVerificationCache();
     return (await api.game.isInstalled(id)).installed;
@@ -356,7 +356,7 @@ describe('a launch is refused', () => {
     return result.success ? undefined : (result.code ?? result.error);
   };
 
-  test('when the instance is launched or runs already, or is unknown, without a word to others', async () => {
+  test('when the instance starts or runs already, or is unknown, which is no crash', async () => {
     const first = api.game.launch('one');
     expect(await refused('one')).toBe('INSTANCE_ALREADY_RUNNING');
     await first;
@@ -376,8 +376,8 @@ describe('a launch is refused', () => {
   });
 
   test.each([
-    ['the launcher was killed while they arrived', () => new Promise<void>(() => {})],
-    ['not all of them could be copied', () => Promise.reject(new Error('The disk is full'))],
+    ['the launcher was killed while files were copied', () => new Promise<void>(() => {})],
+    ['not all files could be copied', () => Promise.reject(new Error('The disk is full'))],
   ])('once, when %s', async (_, end) => {
     const { directory } = getInstanceManager().getInstance('one')!;
     await new Promise<void>((begin) => {
@@ -486,7 +486,7 @@ describe('a launch is refused', () => {
 describe('a bad mod', () => {
   const mod = path.join(gameDir, 'mods/tlskincape.jar');
 
-  test('is told of by a launcher that stays in sight', async () => {
+  test('is removed before the game starts, and the window stays open to say so', async () => {
     write(mod, 'mod');
     plan({ stayMs: 60_000 });
     const [window] = platform.windows.list();
@@ -503,7 +503,7 @@ describe('a bad mod', () => {
     ['malicious', 'evil.jar', 'MALICIOUS_MOD'],
     ['malicious, but switched off', 'evil.jar.disabled', undefined],
     ['only incompatible', 'tlskincape.jar', undefined],
-  ])('that is %s and can’t be deleted: %s', async (_, name, code) => {
+  ])('that can’t be deleted stops the launch only if dangerous: %s', async (_, name, code) => {
     write(path.join(gameDir, 'mods', name), 'mod');
     const known = THREAT_DATA.malwareSha1 as string[];
     known.push(createHash('sha1').update('mod').digest('hex'));
@@ -528,7 +528,7 @@ describe('the command after a game', () => {
     postExitCommand: 'sleep 0.5; echo put away >> steps',
   };
 
-  test('ends before the one that the next game begins with', async () => {
+  test('ends before the pre-launch command of the next game begins', async () => {
     update(hooks);
     plan({ stayMs: 50 });
     await api.game.launch('one');
@@ -560,7 +560,7 @@ describe('the command after a game', () => {
     await next;
   });
 
-  test('holds up no game that begins without one', async () => {
+  test('does not delay a next game without a pre-launch command', async () => {
     update({ postExitCommand: hooks.postExitCommand });
     plan({ stayMs: 50 });
     await api.game.launch('one');
@@ -569,7 +569,7 @@ describe('the command after a game', () => {
     expect(changes.map(({ crashHint }) => crashHint)).not.toContain(waiting);
   });
 
-  test('holds up no game ten minutes later, if it has opened a program that stays', async () => {
+  test('delays the next game by ten minutes at most', async () => {
     const timers = new ManualClock();
     const clock: Clock = { ...systemClock, every: (ms, run) => timers.every(ms, run) };
     runner = new GameRunner({ java: javaWith({}), clock });
@@ -601,7 +601,7 @@ describe('the command after a game', () => {
   }
   const isNoted = () => readFileSync(RUNNING_GAMES_FILE, 'utf8').includes('/moved/since');
 
-  test('is made up for when the launcher has ended before the game', async () => {
+  test('is run at the next start when the launcher has ended before the game', async () => {
     await leaveGame('sleep 1; echo saved >> steps');
     update(hooks);
     runner = new GameRunner({ java: javaWith({}) });
@@ -614,7 +614,7 @@ describe('the command after a game', () => {
     expect(isNoted()).toBe(false);
   });
 
-  test('is not made up for in the middle of the next game', async () => {
+  test('of an earlier game is not run while the next game is played', async () => {
     // Such as a browser that the game has opened.
     await leaveGame('while [ ! -e closed ]; do sleep 0.1; done');
     update({ postExitCommand: hooks.postExitCommand });
@@ -634,7 +634,7 @@ describe('the command after a game', () => {
     ['tell application "System Events" to shut down', false, {}],
     ['rundll32 powrprof.dll,SetSuspendState 0,1,0', false, {}],
     ['put away && shutdown now', true, { preLaunchCommand: 'true' }],
-  ])('"%s" is made up for: %s', async (command, isMadeUpFor, others) => {
+  ])('"%s" is run at the next start: %s', async (command, isMadeUpFor, others) => {
     await leaveGame('true');
     update({ postExitCommand: `echo '${command}' >> steps`, ...others });
     runner = new GameRunner({ java: javaWith({}) });
@@ -647,7 +647,7 @@ describe('the command after a game', () => {
 });
 
 describe('stopping', () => {
-  test('ends a launch before the game starts, and the command before it', async () => {
+  test('ends a launch before the game starts, together with its pre-launch command', async () => {
     update({ preLaunchCommand: 'sleep 30 & echo $! > sleeper; wait' });
     const launch = api.game.launch('one');
     const sleeper = await until(() => {
@@ -688,7 +688,7 @@ describe('stopping', () => {
     { wrapperCommand: '%command%; true' },
     { wrapperCommand: 'env' },
     { javaPath: path.join(gameDir, 'java.sh') },
-  ])('ends the game with whatever is around it: %j', async (around) => {
+  ])('ends the game together with its wrapper: %j', async (around) => {
     // A game that still saves its world when the shell around it has gone.
     plan({ lines: ['Ready'], stayMs: 30_000 });
     const script = path.join(gameDir, 'java.sh');
@@ -706,7 +706,7 @@ describe('stopping', () => {
   });
 });
 
-test('a crash that no window was there to see is told to the next one, once', async () => {
+test('a crash while no window is open is told to the next window, once', async () => {
   plan({ errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 });
   const [window] = platform.windows.list();
   setMainWindow(window!);
@@ -806,7 +806,7 @@ test('a game that had to be installed first doesn’t start in the middle of a l
 });
 
 describe('the launcher’s windows', () => {
-  test('are closed by the player without the game', async () => {
+  test('can be closed during a game: the launcher then quits after it', async () => {
     const [window] = platform.windows.list();
     expect(runner.closeAfterLastGame(window!)).toBe(false);
     plan({ stayMs: 300 });
@@ -861,8 +861,8 @@ describe('the launcher’s windows', () => {
   });
 });
 
-// The last one: nothing takes it back.
-test('no game starts while the launcher quits, and no launcher after it', async () => {
+// The last test, since nothing undoes `setQuitting`.
+test('while the launcher quits, no game starts and the launcher does not restart', async () => {
   setQuitting();
   expect(await api.game.launch('one')).toEqual({ success: true });
   expect(states()).toEqual(['stopped']);

@@ -77,7 +77,7 @@ const OUTPUT_IS_LOST =
 interface Launch {
   /** Aborting it ends the launch. */
   stopping: AbortController;
-  /** Absent until the account is found good: of a launch that fails there only its caller hears. */
+  /** Absent until the account is checked: if that fails, only the caller is told. */
   state?: GameSessionState;
 }
 
@@ -128,7 +128,7 @@ export class GameRunner {
       this.#games.set(instance.id, game);
       this.#sessions.start(instance.id);
       this.#sessions.append(instance.id, OUTPUT_IS_LOST);
-      // Earlier they would make the data folder anew where its drive is gone.
+      // Waits, since the watchers would make the data folder anew while its drive is away.
       void waitForDataDirReady().then(
         () => this.isRunning(instance.id) && watchGameFiles(instance),
       );
@@ -231,10 +231,7 @@ export class GameRunner {
     return ids;
   }
 
-  /**
-   * For a page that runs unseen, and may have come too late for a crash. One that opens later is not
-   * the first since then.
-   */
+  /** Only new crashes: the page that runs unseen has sent notices of the older ones. */
   getFreshCrashes(): string[] {
     const since = this.#clock.now() - UNSEEN_PAGE_LINGERS_MS;
     return [...this.#unseenCrashes].filter(([, time]) => time > since).map(([id]) => id);
@@ -265,8 +262,8 @@ export class GameRunner {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };
     const answer = await this.#lookForFiles(instance);
-    // An installation would make a new folder in place of a lost one, and the launch go on in that.
-    // Otherwise the folder isn't looked for: its drive may sleep, and the whole launcher would wait.
+    // Not `installed: false` for a lost folder: an installation would make a new one. When all is
+    // installed, the folder isn't looked for: its drive may sleep, and the launcher would wait.
     const isLost = answer.installed === false && isFolderMissing(instance);
     return isLost ? { reason: 'The folder of this instance is gone' } : answer;
   }
@@ -318,7 +315,7 @@ export class GameRunner {
 
   /**
    * The player closes the main window, and the program would end with it. Where games run or start,
-   * it only goes out of sight and ends with the last of them; answers whether that is so.
+   * it only goes out of sight and ends with the last of them; returns whether that is so.
    */
   closeAfterLastGame(window: PlatformWindow): boolean {
     if (!this.isAnyLaunchingOrRunning()) return false;
@@ -367,7 +364,7 @@ export class GameRunner {
     const { id } = instance;
     try {
       this.#setState(id, 'scanning');
-      // The launcher then has something to tell, and stays in sight.
+      // If mods were removed, the launcher stays in sight to say so.
       const hasLostMods = await unlessAborted(removeMaliciousMods(instance), signal);
       this.#setState(id, 'preparing');
       const tools: LaunchTools = {
@@ -488,7 +485,7 @@ export class GameRunner {
     this.#tell({ instanceId: id, ...end });
     this.#games.delete(id);
     getDiscordPresence().clearGamePresence(id);
-    // Now, so that the next run of the instance keeps its own.
+    // Not later: that would end the watch of the instance's next run.
     unwatchGameFiles(instance);
     // A crash is told, also where the launcher would have ended with the game.
     const comesBack = hasCrashed || !this.#windows.quitsWithLastGame;
@@ -517,7 +514,7 @@ export class GameRunner {
   }
 }
 
-/** One that came while a game ran had to wait. */
+/** An update that came out while a game ran had to wait. */
 async function lookForUpdate(): Promise<void> {
   try {
     await getUpdateManager().checkUnasked();

@@ -28,7 +28,7 @@ export function gpuVendor(vendorId: number | undefined): GpuVendor {
   return VENDORS[vendorId ?? 0] ?? 'other';
 }
 
-/** Of this machine. The first answer serves for the life of the program. */
+/** Of this machine. The first result serves for the life of the program. */
 export const getGpuInfo = service(() => readGpuInfo(getPlatform().system));
 
 /** Never fails: without an answer in time no devices are known. */

@@ -47,7 +47,7 @@ interface Card {
   bootVga: boolean;
 }
 
-/** Of this machine. The first answer serves for the life of the program. */
+/** Of this machine. The first result serves for the life of the program. */
 export const getGpuOffload = service(() =>
   platformInfo.isLinux ? findGpuOffload() : Promise.resolve<GpuOffload>({ reason: 'not-linux' }),
 );

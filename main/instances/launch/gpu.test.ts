@@ -79,7 +79,7 @@ describe('the card for games on Linux', () => {
       ['DRI_PRIME=pci-0000_01_00_0', 'MESA_VK_DEVICE_SELECT=10de:25a2'],
     ],
     [
-      'two alike',
+      'two cards that can’t be told apart',
       [intel, { id: '1002:1', driver: 'amdgpu' }, { id: '1002:2', driver: 'amdgpu' }],
       'unavailable (could not tell the cards apart)',
       [],
@@ -178,7 +178,7 @@ describe('the wrapper on Windows', () => {
     expect(await bin()).toEqual(['javaw.exe', 'msvcp140.dll', 'vcruntime140.dll']);
   });
 
-  test('is left out where it could not run, or not be had', async () => {
+  test('is left out where it can’t run or be downloaded', async () => {
     expect(await placeGpuWrapper(javaw(), tools({ installs: false }))).toBeUndefined();
     rmSync(path.join(folder, 'bin/msvcp140.dll'));
     write({ 'bin/javaw.exe': 'wrapper', 'bin/javaw.exe.orig': 'java' });

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-// A shell whose lines are too short for a command runs this file in its place. The variable that the
+// Starts a command that is too long for the shell's line. The environment variable that the
 // argument names holds the program and its arguments, one a line.
 
 const variable = process.argv[2]!;

@@ -32,7 +32,6 @@ const MESSAGES = {
   LAUNCH_FAILED: 'The game could not be started. Restart the launcher and try again.',
 } as const;
 
-/** The last is said of an archive that can't be unpacked. */
 const SYSTEM_CODES: Partial<Record<keyof typeof MESSAGES, readonly string[]>> = {
   LAUNCH_BLOCKED: ['EPERM', 'EACCES', 'EBUSY', 'ETXTBSY', 'EROFS'],
   LAUNCH_FILES_BROKEN: [
@@ -41,6 +40,7 @@ const SYSTEM_CODES: Partial<Record<keyof typeof MESSAGES, readonly string[]>> = 
     'EFTYPE',
     'EISDIR',
     'UNKNOWN',
+    // The launcher's own code, for an archive that can't be unpacked.
     'NATIVE_EXTRACTION_FAILED',
   ],
   LAUNCH_NO_SPACE: ['ENOSPC', 'EDQUOT', 'EFBIG'],
@@ -58,7 +58,7 @@ export function describeLaunchError(error: unknown): LaunchFailure {
   if (systemCode === undefined && !isProgrammingError(error) && details !== '') {
     return { message: details };
   }
-  // A full disk shows below the step that it broke.
+  // The error of a step may have a more telling cause, such as a full disk.
   const cause = error instanceof Error ? errorCode(error.cause) : undefined;
   const code = launchCodeOf(cause) ?? launchCodeOf(systemCode) ?? 'LAUNCH_FAILED';
   return { message: MESSAGES[code], code, ...(details && { details }) };

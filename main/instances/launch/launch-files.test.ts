@@ -27,7 +27,7 @@ test.each([
   ['virtual', path.join(ASSETS_DIR, 'virtual/old')],
   ['map_to_resources', path.join(instance.directory, 'resources')],
   ['modern', undefined],
-])('assets of a %s index get their names, the safe ones', async (kind, target) => {
+])('old assets are laid out by name, without unsafe names (%s index)', async (kind, target) => {
   const hash = 'ab'.padEnd(40, '0');
   const objects = {
     'sound/step.ogg': { hash },
@@ -104,7 +104,7 @@ test.each<
   ['old Forge, without another Java,', OLD_FORGE, { installed: '' }, undefined],
   ['Babric', BABRIC, {}, 'jre-legacy'],
   ['Babric with a chosen Java', BABRIC, { javaComponent: 'java-runtime-delta' }, undefined],
-])('where its Java can’t be had, %s runs with the game’s own', async (_, version, given, used) => {
+])('where its Java can’t be had, %s starts with $3', async (_, version, given, used) => {
   const { installed = 'jre-legacy', javaComponent } = given;
   const java: Partial<JavaRuntimeManager> = {
     isInstalled: (name) => name === installed,
@@ -128,7 +128,7 @@ test.each<
   expect(await launch.catch(() => undefined)).toBe(used);
 });
 
-test('a session answers its first 1000 lines and its last 5000', () => {
+test('a session keeps its first 1000 lines and its last 5000', () => {
   const sessions = new GameSessionLog();
   sessions.append('one', 'before any run');
   sessions.start('one');
@@ -156,7 +156,7 @@ test.each([
   [new Error(''), 'LAUNCH_FAILED', undefined],
   ['a text', 'LAUNCH_FAILED', 'a text'],
   [new Error('Native extraction timed out after 60 seconds'), undefined, undefined],
-])('%s is told as %s', (error, code, details) => {
+])('the launch error "%s" is reported as %s', (error, code, details) => {
   const failure = describeLaunchError(error);
   expect([failure.code, failure.details]).toEqual([code, details]);
   expect(failure.message).not.toBe('');

@@ -59,7 +59,7 @@ export async function prepareJava(
   );
 }
 
-/** Answers what serves the game: where its runtime can't be had, the one that is there. */
+/** Returns what serves the game: where its runtime can't be had, the one that is there. */
 async function install(
   component: string,
   present: string | undefined,

@@ -10,7 +10,7 @@ export function effectiveLaunchOptions(
 ): DefaultLaunchOptions {
   const options: DefaultLaunchOptions = {};
   const jvmArgs = filledTexts(instance.jvmArgs);
-  // Heap sizes alone are no reason to take the usual options from every instance.
+  // Heap sizes don't count: alone, they must not replace the usual options.
   const defaultArgs = stripHeapArgs(filledTexts(defaultOptions.jvmArgs));
   if (jvmArgs.length > 0) options.jvmArgs = jvmArgs;
   else if (defaultArgs.length > 0) options.jvmArgs = defaultArgs;
@@ -38,7 +38,7 @@ export function stripHeapArgs(args: readonly string[]): string[] {
   return args.filter((arg) => !HEAP_OPTION.test(arg));
 }
 
-/** What switches a garbage collector on, and which one: some have two parts. */
+/** The options that switch on a garbage collector. Some collectors have two. */
 const COLLECTORS: ReadonlyMap<string, string> = new Map([
   ['-XX:+UseSerialGC', 'serial'],
   ['-XX:+UseParallelGC', 'parallel'],

@@ -15,8 +15,8 @@ import type { LaunchQuickplay } from './arguments.ts';
 const log = createLogger('Game/Launch');
 
 /**
- * Versions that begin in a world of a newer one without a question, which damages it, and the number
- * with which each saves worlds. From their menu they ask first, as all others do.
+ * Versions that open a newer version's world without a question, and so damage it, when they are
+ * started right into it. Their menu asks first. Beside each stands the "DataVersion" of its worlds.
  */
 const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
   ['1.20', 3463],
@@ -24,7 +24,7 @@ const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
   ['1.20.2', 3578],
 ]);
 
-/** The first that looks up where a server's name leads, also when it begins there. */
+/** The first version that looks up a server's SRV record even when it is started right onto it. */
 const FIRST_TO_LOOK_UP = '1.17';
 
 /** Where the game is to begin, and the file in which it notes what is played if the player likes. */
@@ -45,7 +45,7 @@ export async function prepareQuickplay(
   return { ...target, ...files };
 }
 
-/** A name that the player has given to a server in the game is better than the launcher's. */
+/** Undefined for a server in the game's own list: its name there is the player's. */
 async function unlistedServerOf(
   instanceId: string,
   quickplay: QuickplayTarget | undefined,
@@ -62,7 +62,7 @@ async function targetFor(
   wanted: QuickplayTarget | undefined,
   { jar }: ResolvedVersion,
 ): Promise<QuickplayTarget | undefined> {
-  // What the player has brought along goes by a name of its own, but often runs the game's jar.
+  // A version of the player's own has a name of its own, but often runs the game's jar.
   const games = [instance.minecraftVersion, jar];
   const looksUp = games.every((game) => compareVersionStrings(game, FIRST_TO_LOOK_UP) >= 0);
   if (wanted?.type === 'multiplayer' && !looksUp) {

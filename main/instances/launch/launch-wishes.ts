@@ -1,6 +1,6 @@
 /**
- * The order in which the player has asked for games. One that must be installed first may come when
- * he has long gone on to another.
+ * The order in which the player has asked for games. When a game that must be installed first is
+ * ready, he may have long gone on to another.
  */
 export class LaunchWishes {
   readonly #getActiveInstances: () => string[];
@@ -20,7 +20,7 @@ export class LaunchWishes {
     return this.#last;
   }
 
-  /** It won't. */
+  /** The game is not to start any more. */
   drop(instanceId: string): void {
     this.#waiting.delete(instanceId);
   }

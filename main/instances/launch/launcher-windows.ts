@@ -46,7 +46,7 @@ export class LauncherWindows {
     return this.#quitsWithLastGame && !isAnyWindowVisible();
   }
 
-  /** A player who brings a window back wants to go on. */
+  /** The launcher closes with the last game, unless the player brings a window back before. */
   #quitWithLastGame(): void {
     this.#keepOpen();
     this.#quitsWithLastGame = true;

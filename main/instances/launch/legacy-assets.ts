@@ -18,7 +18,7 @@ const COPIES_AT_ONCE = 16;
 
 /**
  * Old versions look for their sounds and texts by name, and not by hash: they get copies under
- * those names. Which names there are says an index that may come with a pack.
+ * those names. The names are in an index, which may come with a pack.
  */
 export async function prepareLegacyAssets(
   { assetIndex }: ResolvedVersion,

@@ -13,7 +13,7 @@ const MARKS = /<!\[CDATA\[|\]\]>|<\/log4j:Event>/gi;
  */
 export class Log4jEventParser {
   readonly #now: () => number;
-  /** A game that has begun a line with an event may also print one behind other text. */
+  /** Once a line has begun with an event, one may also follow other text. */
   #isXmlMode = false;
   /** The lines so far of an event whose end is still to come. */
   #event = '';

@@ -10,7 +10,7 @@ const log = createLogger('Game/Launch');
 /** Until a window tells the player. */
 const untold: RemovedMod[] = [];
 
-/** The launch goes on with the mods that are left. Answers whether the player is to hear of others. */
+/** The launch goes on with the mods that are left. Returns whether some were removed. */
 export async function removeMaliciousMods(instance: InstanceRecord): Promise<boolean> {
   const { removed, undeletable } = await scan(instance);
   if (removed.length > 0) {

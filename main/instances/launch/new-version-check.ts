@@ -16,7 +16,7 @@ const log = createLogger('Game');
 /** The player waits for the game, and yesterday's version can be played. */
 const PATIENCE_MS = 3000;
 const FRESH_MS = 30_000;
-/** Short, since most attempts fail at a line that is back in a moment. */
+/** Short, since most attempts fail because of a connection that is back in a moment. */
 const PUT_OFF_MS = 10 * 60_000;
 
 /** Tells whether a built-in instance should be installed anew, for a version that came out since. */

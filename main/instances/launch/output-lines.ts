@@ -5,7 +5,7 @@ import { getSystemDecoder } from '../../base/system-text.ts';
 
 const LINE_FEED = 10;
 const RETURN = 13;
-/** What a longer line goes on with is lost: one without an end would fill the memory. */
+/** The rest of a longer line is dropped: a line without an end would fill the memory. */
 const LONGEST_LINE_BYTES = 1024 * 1024;
 
 /** Hands over the lines of a stream as they arrive, and the last one also without a line end. */
@@ -48,7 +48,7 @@ export function readLines(
   });
 }
 
-/** Game and mods may write in different ways, so that each line is judged by itself. */
+/** Game and mods may use different encodings: each line is decoded by itself. */
 function decode(bytes: Buffer, oldDecoder: () => TextDecoder): string {
   if (isUtf8(bytes)) return bytes.toString();
   const lines: string[] = [];

@@ -55,8 +55,8 @@ export class PostExitCommands {
       await waitForDataDirReady();
       await getInstanceManager().initialize();
       const instance = getInstanceManager().getInstance(instanceId);
-      // A game that runs by now ends with the command too, and writes its worlds until then. The minutes
-      // count only from here on: the data folder may have been long in coming.
+      // If the instance is played again by now, the command runs after that game. The minutes count
+      // only from here on: the wait for the data folder may have been long.
       if (instance && !isPlayed() && isStillWanted(instance)) await this.run(instance, begin);
       else begin();
     };
@@ -95,8 +95,8 @@ export class PostExitCommands {
 }
 
 /**
- * A player who has just started the computer doesn't want it off again. Where the next game begins
- * with a command too, the one after the last game may first have worlds to put away.
+ * False for a command that turns the computer off: the player has just turned it on. But when the
+ * next game begins with a command too, this one may have worlds to put away first.
  */
 function isStillWanted(instance: InstanceRecord): boolean {
   const { preLaunchCommand, postExitCommand } = effectiveLaunchOptions(instance, appSettings);
@@ -110,7 +110,7 @@ async function runLocked(instance: InstanceRecord, begin: () => void): Promise<v
   // Windows would end it halfway, with the launcher. The next start makes up for it.
   if (isQuitting() && platformInfo.isWindows) return;
   begin();
-  // Now, also where a world is still being copied: the next game would fetch the old ones.
+  // Starts at once, even while a world is being copied: the next game would else fetch old worlds.
   const command = runHook('post-exit', postExitCommand, instance.directory);
   void withWorldsLock(instance.id, () => endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)));
   await command;

@@ -69,7 +69,7 @@ export async function prepareLaunch(
   await backfillClientMappings(version, signal);
   if (!instance.compatibilityMode) await waitForSkinAgent(signal);
   signal.throwIfAborted();
-  // A runtime that is being installed may take long, and serves the next launch.
+  // A stopped launch doesn't wait for a runtime that is being installed: the next one uses it.
   const javaPath = await unlessAborted(prepareJava(instance, version, tools), signal);
   const gpuWrapper = await unlessAborted(
     prepareGpuWrapper(instance, version, javaPath, tools),
@@ -135,7 +135,7 @@ async function backfillClientMappings(version: ResolvedVersion, stop: AbortSigna
   }
 }
 
-/** One that takes longer serves the next launch. */
+/** A download that takes longer serves the next launch. */
 async function waitForSkinAgent(stop: AbortSignal): Promise<void> {
   const patience = AbortSignal.any([stop, AbortSignal.timeout(EXTRAS_PATIENCE_MS)]);
   await endedOrAborted(getSkinAgent().ensure(), patience);

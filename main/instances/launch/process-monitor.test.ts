@@ -166,7 +166,7 @@ test('of a flood of output windows get the beginning and the end, with time to s
   expect(lines).toEqual([...flood, 'after']);
 });
 
-test('what opens the account is shown to nobody', async () => {
+test('the access token is never shown', async () => {
   const { clock, print, lines } = followManually();
   await print('--accessToken eyJ.secret --version 1.20\n');
   clock.advance(50);
@@ -283,7 +283,7 @@ describe('log events', () => {
       ],
     ],
     [
-      'a message may speak of XML',
+      'a message may contain XML',
       `${head}<log4j:Message><![CDATA[a ]]>]]&gt;<![CDATA[ </log4j:Event>
 </log4j:Message> b]]></log4j:Message>\n</log4j:Event>`,
       ['[09:05:03] [Render thread/WARN]: a ]]> </log4j:Event>', '</log4j:Message> b'],

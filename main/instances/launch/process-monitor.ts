@@ -14,7 +14,7 @@ const log = createLogger('Game/Output');
 
 const VISIBLE_INTERVAL_MS = 50;
 const HIDDEN_INTERVAL_MS = 500;
-/** A page gets time for what it was sent. It would else fall behind, and with it all that follows. */
+/** A page needs time for the lines that it was sent: else it would fall ever further behind. */
 const PAGE_LINES_PER_MS = 10;
 /** A program that the game started may hold the pipes open for as long as it likes. */
 const LAST_OUTPUT_MS = 1000;
@@ -100,7 +100,7 @@ export class ProcessMonitor {
       const line = withoutToken(printed, this.#options.accessToken);
       this.#options.onLine(line);
       this.#crashHint = extractCrashHint(line) ?? this.#crashHint;
-      // Of a flood, a page gets what it keeps.
+      // Drops lines from the middle of a flood, as the page itself would.
       appendLogLines(this.#pendingLines, [line]);
     }
     if (this.#pendingLines.length > 0) this.#scheduleBatch();

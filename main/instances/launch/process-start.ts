@@ -4,8 +4,8 @@ import { promisify } from 'node:util';
 import { platformInfo } from '../../base/platform-info.ts';
 
 /**
- * When a process was started, in the system's own words: together with its id that names it for
- * good, since ids are given again. Fails for a process that is gone.
+ * When a process was started, as the system writes it. Ids are used again, but with this time they
+ * name one process for good. Fails for a process that is gone.
  */
 export async function processStart(pid: number): Promise<string> {
   switch (platformInfo.platform) {
@@ -19,8 +19,8 @@ export async function processStart(pid: number): Promise<string> {
 }
 
 /**
- * Counted from the start of the system, which has an id of its own. It reads at once: until a game is
- * noted, the end of the launcher would lose it.
+ * The time since the system's start, behind the id of that start. Read synchronously: a launcher
+ * that ends before a game is noted loses it.
  */
 function linuxProcessStart(pid: number): string {
   const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8');

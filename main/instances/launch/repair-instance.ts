@@ -50,7 +50,7 @@ async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
   }
   assertNotPlaying(id);
   const force = mode === 'repair' || !isInstallComplete(instance);
-  // A description that a pack or an installer has made is lost with all that they did.
+  // A pack or an installer can only bring back a lost description by doing all of its work again.
   const isLost = async () => !isDefaultInstance(instance) && !(await tryToResolve(id));
   const isForced = force || (await isLost());
   const reinstalled = await reinstallByKind(instance, { force: isForced }, getVersionCache());
@@ -65,7 +65,7 @@ async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
 async function completeRepair(id: string): Promise<GameInstallResult> {
   const instance = getInstanceManager().getInstance(id);
   if (!instance) return { success: true };
-  // Without one the next launch would ask for it again.
+  // The next launch would else complain again that the folder is missing.
   await mkdir(instance.directory, { recursive: true });
   await repairVersionMarks(instance);
   const isRuntimeSound = await repairRuntime(instance);
@@ -91,7 +91,7 @@ async function repairContent({
   }
 }
 
-/** Versions of the game's own list are the launcher's, whoever put their folders there. */
+/** Marks the instance's versions as the launcher's own if the game's list has them. */
 async function repairVersionMarks({ versionId }: InstanceRecord): Promise<void> {
   try {
     const { versions } = await getVersionCache().getVanillaManifest();

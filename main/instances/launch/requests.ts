@@ -63,7 +63,7 @@ export function registerGameRequests(): void {
     },
   });
   serveWindow(API.game, {
-    // Other pages can tell of them, but not show them.
+    // Other pages can only send a notice of crashes.
     takeUnseenCrashes: (window) =>
       isMainWindowAwake(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
     takeFailedStarts: (window) => (isMainWindowAwake(window) ? takeFailedStarts() : []),

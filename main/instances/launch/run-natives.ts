@@ -11,11 +11,11 @@ import { resolveNatives } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { binDir } from '../records/instance-folders.ts';
 
 const PREFIX = 'natives-';
-/** A run that nobody saw end has left its folder. */
+/** How many folders stay that were left by runs whose end nobody saw. */
 const KEPT_FOLDERS = 2;
 const TIMEOUT_MS = 60_000;
 
-/** Unpacks the native libraries into a folder for one run of the game, and answers it. */
+/** Unpacks the native libraries into a folder for one run of the game, and returns its path. */
 export async function extractNativesForLaunch(
   instance: InstanceRecord,
   { libraries, gameArch }: ResolvedVersion,

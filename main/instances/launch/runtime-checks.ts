@@ -6,7 +6,7 @@ import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts
 
 const log = createLogger('Game/Java');
 
-/** A check looks at every file of the runtime. */
+/** How long a check counts. It takes its time, since it looks at every file of the runtime. */
 const FRESH_MS = 300_000;
 
 export interface CheckListeners {

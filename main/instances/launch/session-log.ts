@@ -6,7 +6,7 @@ export type SessionEnd = Pick<GameSession, 'exitCode' | 'crashHint' | 'findings'
   state: GameSessionState;
 };
 
-/** The last run of each instance with its output, until the next one or until it is cleared. */
+/** The last launch of each instance with its output, until the next one or until it is cleared. */
 export class GameSessionLog {
   readonly #sessions = new Map<string, GameSession>();
 
@@ -19,7 +19,6 @@ export class GameSessionLog {
     if (lines) appendLogLines(lines, [line]);
   }
 
-  /** A launch that failed has no lines of its own: those of the run before stay. */
   finish(instanceId: string, end: SessionEnd): void {
     const lines = this.#sessions.get(instanceId)?.lines ?? [];
     this.#sessions.set(instanceId, { ...end, lines });

@@ -41,7 +41,7 @@ export function quoteForShell(
   system: PlatformName = platformInfo.platform,
 ): string {
   if (system !== 'win32') return [program, ...args].map(quoteForSh).join(' ');
-  // As plain as cmd.exe needs it to find the file.
+  // The program gets plain quotes only: else cmd.exe doesn't find the file.
   return [`"${program}"`, ...args.map(quoteForCmd)].join(' ');
 }
 

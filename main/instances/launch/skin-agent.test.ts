@@ -63,7 +63,7 @@ test('a copy of an earlier launcher is taken over, if it is the same', async () 
   expect([downloads(), readFileSync(jar(), 'utf8')]).toEqual([1, CONTENT]);
 });
 
-test('another file than the one that was promised never stays', async () => {
+test('a downloaded agent with the wrong hash is not kept', async () => {
   mirror.get('/second/launcher.jar', 'something else');
   await open().ensure();
   expect(readdirSync(path.dirname(jar()))).toEqual([]);

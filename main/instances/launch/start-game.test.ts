@@ -75,7 +75,7 @@ describe('cmd.exe', () => {
     expect(line.replace(/"[^"]*"/g, '')).toMatch(/^(?: |\^%)*$/);
   });
 
-  test('runs the wrapper with the first mark replaced', () => {
+  test('runs the wrapper with only its first "%command%" replaced', () => {
     const { args, options } = wrapInShell(
       { executable: 'C:\\java.exe', args: ['$&'] },
       'start /wait %command% %command%',

@@ -23,7 +23,7 @@ export interface StartOptions {
   hasGpuWrapper?: boolean;
 }
 
-/** Starts the game. That it can't be started is told by the process, as its error. */
+/** Starts the game. If there is no such program, the process emits an "error". */
 export function startGame(command: LaunchCommand, options: StartOptions): ChildProcess {
   const { executable, args, options: shellOptions } = wrap(command, options);
   const isWrapped = executable !== command.executable;

@@ -18,7 +18,7 @@ export async function areWorldsBeingWritten(directory: string, clock: Clock): Pr
 async function isBeingWritten(folder: string, clock: Clock, level = 0): Promise<boolean> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const statuses = await Promise.all(entries.map(({ name }) => statusOf(path.join(folder, name))));
-  // Unpacked worlds may have times that are still to come.
+  // Files of an unpacked world may have a date in the future.
   const isNew = (time: number): boolean => Math.abs(clock.now() - time) < JUST_NOW_MS;
   if (statuses.some((status) => status && isNew(status.mtimeMs))) return true;
   for (const [at, entry] of entries.entries()) {

@@ -41,8 +41,8 @@ export function markStepDone(markFile: string, made: string[], details: object):
 }
 
 /**
- * Does a step, perhaps anew. What it made before is put aside, but for the files that the work leaves
- * as they are, and comes back when the work fails: other instances may play with it.
+ * Does a step, perhaps again. What it made before, except `kept`, is put aside and comes back if
+ * the work fails: other instances may play with it.
  */
 export async function redoStep(
   markFile: string,

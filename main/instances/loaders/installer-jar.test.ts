@@ -41,7 +41,7 @@ test.each<[1 | 2, Record<string, object | string>, string]>([
     { [profile]: dataOf('/data/client.lzma'), ...version },
     'Installer data entry missing from ZIP: /data/client.lzma',
   ],
-])('an installer of format %i that is no good is refused (%#)', async (format, entries, reason) => {
+])('an unusable installer of format %i is refused: $2', async (format, entries, reason) => {
   await expect(parse(format, entries)).rejects.toThrow(reason);
   expect(existsSync(path.join(folder, 'libraries'))).toBe(false);
 });

@@ -65,7 +65,7 @@ class InstallerJar {
     return JSON.parse((await this.#archive.read(entry)).toString('utf8')) as T;
   }
 
-  /** Puts an entry where a coordinate has its file; answers whether there is such an entry. */
+  /** Puts an entry where a coordinate has its file; returns whether there is such an entry. */
   async unpack(name: string, coordinate: string): Promise<boolean> {
     const entry = this.#archive.find(name);
     if (!entry) return false;
@@ -149,7 +149,7 @@ function asCarried(library: LibraryEntry): LibraryEntry {
   return { ...library, downloadable: false };
 }
 
-/** Values that name an entry of the installer become the library that the entry is stored as. */
+/** Unpacks each entry that a value names as a library. The value then names that library. */
 async function unpackData(
   jar: InstallerJar,
   data: InstallerData,

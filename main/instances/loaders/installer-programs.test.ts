@@ -60,7 +60,7 @@ test.each([
   expect(output.value()).toBe(kept);
 });
 
-test('what a build makes anew isn’t undone by a look at another that shares it', async () => {
+test('a library that is made anew stays when another build that shares it is checked', async () => {
   const [mark, other] = ['one', 'other'].map((name) => path.join(DATA_DIR, name));
   const file = path.join(LIBRARIES_DIR, 'shared');
   mkdirSync(LIBRARIES_DIR, { recursive: true });
@@ -145,7 +145,7 @@ describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
     vi.unstubAllEnvs();
   });
 
-  test('needs the game', async () => {
+  test('fails without the game’s jar', async () => {
     rmSync(clientJar);
     const error = 'Vanilla Minecraft 1.20.1 client jar is missing - cannot patch OptiFine';
     await expect(patch(COPY)).rejects.toThrow(error);

@@ -63,7 +63,7 @@ function planProcessors(id: string, plan: object): void {
   writeFileSync(path.join(INSTANCES_DIR, id, 'processor.properties'), lines.join('\n'));
 }
 
-/** Of all libraries, by path. */
+/** The hashes of all libraries, by path. */
 async function librariesNow(): Promise<Record<string, string>> {
   const files = await listFilesRecursive(LIBRARIES_DIR);
   const hashes = files.map(async (file) => {
@@ -166,8 +166,8 @@ describe('Forge and NeoForge', () => {
 
   it.each([
     ['', {}],
-    [', also where an older launcher has made it', { made: undefined }],
-  ])('leaves what a running game plays with as it is%s', async (_, changes) => {
+    [', also if an older launcher has made them', { made: undefined }],
+  ])('repairs no files that a running game uses%s', async (_, changes) => {
     const id = await install('forge', '1.20.1');
     const other = await install('forge', '1.20.1');
     const markFile = inVersions('1.20.1-forge-47.2.0', '.processors-done');
@@ -216,7 +216,7 @@ describe('Forge and NeoForge', () => {
     expect(ends).toEqual([id]);
   });
 
-  it('tells what a processor said that failed; what worked before works on', async () => {
+  it('shows the output of a processor that failed, and keeps the earlier files', async () => {
     const id = await install('forge', '1.20.1');
     const before = await librariesNow();
     planProcessors(id, { exit: 3, error: 'No space for patches' });
@@ -264,7 +264,7 @@ describe('OptiFine', () => {
     return installations.instances.getInstance(instanceId)!;
   }
 
-  it('becomes an instance of a file that the player may delete', async () => {
+  it('is installed from a file that the player may delete afterwards', async () => {
     expect(await api.installation.previewOptifineFile(picked)).toEqual({
       recognized: true,
       mcVersion: '1.20.1',
@@ -298,7 +298,7 @@ describe('OptiFine', () => {
     expect(statSync(library).ino).toBe(ino);
   });
 
-  it('can be chosen again by who has left it for another version', async () => {
+  it('can be chosen again after a change to another version', async () => {
     const { id } = await importPicked();
     const change = async (versionEntry: VersionEntry) => {
       await installations.instances.changeInstanceVersion(id, { versionEntry });
@@ -335,7 +335,7 @@ describe('OptiFine', () => {
     await expect(installation.previewOptifineFile('')).rejects.toThrow('Invalid file path');
   });
 
-  it('needs a version that the game still offers', async () => {
+  it('can’t be installed for a game version that is no longer offered', async () => {
     writeFileSync(picked, await optifineInstaller({ version: 'OptiFine_1.2.3_HD' }));
     await importPicked();
     const error =

@@ -57,7 +57,7 @@ export async function patchOptifine(
   const target = safeJoinInside(LIBRARIES_DIR, library);
   await mkdir(path.dirname(target), { recursive: true });
   await replaceFile(target, async (temporary) => {
-    // What an attempt has left that was broken off must not count as made by this one.
+    // A file that an earlier attempt has left must not count as made by this one.
     await rm(temporary, { force: true });
     await runPatcher([clientJar, installerJarPath, temporary], { java, signal });
     await listZipEntries(temporary).catch((error: unknown) => {

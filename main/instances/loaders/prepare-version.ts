@@ -51,7 +51,7 @@ export async function prepareLoaderVersion(
   }
 }
 
-/** Without them the processors may still know where to get them. */
+/** Doesn't fail: the processors may know by themselves where to get the mappings. */
 async function withServerMappings(loader: VersionJson): Promise<VersionJson> {
   const cache = getVersionCache();
   try {

@@ -47,7 +47,7 @@ export function libraryFile(coordinate: string, librariesDir: string): string {
   return realPath(safeJoinInside(librariesDir, mavenPath(coordinate)));
 }
 
-/** What an argument names below the libraries folder, with "/". */
+/** An argument's path within the libraries folder, with "/". */
 export function libraryNamedBy(arg: string, librariesDir: string): string | undefined {
   if (!path.isAbsolute(arg)) return undefined;
   const relative = path.relative(realPath(librariesDir), arg);

@@ -74,7 +74,7 @@ export async function runProcessorsFor(
   report('Processors complete', { percentage: 100, filesCompleted: filesTotal, filesTotal });
 }
 
-/** What processors have made for these. Builds for one version of the game share a part of it. */
+/** The files that these versions' processors made. Builds for one game version share some. */
 async function findMade(versions: readonly string[]): Promise<ReadonlySet<string>> {
   const marks = versions.filter(isVersionName).map(markFileOf);
   const files = await Promise.all(marks.map(readMade));

@@ -10,7 +10,7 @@ import { phaseProgress } from '../install/phase-progress.ts';
 
 const log = createLogger('Install/Loader');
 
-/** What the Java is for, in the words of the failures. */
+/** What Java is needed for, as error messages say it. */
 export interface JavaPurpose {
   /** "could not be installed for …" */
   what: string;
