@@ -5,6 +5,7 @@ import { createLogger } from '../../base/log.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { missingFiles, neededFiles } from '../../gamefiles/downloads/needed-files.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import { isComingBack } from '../loaders/install-mark.ts';
 import { areProcessorsDone } from '../loaders/processors.ts';
 
 const log = createLogger('Game/Launch');
@@ -69,7 +70,8 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
     );
   }
 
-  const missing = await missingFiles(neededFiles(version));
+  const absent = await missingFiles(neededFiles(version));
+  const missing = absent.filter((file) => !isComingBack(file));
   if (missing.length === 0) {
     if (await areProcessorsDone(version)) return { ready: true };
     log.warn(`The processors of ${version.id} have not run, or what they made is gone`);

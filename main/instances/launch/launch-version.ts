@@ -4,6 +4,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { getInstallations } from '../../core/registry.ts';
+import { untilProcessorsEnd } from '../loaders/processors.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import type { VersionRepair } from '../records/repair-version.ts';
@@ -49,6 +50,7 @@ export async function resolveAndVerifyVersion(
       'This instance did not finish installing. Repair it to download the missing files.',
     );
   }
+  await untilProcessorsEnd(version);
   const result = await files.check(version);
   if (!result.ready) {
     if (result.recoverable) throw new GameRunnerError('DOWNLOAD_INCOMPLETE', result.error);

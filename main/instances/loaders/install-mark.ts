@@ -13,16 +13,26 @@ interface InstallMark {
   made?: string[];
 }
 
-/** Files whose step is being done anew. */
-const underWay = new Set<string>();
+/** The files whose step is being done again, each with the end of that step. */
+const underWay = new Map<string, Promise<void>>();
 
 /** Whether the step was done, and all that it made is still there. */
 export async function isStepDone(markFile: string): Promise<boolean> {
   const made = await readMade(markFile);
-  if (!made || made.some((file) => underWay.has(file))) return false;
-  // The program may have ended while the step was done anew.
-  await bringBack(made);
-  return made.every((file) => existsSync(file));
+  if (!made) return false;
+  // The program may have ended while the step was done again.
+  await bringBack(made.filter((file) => !underWay.has(file)));
+  return made.every((file) => existsSync(file) || isComingBack(file));
+}
+
+/** Whether a file is only gone while it is made again: if that fails, the old one comes back. */
+export function isComingBack(file: string): boolean {
+  return underWay.has(file) && existsSync(asideOf(file));
+}
+
+/** Resolves when none of these files is being made again. */
+export async function untilMade(files: readonly string[]): Promise<void> {
+  await Promise.all(files.map((file) => underWay.get(file)));
 }
 
 /** The files that a step has made. Nothing if it was never done, or there is no telling. */
@@ -51,9 +61,8 @@ export async function redoStep(
 ): Promise<void> {
   const before = ((await readMade(markFile)) ?? []).filter((file) => !kept.has(file));
   await bringBack(before);
-  for (const file of before) underWay.add(file);
-  // Other versions with these files count as incomplete meanwhile.
-  getGames().invalidateVerificationCache();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  for (const file of before) underWay.set(file, promise);
   try {
     for (const file of before) if (existsSync(file)) await rename(file, asideOf(file));
     await work();
@@ -63,7 +72,9 @@ export async function redoStep(
     throw error;
   } finally {
     for (const file of before) underWay.delete(file);
+    // This comes first: the launches that wait for these files look at them next.
     getGames().invalidateVerificationCache();
+    resolve();
   }
 }
 

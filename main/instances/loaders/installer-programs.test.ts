@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { jar, zip } from '../../../tests/services/archives.ts';
@@ -10,7 +11,7 @@ import { DATA_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
-import { isStepDone, markStepDone, redoStep } from './install-mark.ts';
+import { isStepDone, markStepDone, redoStep, untilMade } from './install-mark.ts';
 import { boundedOutput } from './java-program.ts';
 import { patchOptifine } from './optifine-patch.ts';
 import { substituteProcessorArg } from './processor-arguments.ts';
@@ -60,21 +61,23 @@ test.each([
   expect(output.value()).toBe(kept);
 });
 
-test('a library that is made anew stays when another build that shares it is checked', async () => {
+test('while a library is made again, another build that shares it is complete and waits for it', async () => {
   const [mark, other] = ['one', 'other'].map((name) => path.join(DATA_DIR, name));
   const file = path.join(LIBRARIES_DIR, 'shared');
   mkdirSync(LIBRARIES_DIR, { recursive: true });
   for (const each of [mark!, other!]) markStepDone(each, ['shared'], {});
   writeFileSync(file, 'damaged');
-  let isOtherKnownReady = true;
-  getGames().invalidateVerificationCache = () => void (isOtherKnownReady = false);
+  let isCheckDue = false;
+  getGames().invalidateVerificationCache = () => void (isCheckDue = true);
+  let launch: Promise<unknown> | undefined;
   await redoStep(mark!, new Set(), async () => {
+    expect(await isStepDone(other!)).toBe(true);
+    launch = untilMade([file]).then(() => [isCheckDue, readFileSync(file, 'utf8')]);
+    await sleep(20);
     writeFileSync(file, 'sound');
-    expect(isOtherKnownReady).toBe(false);
-    expect(await isStepDone(other!)).toBe(false);
   });
+  expect(await launch).toEqual([true, 'sound']);
   expect(await isStepDone(other!)).toBe(true);
-  expect(readFileSync(file, 'utf8')).toBe('sound');
 });
 
 /** A shell script plays the part of Java. */

@@ -14,6 +14,7 @@ import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { optifineInstaller } from '../../../tests/services/optifine.ts';
 import { until } from '../../../tests/until.ts';
+import { systemClock } from '../../base/clock.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
 import { writeZip } from '../../base/files/zip-write.ts';
@@ -22,6 +23,8 @@ import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
+import { FilesReadyCheck } from '../launch/files-ready.ts';
+import { resolveAndVerifyVersion } from '../launch/launch-version.ts';
 import { installOrRepairInstance } from '../launch/repair-instance.ts';
 import { areProcessorsDone } from './processors.ts';
 
@@ -74,6 +77,11 @@ async function librariesNow(): Promise<Record<string, string>> {
 }
 
 describe('Forge and NeoForge', () => {
+  /** Processors make it. */
+  const forgeClient = inLibraries(
+    'net/minecraftforge/forge/1.20.1-47.2.0/forge-1.20.1-47.2.0-client.jar',
+  );
+
   it.each([
     ['forge', '1.20.1', '1.20.1-forge-47.2.0', 'net/minecraftforge/forge/1.20.1-47.2.0'],
     ['neoforge', '1.20.4', '1.20.4-neoforge-20.4.237', 'net/neoforged/neoforge/20.4.237'],
@@ -155,10 +163,7 @@ describe('Forge and NeoForge', () => {
   it('brings back what processors have made, without a repair', async () => {
     const id = await install('forge', '1.20.1');
     const before = await librariesNow();
-    const patched = inLibraries(
-      'net/minecraftforge/forge/1.20.1-47.2.0/forge-1.20.1-47.2.0-client.jar',
-    );
-    rmSync(patched);
+    rmSync(forgeClient);
     expect(await areProcessorsDone(await versionOf(id))).toBe(false);
     expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
     expect(await librariesNow()).toEqual(before);
@@ -178,6 +183,20 @@ describe('Forge and NeoForge', () => {
     expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: true });
     installations.playing = [];
     expect(await installOrRepairInstance(other, 'repair')).toMatchObject({ success: false });
+  });
+
+  it('can be played while another instance of the same build is repaired', async () => {
+    const id = await install('forge', '1.20.1');
+    const other = await install('forge', '1.20.1');
+    planProcessors(other, { sleep: 500 });
+    const repair = installOrRepairInstance(other, 'repair');
+    await until(() => expect(existsSync(forgeClient)).toBe(false));
+    const files = new FilesReadyCheck(systemClock);
+    expect(await files.check(await versionOf(id))).toEqual({ ready: true });
+    const instance = installations.instances.getInstance(id)!;
+    await resolveAndVerifyVersion(instance, { files, report: () => {} });
+    expect(existsSync(forgeClient)).toBe(true);
+    expect(await repair).toMatchObject({ success: true });
   });
 
   it('completes another build without changing what other instances play with', async () => {

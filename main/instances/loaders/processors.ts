@@ -5,6 +5,7 @@ import { isVersionName } from '../../base/files/names.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
+import { neededFiles } from '../../gamefiles/downloads/needed-files.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
 import { resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
@@ -12,7 +13,7 @@ import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { isStepDone, markStepDone, readMade, redoStep } from './install-mark.ts';
+import { isStepDone, markStepDone, readMade, redoStep, untilMade } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
 import { PlayedFileCopies } from './played-file-copies.ts';
 import { findPlayedVersions } from './played-versions.ts';
@@ -31,6 +32,14 @@ const OUTPUT_BYTES = 1024 * 1024;
 /** Whether a version has all that its loader's processors make; true without processors. */
 export async function areProcessorsDone({ jar, processors }: ResolvedVersion): Promise<boolean> {
   return !processors?.length || isStepDone(markFileOf(jar));
+}
+
+/** Waits while processors make files of this version again, which others may share. */
+export async function untilProcessorsEnd(version: ResolvedVersion): Promise<void> {
+  // Older marks don't name the files.
+  const needed = neededFiles(version).map((file) => file.path);
+  const made = (await readMade(markFileOf(version.jar))) ?? [];
+  await untilMade([...needed, ...made]);
 }
 
 /** Runs the programs that complete a loader. The files of the version are there. */
