@@ -733,6 +733,19 @@ test('a crash is told to the new page with which a minimised window may come bac
   expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
 });
 
+test('a launch that fails has no output of the game before, one that is refused leaves it', async () => {
+  plan({ lines: ['Ready'] });
+  await api.game.launch('one');
+  await untilState('stopped');
+  vi.spyOn(getAccountManager(), 'getActiveAccount').mockReturnValueOnce(null);
+  await api.game.launch('one');
+  const session = () => api.game.getSession('one');
+  expect(await session()).toEqual({ state: 'stopped', exitCode: 0, lines: ['Ready'] });
+  update({ installComplete: false });
+  await api.game.launch('one');
+  expect(await session()).toMatchObject({ state: 'crashed', lines: [] });
+});
+
 test('a launch that fails while the window is closed brings it back, and is told there', async () => {
   const [window] = platform.windows.list();
   setMainWindow(window!);

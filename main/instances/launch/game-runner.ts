@@ -203,14 +203,11 @@ export class GameRunner {
   }
 
   getSession(instanceId: string): GameSession {
-    const state = this.getState(instanceId);
     const game = this.#games.get(instanceId);
-    // What is known is about the run before.
-    if (!game && this.#launches.get(instanceId)?.state) return { state, lines: [] };
     return {
       lines: [],
       ...this.#sessions.getSession(instanceId),
-      state,
+      state: this.getState(instanceId),
       ...(game && { startTime: game.startTime }),
     };
   }
@@ -362,6 +359,7 @@ export class GameRunner {
     signal: AbortSignal,
   ): Promise<void> {
     const { id } = instance;
+    this.#sessions.start(id);
     try {
       this.#setState(id, 'scanning');
       // If mods were removed, the launcher stays in sight to say so.
@@ -442,7 +440,6 @@ export class GameRunner {
     };
     this.#games.set(id, game);
     this.#unseenCrashes.delete(id);
-    this.#sessions.start(id);
     watchGameFiles(instance);
     process.once('spawn', () => {
       this.#setState(id, 'running');
