@@ -15,7 +15,6 @@ import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts'
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { isStepDone, markStepDone, readMade, redoStep, untilMade } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
-import { PlayedFileCopies } from './played-file-copies.ts';
 import { findPlayedVersions } from './played-versions.ts';
 import {
   libraryFile,
@@ -24,6 +23,7 @@ import {
   substituteProcessorArg,
 } from './processor-arguments.ts';
 import { prepareProgramJava } from './program-java.ts';
+import { SharedFileCopies } from './shared-file-copies.ts';
 
 const log = createLogger('Install/Loader');
 
@@ -68,8 +68,8 @@ export async function runProcessorsFor(
   await redoStep(markFile, await findMade(findPlayedVersions()), async () => {
     // What this step itself had made is out of the way by now, and so made anew.
     const instances = getInstanceManager().getInstances();
-    const played = await findMade(instances.map(({ versionId }) => versionId));
-    await using copies = new PlayedFileCopies(played, `${markFile}-copies`);
+    const shared = await findMade(instances.map(({ versionId }) => versionId));
+    await using copies = new SharedFileCopies(shared, `${markFile}-copies`);
     const usedArgs: string[] = [];
     for (const [i, processor] of processors.entries()) {
       const percentage = Math.round((i / filesTotal) * 100);

@@ -7,20 +7,20 @@ import { realPath } from './java-program.ts';
  * Processors write over what is there, and other instances would lose what they play with, for good if
  * a processor fails. So processors get copies, which nobody needs afterwards.
  */
-export class PlayedFileCopies {
-  readonly #played: ReadonlySet<string>;
+export class SharedFileCopies {
+  readonly #shared: ReadonlySet<string>;
   readonly #folder: string;
   readonly #copies = new Map<string, string>();
 
-  constructor(played: ReadonlySet<string>, folder: string) {
-    this.#played = new Set([...played].map(realPath));
+  constructor(shared: ReadonlySet<string>, folder: string) {
+    this.#shared = new Set([...shared].map(realPath));
     this.#folder = folder;
   }
 
   /** Arguments that name such a file name its copy instead. */
   async replaceIn(args: readonly string[]): Promise<string[]> {
     for (const file of args) {
-      if (!this.#played.has(file) || this.#copies.has(file)) continue;
+      if (!this.#shared.has(file) || this.#copies.has(file)) continue;
       const copy = path.join(this.#folder, `${this.#copies.size}-${path.basename(file)}`);
       await mkdir(this.#folder, { recursive: true });
       await copyFile(file, copy);
