@@ -47,10 +47,14 @@ test.each<[ContentType, Partial<InstanceRecord>, string | undefined]>([
 });
 
 test.each<[string, Partial<InstanceRecord>, string]>([
-  ['of the player’s own is given a loader', {}, 'under "Installation"'],
-  ['that is built in gives way to a new one', { type: 'latest-release' }, 'create a new instance'],
+  ['of his own is told to give it a loader', {}, 'under "Installation"'],
   [
-    'of a modpack gives way to a new one',
+    'that is built in is told to create a new one',
+    { type: 'latest-release' },
+    'create a new instance',
+  ],
+  [
+    'of a modpack is told to create a new one',
     { modpackInfo: { projectId: 'a', versionId: 'b', source: 'modrinth' } },
     'create a new instance',
   ],

@@ -43,7 +43,7 @@ export function instanceLoaders({
   return own.length > 0 ? withLoadersInCommon(own, minecraftVersion) : [gameType];
 }
 
-/** Whether an instance's game can load the type of content that the version is. */
+/** Whether an instance's game can load a version, whose type may differ from its project's. */
 export function takesVersion(
   instance: InstanceRecord,
   type: ContentType,

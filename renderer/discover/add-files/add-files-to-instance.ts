@@ -80,7 +80,7 @@ async function chooseImportTarget(
   return null;
 }
 
-/** Warns of mods for another loader. Only the platforms know that: call it after the refresh. */
+/** Warns of mods for another loader. Call it after the refresh: before, no loaders are known. */
 async function tellOtherLoader(instanceId: string, filenames: readonly string[]): Promise<void> {
   const instance = instancesStore.getById(instanceId);
   if (!instance) return;

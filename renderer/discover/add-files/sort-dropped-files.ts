@@ -21,7 +21,7 @@ export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedF
     const name = fileNameOf(path);
     switch (/.\.([a-z]\w*)$/.exec(name.toLowerCase())?.[1]) {
       case 'jar':
-        // This goes by the name first, so that many mods at once don't cost a request each.
+        // `isOptifineInstaller` looks at the name first: most mods cost no request.
         if (!sorted.optifine && (await isOptifineInstaller(path))) sorted.optifine = path;
         else sorted.additions.push({ path, subdir: 'mods' });
         break;

@@ -20,7 +20,7 @@ export function trackScrolledPast(callback: (isPast: boolean) => void): Behaviou
 export function trackStuck(root: Element | null, callback: (isAtRest: boolean) => void): Behaviour {
   return (element) => {
     if (!root) return undefined;
-    // While the element is stuck, its topmost line of pixels lies outside.
+    // This margin leaves the topmost line of pixels of a stuck element outside.
     const options = { root, rootMargin: '-1px 0px 0px 0px', threshold: 1 };
     return observeIntersection(element, options, ({ intersectionRatio }) =>
       callback(intersectionRatio === 1),

@@ -28,7 +28,7 @@ class CategoriesStore {
     if (!list) {
       list = createAsyncResource({
         name: `categories:${key}`,
-        // Asks each time: without an API key the list was empty. The back end keeps a full one.
+        // Asks each time: the list is empty until there is an API key. The back end keeps a full one.
         ttlMs: 0,
         maxAutoRetries: 5,
         fetch: () => fetchCategories(source, type),

@@ -7,8 +7,8 @@ import { instancesStore } from '../../library/instances/instances-store.svelte.t
 import { m } from '../../messages/messages.ts';
 
 /**
- * Finds shader mods by name, since players often get them from elsewhere. Clients that bring OptiFine
- * along are called after it, such as "ForgeOptiFine 1.12.2".
+ * Finds shader mods by name: players often get them from sites that the launcher doesn't know.
+ * Clients that bring OptiFine along are called after it, such as "ForgeOptiFine 1.12.2".
  */
 const SHADER_MOD = /opti(?:fine|fabric)|(?:^|[^a-z])(?:iris|oculus|angelica|shaders?[ _-]*mod)/i;
 

@@ -171,7 +171,7 @@ test.each([
 
 test.each([
   ['beside an instance that takes it', [meadow], false],
-  ['alone, where the player is told to create another and come back', [], true],
+  ['without other instances, the player is told to create one and come back', [], true],
 ])('the plain game can not be picked for a mod: %s', async (_, others, isToldToComeBack) => {
   const plain = sampleInstance({ id: 'plain', name: 'Plain', minecraftVersion: '1.21.4' });
   fakeApi.answer({ instances: { initialize: () => [plain, ...others] } });
