@@ -88,7 +88,7 @@ export class InstancesStore {
       if (this.#isFollowing) return;
       this.#isFollowing = true;
       api.instances.onStateChange(({ instances }) => this.#takeOver(instances));
-      // When the installation of a new version fails, the one of before can still be played.
+      // After a failed installation, an instance shows the version of before, which still works.
       downloadsStore.onFailure(() => void this.#refreshResolvedVersions());
       // A new version may have come out while the launcher was open.
       window.addEventListener('focus', () => void this.#refreshResolvedVersions());
