@@ -17,7 +17,7 @@ import { presenceStore } from './presence-store.svelte.ts';
 const FRIENDS_TICK_MS = 1000;
 const FRIENDS_POLL_OPEN_MS = 60_000;
 const FRIENDS_POLL_CLOSED_MS = 300_000;
-/** While the service can't be reached: nothing tells when a router works again. */
+/** While the service can't be reached. Short, since no event tells when that ends. */
 const FRIENDS_POLL_UNREACHED_MS = 15_000;
 const FRIENDS_MANUAL_REFRESH_MS = 5000;
 
@@ -70,7 +70,7 @@ export class FriendsStore {
     return this.#state;
   }
 
-  /** Offline accounts have no friends list, and the player may have switched it off. */
+  /** False for offline accounts, and while the player has switched the friends list off. */
   get isAvailable(): boolean {
     return this.#accountId !== undefined;
   }
@@ -291,7 +291,7 @@ export class FriendsStore {
     return false;
   }
 
-  /** The back end then reports the player's own presence anew, so that friends see it, too. */
+  /** The back end then reports the player's own presence anew, so that friends see the latest. */
   #tellPanelOpen(isOpen: boolean): void {
     api.friends.setPanelOpen(isOpen).catch((error: unknown) => {
       console.warn('The back end does not know that friends are on screen:', error);
