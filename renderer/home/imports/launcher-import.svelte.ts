@@ -230,7 +230,7 @@ export class LauncherImport {
   }
 }
 
-/** By item id, a name for each new instance that no other one has. */
+/** By item id, a free name for each new instance. */
 function freeNames(items: readonly ImportItem[]): Map<string, string> {
   const taken = instancesStore.instances.map(({ name }) => ({ name }));
   const names = new Map<string, string>();

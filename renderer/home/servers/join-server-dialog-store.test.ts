@@ -175,7 +175,7 @@ test.each([
   ['being installed', 'plain'],
   ['being installed with a new modpack', 'new'],
 ])(
-  'a game that is %s joins after its installation, which the library shows, also after a retry',
+  'a game that is %s joins the server once it is installed, also after a retry',
   async (state, instanceId) => {
     const files = lackFiles(instanceId);
     if (state !== 'missing') begun(instanceId);
