@@ -32,7 +32,7 @@ test.each([
   expect(parseFormattingCodes(text)).toEqual(segments);
 });
 
-test('segments without text are left out for texts on screen, and codes can be stripped', () => {
+test('segments without text are left out, and codes can be stripped', () => {
   expect(formattingSegments('§l§6Gold§r')).toMatchObject([{ text: 'Gold', color: '#FFAA00' }]);
   expect(stripFormattingCodes('§6Gold §lBold§\n')).toBe('Gold Bold§\n');
 });

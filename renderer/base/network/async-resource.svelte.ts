@@ -110,7 +110,7 @@ class Resource<Data> implements AsyncResource<Data> {
   }
 
   load({ force } = { force: false }): Promise<void> {
-    // An effect that loads mustn't depend on these fields: after a failure it would run endlessly.
+    // An effect that calls this mustn't depend on what it changes: each failure would run it again.
     return untrack(() => this.#load(force));
   }
 

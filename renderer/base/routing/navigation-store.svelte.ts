@@ -121,7 +121,7 @@ export class NavigationStore {
     this.#asking = undefined;
     // A request isn't kept in the history: the way back would make it again.
     if (place.page === 'newInstance') this.#asking = from;
-    // An answer that leads back to the page that asked adds no step to the history.
+    // Going from a request to the page where it was made adds no step to the history.
     else if (!isAnswered || from.page !== place.page) this.#previous = from;
     this.#forward = undefined;
     this.#returning = false;
