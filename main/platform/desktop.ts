@@ -143,7 +143,7 @@ function debuggingPort(text: string | undefined): number | undefined {
   return Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
 }
 
-/** Undefined on other systems, and on Linux outside a desktop's session. */
+/** Undefined on Windows and macOS, and on Linux outside a desktop's session. */
 async function connectBus(): Promise<DBus | undefined> {
   if (!platformInfo.isLinux) return undefined;
   try {

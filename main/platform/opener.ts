@@ -67,7 +67,7 @@ function openWithSystem(target: string): Promise<void> {
   return run(platformInfo.isMacOS ? 'open' : 'xdg-open', [target]);
 }
 
-/** `line` has the explorer's own form; no Windows path has a quotation mark. Its exit code says nothing. */
+/** `line` isn't escaped: no Windows path has a quotation mark. The explorer's exit code says nothing. */
 async function runExplorer(line: string): Promise<void> {
   await letNextComeToFront();
   const options = { ...DETACHED, windowsVerbatimArguments: true };

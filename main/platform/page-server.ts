@@ -129,7 +129,7 @@ export class PageServer {
       const type = CONTENT_TYPES[extension] ?? 'application/octet-stream';
       return { status: 200, headers: { 'content-type': type }, body: bytes };
     } catch (error) {
-      // Without one of these a window stays empty. A missing picture is no news: texts may name any.
+      // Without one of these a window stays empty. Pictures may be missing: texts from the web name any.
       const isNeeded = ['Document', 'Script', 'Stylesheet'].includes(resourceType);
       if (isNeeded || errorCode(error) !== 'ENOENT') {
         log.warn(`${file} can't be read:`, errorMessage(error));

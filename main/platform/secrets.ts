@@ -103,7 +103,7 @@ export function openSystemKeyring(account: string): Keyring {
   };
 }
 
-/** Keeps the text where the package keeps it, so that each reads what the other has written. */
+/** Keeps the text where `@napi-rs/keyring` does, so that each reads what the other has written. */
 export function openWindowsKeyring(account: string): Keyring {
   const name = `${account}.Tarnwick`;
   const getPassword = (): string | null => readCredential(name);

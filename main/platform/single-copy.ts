@@ -179,7 +179,7 @@ function parseArguments(text: string): string[] | undefined {
     const args: unknown = JSON.parse(text);
     if (Array.isArray(args) && args.every((arg) => typeof arg === 'string')) return args;
   } catch {
-    // The log line below says so.
+    // Text that isn't JSON is logged below, too.
   }
   log.warn('A second copy sent something else than its arguments');
   return undefined;

@@ -143,7 +143,7 @@ export class WindowPlace {
     // An answer from before the last placing tells nothing of now.
     if (page !== this.#page || placings !== this.#placings) return;
     this.#isMinimized = bounds.windowState === 'minimized';
-    // Not kept: after a full screen the window goes back to its own place.
+    // These bounds aren't kept: the window goes back to the ones before.
     if (this.#isMinimized || bounds.windowState === 'fullscreen') return;
     if (this.#hasForeignNormal && bounds.windowState === 'normal') {
       this.#hasForeignNormal = false;

@@ -30,11 +30,11 @@ export class BrowserChoice {
     return (this.#files?.length ?? 0) > 1;
   }
 
-  /** Returns whether there is another one to try. */
+  /** Returns whether there is another browser to try. */
   passOver(file: string, { isSilent }: { isSilent: boolean }): boolean {
     this.#files = this.#files?.filter((other) => other !== file);
     if (!this.#files?.length) {
-      // The next window tries them all again.
+      // The next window tries all browsers again.
       this.#files = undefined;
       return false;
     }

@@ -17,7 +17,7 @@ const LINUX_COMMANDS = [
 
 const FLATPAK_APPS = ['org.chromium.Chromium', 'com.google.Chrome', 'com.microsoft.Edge'];
 
-/** Chrome comes last: macOS may open links from any program in the copy that draws the windows. */
+/** Chrome comes last: many players browse with it, and links may open in the copy that draws windows. */
 const MAC_APPS = ['Chromium', 'Microsoft Edge', 'Google Chrome'];
 
 const WINDOWS_PROGRAMS = [

@@ -22,7 +22,7 @@ const OPEN_TIMEOUT_MS = 30_000;
 /** A browser that is about to end can still hold the profile; a new one then ends at once. */
 const START_ATTEMPTS = 20;
 const START_RETRY_MS = 250;
-/** A browser that programs may steer answers much sooner. */
+/** A browser that hasn't answered by then is given up: programs may not steer it. */
 const SILENT_SECONDS = 20;
 /** The only browser that is left gets more time: the machine may just be slow. */
 const LAST_SILENT_SECONDS = 90;
@@ -418,7 +418,7 @@ export class BrowserHost {
 /**
  * A window has opened that isn't the program's. Returns the arguments with which the player's own browser
  * opens it instead, or undefined if nobody needs it. An empty window is needed only on macOS, where a
- * click on the browser's icon may open it in this copy. Elsewhere only keys in this copy's windows do.
+ * click on the browser's icon may open it in this copy. Elsewhere only keys such as Ctrl+N open one here.
  */
 export function argumentsForOwnBrowser(
   address: string,

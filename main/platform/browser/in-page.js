@@ -5,7 +5,8 @@
  * Runs in the program's own world of each page, where the page can neither see nor change it. Only its
  * text gets there, so that nothing from outside the function may be used in it.
  *
- * (JavaScript: TypeScript's settings for the back end know no pages. Those of `renderer/` check it.)
+ * This file is JavaScript since TypeScript's settings for the back end, which imports it, know no pages.
+ * Those of `renderer/` check it.
  *
  * @param {(report: PageReport) => void} report
  * @param {typeof CommandLetter} commandLetter
