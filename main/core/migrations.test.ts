@@ -94,7 +94,7 @@ test.skipIf(process.platform !== 'linux')('Linux gets the dedicated GPU once', a
 });
 
 test.each([
-  ['a first start', undefined, undefined, false],
+  ['no files', undefined, undefined, false],
   ['accounts', 'accounts.json', {}, true],
   ['an own instance', 'data/instances.json', { instances: [{ type: 'custom' }] }, true],
   [
@@ -104,7 +104,7 @@ test.each([
     false,
   ],
   ['a damaged instance list', 'data/instances.json', '{', false],
-])('after %s the welcome counts as completed: $3', async (_name, file, content, completed) => {
+])('with %s the welcome counts as completed: $3', async (_name, file, content, completed) => {
   if (file) leave(file, content);
   expect((await startAgain()).settings.welcomeCompleted).toBe(completed);
 });

@@ -26,7 +26,7 @@ export function registerNotificationRequests(): void {
   serve(API.notifications, { isSupported: () => getPlatform().shell.canNotify });
   serveWindow(API.notifications, {
     show: (window, notice) => {
-      // The main window's page, once it is back, reports crashes of which the player was told already.
+      // A crash that was told while the main window was hidden isn't told again once its page is back.
       if (notice.event === 'game-crashed') {
         const isAwake = isMainWindowAwake(window);
         if (isAwake && toldUnseen.delete(notice.title)) return;

@@ -68,8 +68,8 @@ export class DataDirStartup {
   }
 
   /**
-   * Fails while the folder's drive is gone. For work that was under way already: a library that it made
-   * anew in the folder's place would pass for the lost one.
+   * Fails while the folder's drive is gone. Called before the library is written: a new one in the
+   * folder's place would pass for the lost one.
    */
   assertNotLost(): void {
     const { waiting } = this;

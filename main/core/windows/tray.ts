@@ -60,7 +60,7 @@ export class TrayManager {
     if (wasStartedUnseen) this.#clock.after(TRAY_PATIENCE_MS, () => this.#showLostWindow());
   }
 
-  /** Without a tray, nobody could reach a program that was started there. */
+  /** On a desktop without a tray, nobody could reach a program that has no window. */
   #showLostWindow(): void {
     if (!hasTray() && !isAnyWindowVisible() && getGames().getRunningCount() === 0)
       this.#actions.showMinimized();
