@@ -9,7 +9,7 @@ import { instancesStore } from '../../library/instances/instances-store.svelte.t
 
 /**
  * Starts what tells the player of games, installations and friends, by notices of the desktop too.
- * (The articles are another thing: `home/news/`.) Returns the function that ends it.
+ * (News articles are in `home/news/`.) Returns the function that ends it.
  */
 export function followNews(): () => void {
   void authStore.initialize();

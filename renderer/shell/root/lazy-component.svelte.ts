@@ -39,7 +39,7 @@ export class LazyComponent {
   }
 }
 
-/** `props` returns the component's properties; one that needs none goes without. */
+/** `props` returns the component's properties. It is left out if the component needs none. */
 export function lazy<Props extends object>(
   load: () => Promise<{ default: Component<Props> }>,
   ...[props]: Record<string, never> extends Props ? [(() => Props)?] : [() => Props]

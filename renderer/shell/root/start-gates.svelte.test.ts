@@ -63,7 +63,7 @@ test.each([
     'update-required',
     'update-required',
   ],
-] as const)('the first screen with the updater %s', (_name, status, soon, after6Seconds) => {
+] as const)('updater %s: the screen is $2, then $3', (_name, status, soon, after6Seconds) => {
   setUpdater(status);
   flushSync();
   vi.advanceTimersByTime(500);

@@ -41,7 +41,7 @@ export function choosePerformanceMode(enabled: boolean): void {
   if (enabled) themeStore.setPerformanceMode(true);
 }
 
-/** At each start, until the user has closed it once. `goOn` runs after it, or at once. */
+/** Shows the notice until the user has closed it once. `goOn` runs after that, or at once. */
 function tellOfEarlyAccess(goOn?: () => void): void {
   if (loadFirstRunCompleted()) {
     goOn?.();
