@@ -28,7 +28,7 @@ export class LauncherSettings {
     return this.#values[key];
   }
 
-  /** Shown at once, and taken back when it can't be stored; returns whether it was. */
+  /** Shows the change at once, and takes it back if it can't be stored. Returns whether it was stored. */
   async set(change: Partial<AppSettings>): Promise<boolean> {
     await this.#ready;
     const before = Object.fromEntries(

@@ -1,4 +1,4 @@
-/** Returns whether a setting was stored; otherwise its store takes the change back. */
+/** Returns whether a setting was stored, and logs a failure. */
 export async function isStored(change: Promise<void>): Promise<boolean> {
   try {
     await change;

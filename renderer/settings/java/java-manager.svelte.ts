@@ -37,7 +37,7 @@ export class JavaManager {
     return this.#sources[major] ?? 'auto';
   }
 
-  /** Returns the function that ends it. */
+  /** Follows changes until the returned function is called. */
   open(): () => void {
     void this.load();
     void this.#loadSources();

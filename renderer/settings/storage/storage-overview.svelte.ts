@@ -111,7 +111,7 @@ export class StorageOverview {
     this.#selection = selection;
   }
 
-  /** Returns the function that ends it. */
+  /** Follows changes until the returned function is called. */
   open(): () => void {
     void this.load();
     api.dataDir.get().then(
