@@ -110,7 +110,7 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await player.seeNoDialog();
   await player.page.locator('li ::-p-text(New World)').hover();
   await player.take('worlds');
-  // A window that was hidden is loaded anew, too.
+  // The page is loaded anew, as when a hidden window is shown again.
   await player.page.reload();
   await player.press('Browse worlds');
   await player.press('Back');

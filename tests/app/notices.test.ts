@@ -95,7 +95,7 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     expect(notices).toHaveLength(1);
   });
 
-  test('the player hears of a crash from an open console while the launcher is hidden', async () => {
+  test('while the launcher is hidden, an open console tells the player of a crash', async () => {
     const page = await program.window();
     await program.api(async (api) => {
       await api.game.launch('game');

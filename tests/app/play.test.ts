@@ -160,7 +160,7 @@ describe('an instance that is installed', () => {
   });
 });
 
-test('a launcher whose window closed for the game opens it again, and still knows the game', async () => {
+test('a window that closed for a game opens again at the next start, and still knows the game', async () => {
   const id = 'play-vanilla';
   await program.api(
     (api, id: string) => api.instances.update(id, { launcherVisibility: 'close' }),

@@ -140,7 +140,7 @@ export class Program {
     return this.#browser;
   }
 
-  /** Ends it as a system does that shuts down; returns the exit code. */
+  /** Ends the program as the system does when it shuts down. Returns the exit code. */
   async quit(): Promise<number | null> {
     await this.#browser?.disconnect();
     this.process.kill('SIGTERM');

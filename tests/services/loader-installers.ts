@@ -52,7 +52,7 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
     ],
     libraries: await Promise.all([tool, helper].map((name) => checkedLibrary(repository, name))),
   };
-  // Neither has an address: the installer carries the first, and a processor makes the second.
+  // These two libraries have no address: the installer carries the first, and a processor makes the second.
   const own = await Promise.all(
     [library, `${library}:client`].map((name) => checkedLibrary('', name)),
   );

@@ -71,7 +71,7 @@ export async function startMojang(): Promise<StandIn> {
     versions,
   };
   mojang.get('/mc/game/version_manifest_v2.json', manifest);
-  // No version here lists it: the launcher gives it to old versions on newer Macs.
+  // No version here lists this library: the launcher gives it to old versions on newer Macs.
   await library(mojang, 'net.java.dev.jna:jna:5.12.1');
   mojang.endpoints = {
     VANILLA_MANIFEST_URL: `${mojang.url}/mc/game/version_manifest_v2.json`,
