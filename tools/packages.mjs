@@ -88,8 +88,8 @@ export function isRunningIn(home) {
 
 /**
  * Runs npm on the machine's own Node.js: on Windows, npm could not replace the Node.js among the packages
- * while running on it. But the packages will run on that one, so npm is told its version: else it would
- * leave out packages that are too new for the machine's own.
+ * while running on it. But npm is told the version of that Node.js, on which the packages will run: else
+ * it would leave out packages that are too new for the machine's own.
  */
 function npm(root, args) {
   const { npm_execpath: script, npm_node_execpath: node = process.execPath } = process.env;

@@ -16,7 +16,7 @@ const WANTED = {
   'node_modules/part-of-another': { optional: true },
 };
 
-/** Stands in for npm. Like it, it silently leaves out packages that are too new for its Node.js. */
+/** Stands in for npm, which silently leaves out packages that are too new for its Node.js. */
 const NPM = `
   const { readFileSync, writeFileSync } = require('node:fs');
   const { packages } = JSON.parse(readFileSync('package-lock.json', 'utf8'));
@@ -43,7 +43,7 @@ function want(packages: object): void {
   writeFileSync(path.join(root, 'package-lock.json'), JSON.stringify({ packages }));
 }
 
-test('on an old Node.js, packages that need the newer one among them are installed too', async () => {
+test('on an old Node.js, packages are installed that need the newer Node.js among them', async () => {
   want(WANTED);
   await bringPackagesUpToDate(root);
   // Nothing is missing now, so npm isn't asked again.

@@ -37,7 +37,7 @@ fi
 /**
  * Starts the version that the file "current" names; no update replaces this starter. As long as there is
  * a file "previous", that version is on trial: the starter waits for its end, and when it has failed, the
- * version in "previous" comes back. A player who may not write the folder gets that one at each start.
+ * version in "previous" comes back. If the player may not write the folder, that happens at each start.
  *
  * On its way out the program may have installed another version, which then stays.
  */
