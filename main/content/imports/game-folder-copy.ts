@@ -79,7 +79,7 @@ export const keepForOfficialImport = allBut([
   'tarnwick.vmoptions',
 ]);
 
-/** Names of files that a copy of an instance lacks: an unfinished download goes on in the original. */
+/** Names of files that aren't copied with an instance: an unfinished download goes on in the original. */
 const LOCK_OR_DOWNLOAD = /^session\.lock$|\.download(?:\.tmp)?$/i;
 
 /**

@@ -65,7 +65,7 @@ export async function previewMmcZip(
   };
 }
 
-/** Makes an instance of such an export; returns its id once the game files are there. */
+/** Imports an export of MultiMC or Prism Launcher; returns the instance's id once its files are there. */
 export function importMmcArchive(
   file: string,
   { name, icon }: { name?: string | undefined; icon?: string | undefined } = {},
@@ -91,7 +91,7 @@ export function importMmcArchive(
         icon: icon || (await findInstanceIcon(instanceDir, settings.iconKey)),
       });
     } finally {
-      // The system clears its temporary folder some day.
+      // If this fails, the system clears its temporary folder some day.
       await removeAll(folder).catch(() => {});
     }
   });

@@ -116,7 +116,7 @@ async function write(version: VersionJson, files: BroughtFiles): Promise<Version
   // Many libraries can be copies of one file in the pack: even a small pack could fill the disk.
   const bytes = placed.reduce((sum, { source }) => sum + statSync(source).size, 0);
   await ensureFreeSpace(DATA_DIR, bytes);
-  // Removes what is left of a lost version with this id. The installation makes the rest anew.
+  // Removes what is left of a lost version with this id. What isn't copied below is installed anew.
   for (const folder of Object.values(foldersOf(id))) await removeAll(folder);
   for (const { source, file } of placed) {
     await mkdir(path.dirname(file), { recursive: true });

@@ -263,7 +263,7 @@ describe('installing', () => {
     ['quilt', 'qvIfYCYJ', 'alreadyInstalledRequired'],
     ['quilt', 'other', 'unresolvable'],
     ['fabric', 'qvIfYCYJ', 'unresolvable'],
-  ] as const)('Fabric API on %s beside project %s is %s', async (id, installed, list) => {
+  ] as const)('a need for Fabric API on %s with project %s: %s', async (id, installed, list) => {
     const item = await given(id, 'chainwork', '3.1.1');
     saveContentManifest(id, { schemaVersion: 1, content: [{ ...item, projectId: installed }] });
     const { project, version } = await find('flint-api', '0.96.4');
@@ -994,7 +994,7 @@ describe('files that the player has added by hand', () => {
     });
   });
 
-  test('are looked up once, which ends when the player cancels the installation', async () => {
+  test('are looked up only once, and a cancelled installation doesn’t wait for the answer', async () => {
     const { project, version } = await find('chainwork', '3.1.1');
     const asked = () => services.modrinth.requestsTo('/v2/version_files').length;
     services.modrinth.requests.length = 0;

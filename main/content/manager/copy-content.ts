@@ -48,7 +48,7 @@ export async function copyContentToInstance(
   if (isInstanceRunning(target)) return refused('instance_running');
 
   await listNewFiles(targetId, tools);
-  // Before the lock is taken: a platform may be silent for half a minute.
+  // Platforms are asked before the lock is taken: one may be silent for half a minute.
   const chosen = selectItems(loadContentManifest(sourceId), selectors).entries;
   const mods = chosen.filter(({ contentType }) => contentType === 'mod');
   const elsewhere = await findInUseFromElsewhere(target, mods, tools);

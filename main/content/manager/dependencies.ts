@@ -95,8 +95,8 @@ export async function findSwitchedOff(
 }
 
 /**
- * Finds installed items by project id. Those from elsewhere are also found by their project's id on the
- * platform of `wanted`. Items without a file or kept aside don't count. Of several copies, the enabled
+ * Finds installed items by project id. Items that aren't from the platform of `wanted` are also found by
+ * their project's id there. Items without a file or kept aside don't count. Of several copies, the enabled
  * one does.
  */
 export async function lookThroughContent(

@@ -93,8 +93,8 @@ test.each<[what: string, entries: Entries, preferred: GameType | undefined, load
     'fabric',
   ],
   ['the one that the mod needs', { [FORGE]: needs('NeoForge') }, 'forge', 'neoforge'],
-  ['else that of the instance', { [FORGE]: needs('other') }, 'neoforge', 'neoforge'],
-  ['else the usual one for the file', { [FORGE]: needs('other') }, 'vanilla', 'forge'],
+  ['the instance’s if the mod needs none', { [FORGE]: needs('other') }, 'neoforge', 'neoforge'],
+  ['Forge for a mods.toml on the plain game', { [FORGE]: needs('other') }, 'vanilla', 'forge'],
 ])('the loader of a mod: %s', async (_what, entries, preferred, loader) => {
   expect(await read(entries, preferred)).toMatchObject({ loader });
 });

@@ -333,7 +333,7 @@ describe('a search among mods for several loaders', () => {
     expect((await pageAt(16)).hits).not.toEqual([]);
   });
 
-  it('can be for several loaders at once', async () => {
+  it('finds the mods for each loader that it names', async () => {
     const query = { gameVersions: ['1.20.4'], loaders: ['quilt', 'forge'], limit: 1 };
     for (const client of [modrinth, curseforge]) {
       expect((await client.search(query)).totalHits).toBe(600);

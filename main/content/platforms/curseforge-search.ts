@@ -29,7 +29,7 @@ export function wantsUnnamedLoaders({
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
   const loaders = wantsUnnamedLoaders(query) ? [] : (query.loaders ?? []);
-  // Fabric first, as Quilt mostly runs its mods. If a list is sent as well, the platform uses only that.
+  // One loader: Fabric before Quilt, which runs its mods. If a list is sent as well, only that counts.
   const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
   const loaderTypes = [
     ...new Set(loaders.flatMap((loader) => curseforgeLoaderTypeFor([loader]) ?? [])),

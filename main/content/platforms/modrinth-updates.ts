@@ -24,7 +24,7 @@ interface Suggestion {
   version: ProjectVersion;
 }
 
-/** A few requests for any number of files. Fails only if all requests for the newest versions do. */
+/** Needs few requests for any number of files. Fails only if all those for the newest versions do. */
 export async function checkModrinthUpdates(
   platform: ModrinthVersions,
   candidates: readonly UpdateCandidate[],

@@ -52,8 +52,8 @@ export async function installWorldArchive(
 }
 
 /**
- * The folder of an archive in which the world lies; empty for a world at the archive's top. Others hold
- * notes, or copies that somebody made of the world.
+ * The folder of an archive in which the world lies; empty for a world at the archive's top. Other
+ * folders hold notes, or copies that somebody made of the world.
  */
 function findWorldFolder(names: string[]): string {
   if (names.length === 0) throw new Error('World archive is empty');
