@@ -56,7 +56,7 @@ export class PresenceHeartbeat {
     this.#start();
   }
 
-  /** Makes the next tick that may post do so. */
+  /** Lets the next tick post, even if the last post was a moment ago. */
   markDirty(): void {
     this.#dirty = true;
   }

@@ -12,8 +12,8 @@ interface Refusal {
 }
 
 /**
- * The service suspends accounts that go on with requests it refuses. So those that the launcher sends by
- * itself pause after a refusal, longer every time, and get the same answer meanwhile.
+ * The service suspends accounts that go on with requests it refuses. So requests that the launcher sends
+ * by itself pause after a refusal, longer every time, and get the same answer meanwhile.
  */
 export class Refusals {
   readonly #clock: Clock;

@@ -29,7 +29,7 @@ const log = createLogger('Accounts');
 const EXPIRY_MARGIN_MS = 60_000;
 const RECENT_REFRESH_MS = 300_000;
 const OFFLINE_NAME_LENGTH = { least: 3, most: 16 };
-/** Reasons why a refresh fails that say nothing against the old token: the player can still play. */
+/** Failures of a refresh that say nothing against the old token: the player can still play. */
 const PASSING_TROUBLE: readonly AuthFailureReason[] = [
   'network',
   'service_unavailable',

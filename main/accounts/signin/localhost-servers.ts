@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { AuthError } from './auth-error.ts';
 
-// An import reads all exports, also those that load the runtime's WebSocket: 12 MB at each start.
+// Not imported: that reads all exports, and one loads the runtime's WebSocket, 12 MB of memory.
 const { createServer } = process.getBuiltinModule('node:http');
 
 export interface LocalhostServers {

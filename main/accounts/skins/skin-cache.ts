@@ -121,7 +121,7 @@ export class SkinCache {
 
   /**
    * Keeps the skin that a Microsoft account wears. While its address stays the same, it isn't
-   * downloaded again: the services may pack an uploaded picture anew, and it would look like another one.
+   * downloaded again: the services may recompress an uploaded picture, and it would look like another one.
    */
   storeSkin(uuid: string, bytes: Uint8Array, address: string | undefined): void {
     const player = toPlayer(uuid, 'microsoft');

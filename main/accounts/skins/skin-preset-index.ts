@@ -23,7 +23,7 @@ export interface SkinPresetIndex {
   isComplete: boolean;
 }
 
-/** The form before version 2. Its looks have no order; one without a cape keeps the worn one. */
+/** The form before version 2. Its looks have no order; a look without `capeId` keeps the worn cape. */
 interface LegacySavedSkinIndex {
   skins: LegacySavedSkin[];
 }
