@@ -527,7 +527,7 @@ export const API = {
     onItemSize: event('storage:item-size'),
   },
 
-  /** `id` and `configId` (or null) name an entry. If `configId` is left out, `type` counts instead. */
+  /** `id` and `configId` name an entry; `configId` may be null. If left out, `type` counts instead. */
   quickplay: {
     getInstances: request<() => QuickplayEntry[]>('quickplay:get-instances'),
     removeInstance: request<(id: string, type: QuickplayType, configId?: string | null) => void>(

@@ -273,7 +273,7 @@ export const INSTALLATION_API = {
   cancel: request<(instanceId: string) => boolean>('installation:cancel'),
   getStatus: request<(instanceId: string) => InstallJob | null>('installation:get-status'),
   getAll: request<() => InstallJob[]>('installation:get-all'),
-  /** Failures that the main window had no page to show. Each is told only once. */
+  /** Installations that failed while the main window had no page. Each is told only once. */
   takeUnseenFailures: request<() => InstallationFailed[]>('installation:take-unseen-failures'),
   onProgress: event('installation:progress'),
   onComplete: event('installation:complete'),

@@ -24,7 +24,7 @@ export function linesLeftOut(line: string): number {
   return Number(GAP.exec(line)?.[1] ?? 0);
 }
 
-/** Index of the line after the gap, where a long log drops its next lines; 0 without a gap. */
+/** Index of the line after the gap, which a long log drops next; 0 without a gap. */
 export function endOfBeginning(log: readonly string[]): number {
   return linesLeftOut(log[FIRST_LINES] ?? '') > 0 ? FIRST_LINES + 1 : 0;
 }

@@ -228,7 +228,7 @@ export interface ModUpdate {
 
 export interface ModUpdateCheckResult {
   instanceId: string;
-  /** If one platform doesn't answer, its last known updates are included, unless the other has none. */
+  /** If one platform fails, its last known updates are included, but only if the other has found some. */
   updates: ModUpdate[];
   /** Number of items that were looked at. */
   checked: number;
