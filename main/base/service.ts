@@ -6,7 +6,7 @@ export function service<T>(create: () => T): () => T {
   return replaceableService(create)[0];
 }
 
-/** Like `service`, but tests can put theirs in its place: for code that can't be handed another one. */
+/** Like `service`, but tests can replace it: the code that uses it can't be handed another one. */
 export function replaceableService<T>(
   create: () => T,
 ): [get: () => T, replace: (create: () => T) => void] {

@@ -79,7 +79,7 @@ function makesWorld({ name }: Dirent): boolean {
   return name === 'level.dat' || name === 'level.dat_old';
 }
 
-/** In a new folder a name is taken only if the drive takes two for the same, such as "Home" and "home". */
+/** Where the drive can't tell two names apart, such as "Home" and "home", the second one gets a number. */
 function freeNameIn(folder: string, name: string): string {
   const { name: stem, ext } = path.parse(name);
   return findFreeName(folder, name, (copy) => `${stem} (${copy})${ext}`) ?? name;

@@ -12,8 +12,8 @@ export function statusOf(file: string): Promise<Stats | undefined> {
 }
 
 /**
- * The same without a promise, for files whose folder was just read or written: the system still has the
- * answer in memory, and waiting for another thread would take many times longer.
+ * Like `statusOf`, but without a promise. For files whose folder was just read or written: the system
+ * still has the answer in memory, and waiting for another thread would take many times longer.
  */
 export function statusAtOnce(file: string): Stats | undefined {
   try {

@@ -77,7 +77,7 @@ export async function hideForDeletion(target: string): Promise<string> {
   return hidden;
 }
 
-/** The second half, also for other clean-ups. What can't be removed is only logged. */
+/** Deletes a file or folder, such as one that `hideForDeletion` has renamed. A failure is only logged. */
 export async function removeIfPossible(target: string): Promise<void> {
   await removeAll(target).catch((error: unknown) =>
     log.warn(`${target} stays for now:`, errorMessage(error)),

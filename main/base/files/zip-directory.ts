@@ -22,7 +22,7 @@ export interface ByteSource {
 export interface ZipRecord {
   /** As it stands in the archive. */
   storedName: string;
-  /** The same with "/" between folders, as every careful writer would have stored it. */
+  /** `storedName` with "/" between folders, as every careful writer would have stored it. */
   name: string;
   isDirectory: boolean;
   isEncrypted: boolean;

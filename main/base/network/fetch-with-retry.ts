@@ -103,7 +103,7 @@ async function attemptOnce<T>(
 }
 
 export function statusError({ status, statusText, headers }: NetResponse): FetchError {
-  // Some servers send no Retry-After with a 429, only how long their limit lasts, as with every answer.
+  // Some servers send no Retry-After with a 429, but with each answer the time until their limit ends.
   const reset = status === 429 ? headers.get('x-ratelimit-reset') : undefined;
   const retryAfterMs = parseRetryAfter(headers.get('retry-after') ?? reset);
   return httpStatusToFetchError(status, { retryAfterMs, cause: statusText || undefined });

@@ -64,7 +64,7 @@ export async function netFetch(
   return plainFetch(address, options);
 }
 
-/** The same, also before `openNetwork`: for callers that classify every answer themselves. */
+/** Like `netFetch`, but also before `openNetwork`: for callers that classify every answer themselves. */
 export async function plainFetch(
   address: string | URL,
   options: RequestOptions = {},

@@ -87,7 +87,7 @@ export class SecureDns {
     return [];
   }
 
-  /** The one that answered last comes first: another may never answer, and would hold up each look-up. */
+  /** The resolver that answered last comes first: one that never answers would hold up each look-up. */
   #inOrder(): string[] {
     const isLast = (resolver: string): number => Number(resolver === this.#lastToAnswer);
     return this.#resolvers().toSorted((a, b) => isLast(b) - isLast(a));
