@@ -24,7 +24,7 @@ const QUERIES_AT_ONCE = 64;
  */
 export function neededFiles(version: ResolvedVersion): NeededFile[] {
   const { libraries, gameArch, clientDownload } = version;
-  // With those that can't be downloaded: the installer of a loader makes them.
+  // Also libraries that can't be downloaded: the installer of a loader makes them.
   const onClasspath = resolveLibraries(libraries, platformForArch(gameArch));
   const loggingConfig = buildLoggingConfigTask(version);
   return [

@@ -10,7 +10,7 @@ import type { JavaRuntimeManager } from './runtime-manager.ts';
 
 export interface GameRuntime {
   wanted: string;
-  /** The installed one to use: the wanted one, else one with which the game may run too. */
+  /** The installed runtime to use: the wanted one, else another with which the game may run. */
   present: string | undefined;
 }
 

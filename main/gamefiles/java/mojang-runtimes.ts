@@ -157,7 +157,7 @@ export class MojangRuntimes {
   }
 }
 
-/** The name in the vendor's lists, which know neither our older Java 8 nor the twins for Intel. */
+/** The name in the vendor's lists, which know neither our older Java 8 nor the ending "@intel". */
 function publishedName(component: string): string {
   return componentOf(ordinaryRuntime(component));
 }

@@ -49,7 +49,7 @@ export class RuntimeFolders {
     return runtimePlatformKey(this.platformOf(component));
   }
 
-  /** The folder to delete with a runtime: that of all platforms, unless a twin for Intel may lie in it. */
+  /** The folder to delete with a runtime: that of all platforms, unless this machine uses two of them. */
   everythingOf(component: string): string {
     if (runsIntelPrograms(this.platform)) return this.#beside(component);
     return path.join(this.root, component);

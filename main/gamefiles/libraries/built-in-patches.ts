@@ -88,7 +88,7 @@ function objcBridge(maker: string): LibraryPatch {
   };
 }
 
-/** A library that the game itself lists from 1.19 on, and so never with Java 8: hence `minJava`. */
+/** Version 1.1, which the game itself uses from 1.19 on, and so never with Java 8: hence `minJava`. */
 function publicObjcBridge(): LibraryPatch {
   return {
     id: 'public-objc-bridge-macos-arm64',

@@ -38,7 +38,7 @@ test.each<[string, Entries, object | undefined]>([
     { ...PLAIN, mcVersion: '1.12.2', edition: '', optifineVersion: 'OptiFine_1.12.2' },
   ],
   ['without a version is refused', { 'Config.class': 'OptiFine' }, undefined],
-  ['that would leave its folder is refused', { 'Config.class': 'OptiFine_.._HD' }, undefined],
+  ['whose version leaves its folder is refused', { 'Config.class': 'OptiFine_.._HD' }, undefined],
   ['with a strange edition is refused', { 'Config.class': 'OptiFine_1.20.1_HD/../x' }, undefined],
   [
     'with a strange wrapper is refused',
@@ -79,7 +79,7 @@ test.each([
   ['2.3', [], 'optifine:launchwrapper-of:2.3'],
   [undefined, [], 'net.minecraft:launchwrapper:1.12'],
   [undefined, [{ name: 'net.minecraft:launchwrapper:1.5' }], undefined],
-])('with wrapper %s in a game with %j it adds %s', (launchwrapperVersion, libraries, name) => {
+])('with wrapper %s, OptiFine adds to %j: %s', (launchwrapperVersion, libraries, name) => {
   const wanted = { ...info, ...(launchwrapperVersion && { launchwrapperVersion }) };
   const version = buildOptifineVersionJson(wanted, { id: '1.12.2', libraries });
   expect(version.libraries?.map((library) => library.name)).toEqual([
