@@ -50,7 +50,7 @@ const DRIVER_RULES: CrashRule[] = [
 const MACHINE_IS_FULL =
   /unable to create (?:new )?native thread|Could not reserve enough space for/;
 
-/** These mean the same, unless the game has also used up its own share (`HEAP_IS_FULL`). */
+/** The computer is short of memory here too, unless the game's own share is full (`HEAP_IS_FULL`). */
 const ALLOCATION_FAILED =
   /OutOfMemoryError: Failed to (?:allocate|resize buffer from \d+ bytes to \d)|(?:MemoryUtil\.nmem\w*Checked|Unsafe\.allocateMemory)\(/;
 

@@ -6,8 +6,8 @@ import { createLogger } from '../../base/log.ts';
 const log = createLogger('Instances/Files');
 
 /**
- * Makes a page's path, which starts from the instance folder, absolute; an empty one is the folder
- * itself. Null for a path that leads out of it.
+ * The absolute path for one that a page gives, which starts from the instance folder; an empty one is
+ * the folder itself. Null for a path that leads out of it.
  */
 export function resolveInInstance(
   { directory }: Pick<InstanceRecord, 'directory'>,

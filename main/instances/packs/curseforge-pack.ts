@@ -59,7 +59,7 @@ async function collectFiles(
     source: 'curseforge',
     projectId: versions.get(String(fileID))?.projectId ?? String(projectID),
   });
-  // A ZIP archive's folder depends on its project. Mods would only lack their names.
+  // Without its project, the folder of a ZIP archive is unknown, while a mod only lacks its name.
   const hasArchives = [...versions.values()].some(({ files: [file] }) =>
     file?.filename.toLowerCase().endsWith('.zip'),
   );

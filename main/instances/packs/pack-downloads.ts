@@ -130,7 +130,7 @@ function isNeeded(file: PackFile, instance: PackedInstance): boolean {
   return Boolean(failure) || !instance.hasOwnVersion({ source, projectId, path });
 }
 
-/** With the file's name: a mod's page offers its newest file first, maybe for another game version. */
+/** Also names the file: a mod's page offers its newest one first, maybe for another game version. */
 function fileLabelOf(file: PackFile): string {
   const label = labelOf(file);
   const filename = nameIn(file.path);

@@ -56,7 +56,7 @@ async function fetchProfile(gameType: string, game: string, loader: string): Pro
   }
 }
 
-/** If the build is no longer listed, the version that its installer has made here before serves. */
+/** For a build that is no longer listed, returns the version that its installer has made here before. */
 async function resolveLoader(run: InstallRun, loader: LoaderChoice): Promise<ResolvedVersion> {
   const versions = getVersionCache();
   let installer: LoaderInstallerInfo;

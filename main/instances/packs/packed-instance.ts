@@ -42,7 +42,7 @@ export class PackedInstance {
   readonly playersChoice: readonly ContentItem[];
   /** Files that the version before held itself. */
   readonly oldOverrides: readonly string[];
-  /** The names of `playersChoice`: paths, and projects, which other versions of the files share. */
+  /** The names of `playersChoice`: paths, and also projects, since another version has another path. */
   readonly #players: ReadonlySet<string>;
   /** The names of what can take the place of a pack's file that nobody has any more. */
   readonly #standIns: ReadonlySet<string>;

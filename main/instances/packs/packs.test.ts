@@ -903,7 +903,7 @@ describe('a pack from a file', () => {
     const { instanceId: id } = await api.installation.importFromFile({ filePath });
     await installations.ended(id);
     const manifest = loadContentManifest(id);
-    // The manifest names a project for this mod, while nobody knows that of its next version.
+    // The manifest names a project for this mod, but none is known for its next version.
     Object.assign(manifest.content[1]!, { source: 'curseforge', projectId: '7' });
     saveContentManifest(id, manifest);
     for (const name of ['lib1.jar', 'own-1.jar']) {

@@ -32,7 +32,7 @@ const MAX_ENTRIES = 8;
 
 type UpdateListener = (accountKey: string, entries: QuickplayEntry[]) => void;
 
-/** Names an entry by `id` and `configId`, which may be null. If undefined, `type` counts instead. */
+/** Names an entry by `id` and `configId`, or by `id` and `type` where `configId` is undefined. */
 export interface EntryName {
   id: string;
   type: QuickplayType;

@@ -129,7 +129,7 @@ describe('runs of games', () => {
     if (result !== undefined) writeFileSync(quickPlayPath, result);
   }
 
-  test('add what they entered first to the list, once they have ended', async () => {
+  test('add the first world or server that they entered to the list, once they have ended', async () => {
     const manager = open();
     const server = { type: 'MULTIPLAYER', id: 'mc.example', name: 'Example', gamemode: 'creative' };
     await run(manager, 'one', JSON.stringify([server, { id: 'later' }]));

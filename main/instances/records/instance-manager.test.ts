@@ -170,7 +170,7 @@ describe('creating', () => {
     ['vanilla', 'vanilla', { versionId: '1.20.4', javaComponent: 'java-runtime-gamma' }],
     ['fabric', 'vanilla', { versionId: 'fabric-loader-0.15.3-1.20.4', loaderVersion: '0.15.3' }],
     ['forge', 'modded', { versionId: '1.20.4-forge-49.0.14', loaderVersion: '49.0.14' }],
-  ] as const)('a %s instance returns at once and installs it', async (gameType, kind, fields) => {
+  ] as const)('adds a %s instance and begins to install it', async (gameType, kind, fields) => {
     const heard = vi.fn();
     api.instances.onStateChange(heard);
     const versionEntry = await newest(gameType);

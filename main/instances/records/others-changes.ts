@@ -16,8 +16,8 @@ interface States {
 
 /**
  * `ours` with what others have changed in the file, field by field; `ours` itself when that is nothing.
- * Where both have changed something, ours stays. An instance that is missing there stays too, and is
- * written there again, unless it is unchanged here, its folder is gone, and it isn't built in.
+ * Where both have changed something, ours stays. An instance that is missing there goes only if it is
+ * unchanged here, its folder is gone, and it isn't built in. Otherwise it is written there again.
  */
 export function takeOverChanges(
   { known, ours, theirs }: States,

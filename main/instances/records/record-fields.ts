@@ -35,7 +35,7 @@ const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
 
 /**
  * A stored record without values that nobody could use: one of them would keep pages from showing
- * any instance. What can't be missing gets a substitute; the player can choose another version later.
+ * any instance. What can't be missing gets a substitute; a wrong version can be changed by the player.
  */
 export function readRecordFields(stored: InstanceRecord): InstanceRecord {
   const record: Partial<InstanceRecord> = { ...stored };
