@@ -733,7 +733,7 @@ test('a crash is told to the new page with which a minimised window may come bac
   expect(await api.game.takeUnseenCrashes()).toEqual(['one']);
 });
 
-test('a launch that fails has no output of the game before, one that is refused leaves it', async () => {
+test('the output of the last game is gone after a launch that failed, and stays after one that was refused', async () => {
   plan({ lines: ['Ready'] });
   await api.game.launch('one');
   await untilState('stopped');

@@ -13,7 +13,7 @@ interface InstallMark {
   made?: string[];
 }
 
-/** The files whose step is being done again, each with the end of that step. */
+/** Files that are being made again, each with a promise that resolves when their step has ended. */
 const underWay = new Map<string, Promise<void>>();
 
 /** Whether the step was done, and all that it made is still there. */
@@ -72,7 +72,7 @@ export async function redoStep(
     throw error;
   } finally {
     for (const file of before) underWay.delete(file);
-    // This comes first: the launches that wait for these files look at them next.
+    // Old results go first: the launches that wait for these files look at them next.
     getGames().invalidateVerificationCache();
     resolve();
   }

@@ -34,9 +34,9 @@ export async function areProcessorsDone({ jar, processors }: ResolvedVersion): P
   return !processors?.length || isStepDone(markFileOf(jar));
 }
 
-/** Waits while processors make files of this version again, which others may share. */
+/** Waits while files of this version are made again, perhaps for another one that shares them. */
 export async function untilProcessorsEnd(version: ResolvedVersion): Promise<void> {
-  // Older marks don't name the files.
+  // Older marks don't name what was made. The files that the game needs are known all the same.
   const needed = neededFiles(version).map((file) => file.path);
   const made = (await readMade(markFileOf(version.jar))) ?? [];
   await untilMade([...needed, ...made]);
