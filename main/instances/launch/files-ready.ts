@@ -70,10 +70,12 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
     );
   }
 
+  // Comes first: it brings back the files of a repair that ended with the program.
+  const isLoaderComplete = await areProcessorsDone(version);
   const absent = await missingFiles(neededFiles(version));
   const missing = absent.filter((file) => !isComingBack(file));
   if (missing.length === 0) {
-    if (await areProcessorsDone(version)) return { ready: true };
+    if (isLoaderComplete) return { ready: true };
     log.warn(`The processors of ${version.id} have not run, or what they made is gone`);
     return notReady('The mod loader is incomplete. Repair the instance to complete it.');
   }

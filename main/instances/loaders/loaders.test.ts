@@ -199,6 +199,14 @@ describe('Forge and NeoForge', () => {
     expect(await repair).toMatchObject({ success: true });
   });
 
+  it('can be played after the launcher was killed during the repair of another instance', async () => {
+    const id = await install('forge', '1.20.1');
+    renameSync(forgeClient, `${forgeClient}.old`);
+    const files = new FilesReadyCheck(systemClock);
+    expect(await files.check(await versionOf(id))).toEqual({ ready: true });
+    expect(existsSync(forgeClient)).toBe(true);
+  });
+
   it('completes another build without changing what other instances play with', async () => {
     const id = await install('neoforge', '1.20.4', '20.4.80-beta');
     const shared = Object.keys(await librariesNow()).find((file) => file.startsWith('standin/map'));
