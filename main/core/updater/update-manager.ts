@@ -195,11 +195,9 @@ export class UpdateManager {
     const isStableOffered = await this.#maker.ask();
     const { latest } = this.#maker.manifest;
     const countsAsNew = force || isStableOffered;
-    const isDownloaded = !countsAsNew && latest === this.#downloadedVersion;
-    if (isDownloaded && this.#attempts.isStuck(latest)) {
-      this.#reportStuckInstall(latest);
-    } else if (isDownloaded) {
-      this.#situation = { phase: 'downloaded' };
+    if (latest === this.#downloadedVersion && !countsAsNew) {
+      if (this.#attempts.isStuck(latest)) this.#reportStuckInstall(latest);
+      else this.#situation = { phase: 'downloaded' };
     } else if (countsAsNew || isOlder(this.#options.version, latest)) {
       const channel = isStableOffered ? 'stable' : this.#state.channel;
       await this.#lookForFiles(updater, feedsFor(channel, latest));
