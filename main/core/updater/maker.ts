@@ -59,7 +59,7 @@ export class Maker {
     const { version, state, stateFile, fetchManifest } = this.#options;
     const wanted = state.channel;
     const { channel, manifest, offered } = await fetchNewest(wanted, version, fetchManifest);
-    // Otherwise it stays as it is: the player may have chosen another one meanwhile.
+    // Only a channel that is gone is replaced: the player may have chosen another one meanwhile.
     if (channel !== wanted) state.channel = channel;
     state.lastKnownLatestVersion = manifest.latest;
     state.lastKnownMinimumSupportedVersion = manifest.minimumSupportedVersion ?? '';
@@ -78,7 +78,10 @@ export class Maker {
     this.updateLock();
   }
 
-  /** Judges anew. Once the first check is over, a copy that has never heard from the maker is locked. */
+  /**
+   * Judges anew. At the end of a check, `isFirstCheckOver` locks a copy that has never heard from the
+   * maker. All other calls come before the first check, or after an answer.
+   */
   updateLock({ isFirstCheckOver = false } = {}): void {
     const { version, state, clock } = this.#options;
     const { latest, minimumSupportedVersion } = this.manifest;

@@ -96,7 +96,7 @@ export class UpdateManager {
   #downloadedVersion: string | undefined;
   /** The player wants the next download installed, however many attempts have failed. */
   #isInstallForced = false;
-  /** After a failure, this version was downloaded anew. That happens once for each version. */
+  /** When this version fails again, the program no longer downloads it anew by itself. */
   #recoveredVersion = '';
   /** The next check waits until dropped downloads are removed. */
   #removal: Promise<void> = Promise.resolve();
@@ -261,6 +261,7 @@ export class UpdateManager {
     return !this.isDisabled && this.#restart.request();
   }
 
+  /** The moment for the restart has come. `unattended`: the player hasn't asked for it. */
   #install({ unattended }: { unattended: boolean }): void {
     const version = this.#downloadedVersion ?? this.#maker.manifest.latest;
     this.#attempts.begin(version);
@@ -431,7 +432,10 @@ export class UpdateManager {
     return this.#hasShownScreen && this.#maker.lock.reason !== 'stale';
   }
 
-  /** In this run. A version that can't reach the maker could never be replaced by a better one. */
+  /**
+   * Whether the maker has answered in this run. A version that can't reach the maker could never be
+   * replaced by a better one.
+   */
   get hasHeardFromMaker(): boolean {
     return this.#maker.hasAnswered;
   }
@@ -470,7 +474,7 @@ export class UpdateManager {
     };
   }
 
-  /** Tells the windows, too. */
+  /** Also tells the windows, which a check does at its end anyway. */
   #enter(situation: Situation): void {
     this.#situation = situation;
     this.#sendStatus();

@@ -32,7 +32,7 @@ export class UpdateRestart {
   readonly #options: UpdateRestartOptions;
   /** The restart comes as soon as it breaks no work off. */
   #isDue = false;
-  /** The countdown begins as soon as no game is played either. */
+  /** The countdown begins as soon as no work goes on and no game is played. */
   #isWaiting = false;
   #countdown: { endsAt: number; cancel: CancelTimer } | undefined;
 
@@ -111,7 +111,7 @@ export class UpdateRestart {
   /** Returns whether it has to wait. */
   #restart({ unattended }: { unattended: boolean }): boolean {
     this.cancel();
-    // One that waits already is enough.
+    // A restart that waits already is enough.
     this.#isDue ||= this.#options.whenDone(() => {
       this.#isDue = false;
       this.#options.install({ unattended });

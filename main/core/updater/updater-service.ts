@@ -72,7 +72,7 @@ export function startTrial(): void {
   const { app, windows } = getPlatform();
   windows.onCreated((window) => trial.follow(window));
   app.on('willQuit', () => manager.installOnQuit());
-  // Afterwards: what is installed then is on trial in its place.
+  // The installation comes first: the new version is then on trial in place of this one.
   app.on('willQuit', () => trial.end());
   trial.begin();
 }
@@ -96,12 +96,12 @@ export function startUpdater(): void {
   });
 }
 
-/** The start is over. In the tray a new version has then done all that it can. */
+/** For the end of the start: a new version in the tray has then done all that it can. */
 export function pauseTrialInTray(): void {
   if (!isAnyWindowVisible()) getInstallation()?.pauseTrial();
 }
 
-/** None for a copy that can't replace itself, or can't tell the maker's releases from others. */
+/** Returns undefined where a copy can't replace itself, or can't tell the maker's releases from others. */
 function createAppUpdater(): AppUpdater | undefined {
   const installation = getInstallation();
   if (!installation || !canBeUpdated()) {

@@ -15,7 +15,7 @@ export interface VersionTrialOptions {
   installation: Installation;
   manager: Pick<UpdateManager, 'works' | 'hasHeardFromMaker' | 'confirmVersion'>;
   clock: Clock;
-  /** A restart would break something off. */
+  /** Whether a game is played, or other work would be broken off. */
   isWorkGoingOn: () => boolean;
   restart: () => void;
 }
@@ -43,7 +43,7 @@ export class VersionTrial {
     let hasGivenUp = false;
     window.on('closeRequested', () => {
       this.#wasClosedEarly = isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
-      // A player who does so once may only want the launcher to load in the tray.
+      // An early first close may only mean that the launcher is to load in the tray.
       hasGivenUp = wasClosed || !this.#wasClosedEarly;
       wasClosed = true;
     });
@@ -61,7 +61,7 @@ export class VersionTrial {
     });
   }
 
-  /** The program ends. On Windows the system may not wait until it has. */
+  /** The program ends. On Windows the system may then end it by force, which is no failure. */
   end(): void {
     const { installation, manager } = this.#options;
     if (manager.works) installation.pauseTrial();
@@ -75,7 +75,7 @@ export class VersionTrial {
 
   #look(): void {
     const { installation, manager, isWorkGoingOn, restart } = this.#options;
-    // In the tray the window may have no page, which could still show a screen.
+    // In the tray the window may have no page that could still show a screen.
     if (!manager.works && this.#wasClosedEarly) installation.pauseTrial();
     if (manager.works && manager.hasHeardFromMaker) {
       void manager.confirmVersion();
