@@ -133,6 +133,16 @@ test('one whose window a game takes away before the first screen is judged at th
   expect([state(), restarts]).toEqual(['current 1.0.0', 1]);
 });
 
+test('one that has shown nothing for a minute gives way also when it was hidden during a game', () => {
+  const { trial, window } = run();
+  window.show();
+  clock.advance(MINUTE);
+  isBusy = true;
+  window.hide();
+  trial.end();
+  expect(state()).toBe('current 1.0.0');
+});
+
 test('one that ends before its first screen gives way also during a game', () => {
   const { trial, window } = run();
   window.show();

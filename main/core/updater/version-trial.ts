@@ -41,16 +41,17 @@ export class VersionTrial {
     let shownAt = 0;
     let wasClosed = false;
     let hasGivenUp = false;
+    const mayBeLoading = (): boolean => isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
     window.on('closeRequested', () => {
-      this.#wasClosedEarly = isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
+      this.#wasClosedEarly = mayBeLoading();
       // An early first close may only mean that the launcher is to load in the tray.
       hasGivenUp = wasClosed || !this.#wasClosedEarly;
       wasClosed = true;
     });
     window.on('pageLost', () => {
-      const isHidden = !window.isVisible && !window.isDestroyed;
+      if (window.isVisible || window.isDestroyed || manager.works) return;
       // A game may take the window away before the page can have shown a screen.
-      if (isHidden && !manager.works && isWorkGoingOn()) installation.pauseTrial();
+      if (mayBeLoading() && isWorkGoingOn()) installation.pauseTrial();
     });
     window.on('shown', () => {
       shownAt = clock.now();
