@@ -172,7 +172,7 @@ export const API = {
   updater: {
     getInitialStateSync: syncRequest<() => UpdaterStatus>('updater:get-initial-state'),
     getState: request<() => UpdaterStatus>('updater:get-state'),
-    /** The page shows more than the loading screen, so this version may work. */
+    /** The page shows more than the loading screen, which is a sign that this version works. */
     reportScreen: request<() => void>('updater:report-screen'),
     checkNow: request<() => UpdaterStatus>('updater:check-now'),
     downloadAndInstall: request<() => void>('updater:download-and-install'),

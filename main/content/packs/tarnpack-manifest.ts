@@ -67,7 +67,7 @@ export interface TarnpackFile {
   downloads?: string[];
 }
 
-/** Types of files that a platform can have. Players change their worlds, so no platform has those. */
+/** Types of files that can come from a platform. Worlds can't, since players change theirs. */
 const CONTENT_TYPES: readonly unknown[] = ['mod', 'resourcepack', 'shader', 'datapack'];
 
 /** Reads what a pack says of itself, without unpacking it. */

@@ -117,7 +117,7 @@ export class WindowStateKeeper {
 }
 
 function isFindable(bounds: Bounds, displays: Display[]): boolean {
-  // Without a known display there is nothing to lose the window on.
+  // Where no display is known, the window keeps its place.
   if (displays.length === 0) return true;
   return displays.some(({ workArea }) => {
     const { horizontal, vertical } = overlap(bounds, workArea);

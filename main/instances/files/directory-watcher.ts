@@ -7,7 +7,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { createLogger, type Logger } from '../../base/log.ts';
 
 export interface DirectoryWatcherOptions {
-  /** Of the log. */
+  /** What the lines of this watcher are marked with in the log. */
   scope: string;
   resolveDir: (instance: InstanceRecord) => string;
   fileFilter: RegExp;

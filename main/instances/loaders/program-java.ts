@@ -28,7 +28,8 @@ export async function prepareProgramJava(
   purpose: JavaPurpose,
 ): Promise<string> {
   const java = getJavaRuntimeManager();
-  // The game's own, whatever is chosen: other vendors may lack old versions for newer Macs.
+  // The Java of the game's vendor, whatever the player has chosen: other vendors may lack old versions for
+  // newer Macs.
   const { wanted, present } = await unlessAborted(findGameRuntime(version, java), run.signal);
   const component = present ?? wanted;
   await assertRosettaFor(component);

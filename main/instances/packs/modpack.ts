@@ -61,7 +61,10 @@ export interface LostFile {
 
 export interface CollectTools extends Pick<InstallRun, 'onProgress'> {
   platforms: ContentPlatforms;
-  /** An update needs the files' projects: they tell what the player has switched off or replaced. */
+  /**
+   * For an update, the project of each file must be known: by it, the update finds what the player has
+   * turned off or replaced.
+   */
   isUpdate: boolean;
 }
 

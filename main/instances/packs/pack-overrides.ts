@@ -11,7 +11,7 @@ import type { PackedInstance } from './packed-instance.ts';
 export interface Override {
   /** As the pack has it, relative to the instance folder. */
   filePath: string;
-  /** As the instance has it: perhaps the player has switched it. */
+  /** As the instance has it, where the player may have turned it on or off. */
   place: string;
   /** Whether the instance had none there. */
   isNew: boolean;

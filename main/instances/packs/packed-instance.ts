@@ -48,7 +48,7 @@ export class PackedInstance {
   readonly #standIns: ReadonlySet<string>;
   /** Paths of what the player keeps beside what the pack has. */
   readonly #spares: ReadonlySet<string>;
-  /** What the player has switched on or off, by name. Undefined where files of one name differ. */
+  /** By name, whether the player has turned a file on or off. Undefined where files of one name differ. */
   readonly #switched: ReadonlyMap<string, boolean | undefined>;
 
   constructor(
@@ -133,13 +133,13 @@ export class PackedInstance {
     });
   }
 
-  /** Where a file of the pack goes: on or off as the player has switched it, else as the pack says. */
+  /** Where a file of the pack goes: on or off as the player has chosen, else as the pack says. */
   placeOf({ path: filePath, enabled, ...ref }: PackFileState & Partial<ProjectRef>): string {
     const choices = this.#switchNamesOf(filePath, ref).map((name) => this.#switched.get(name));
     return pathWhen(choices.find((choice) => choice !== undefined) ?? enabled, filePath);
   }
 
-  /** Where a file of the pack lies, which somebody may have switched; nothing when it is gone. */
+  /** Where a file of the pack lies, also if somebody has turned it on or off; nothing when it is gone. */
   find(filePath: string): string | undefined {
     return possiblePaths(filePath).find(
       (place) => !this.#spares.has(pathKey(place)) && existsSync(path.join(this.folder, place)),
@@ -200,7 +200,7 @@ export class PackedInstance {
     return isSameFile(path.join(this.folder, a), path.join(this.folder, b));
   }
 
-  /** Of settings, which may be thousands, only those that somebody has switched. */
+  /** Of settings, which may be thousands, only those that somebody has turned on or off. */
   #placedOverrides(): PlacedFile[] {
     return this.oldOverrides.flatMap((filePath) => {
       const place = this.find(filePath);

@@ -27,7 +27,7 @@ const PATIENCE_MS = 10_000;
  * that link is deleted.
  */
 export async function assertNotLinked(id: string, { list, storage }: InstanceTools): Promise<void> {
-  // A link may name the one path or the other.
+  // If the folder of all instances is itself a link, others may name that link, or the place it leads to.
   const parents = [
     storage.getInstancesDirectory(),
     await realPlace(storage.getInstancesDirectory()),

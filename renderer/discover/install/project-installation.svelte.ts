@@ -38,7 +38,7 @@ interface Begun {
   instanceId?: string;
 }
 
-/** By offer. An installation outlives the card or page that began it. */
+/** The installations, by the key of their offer. Each outlives the card or page that began it. */
 const begun = new SvelteMap<string, Begun>();
 
 /** By instance, the end of its last installation. The next one waits: it may need what that brings. */

@@ -41,7 +41,7 @@ export class JoinServerDialogStore {
     ...this.compatibleInstances.filter(({ id }) => !this.isModpackMatch(id)),
   ]);
 
-  /** Another one whenever the dialog is opened, also for the same server. */
+  /** A new object each time the dialog is opened, also for the same server. */
   get opening(): { readonly server: ServerEntry } | undefined {
     return this.#opening;
   }
