@@ -17,6 +17,15 @@ export function instancePackLoaders({
   return modLoaders?.length ? modLoaders : contentLoadersFor(gameType, { forInstall: true });
 }
 
+/**
+ * The loaders of packs on Modrinth, where the same project may also have mods and shaders. Packs for
+ * "vanilla" and "canvas" count there as shaders.
+ */
+const MODRINTH_PACK_LOADERS: Partial<Record<ContentType, readonly string[]>> = {
+  datapack: ['datapack'],
+  resourcepack: ['minecraft', 'vanilla', 'canvas'],
+};
+
 /** The loaders by which a platform is asked for versions of an item: only mods depend on them. */
 export function loadersForItem(
   type: ContentType,
@@ -24,5 +33,5 @@ export function loadersForItem(
   source: ContentSource,
 ): string[] {
   if (type === 'mod') return [...instanceLoaders];
-  return type === 'datapack' && source === 'modrinth' ? ['datapack'] : [];
+  return source === 'modrinth' ? [...(MODRINTH_PACK_LOADERS[type] ?? [])] : [];
 }

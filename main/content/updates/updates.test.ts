@@ -17,6 +17,7 @@ import {
   curseforgeId,
   modrinthId,
 } from '../../../tests/services/catalogue/catalogue.ts';
+import type { ProjectPlan } from '../../../tests/services/catalogue/plans.ts';
 import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
@@ -29,7 +30,20 @@ import { diffModpackFiles } from './modpack-diff.ts';
 import { registerUpdateRequests } from './requests.ts';
 import { getUpdateChecker } from './update-checker.ts';
 
-const catalogue = new Catalogue();
+const { projects } = new Catalogue();
+/** Resource packs in whose projects the newest version is something else. */
+const mixed = Object.entries({
+  'pack-and-mod': [['fabric'], ['minecraft']],
+  'pack-and-shader': [['iris'], ['vanilla']],
+}).map(([slug, [newest = [], before = []]]): ProjectPlan => {
+  const version = (number: string, loaders: string[]) => {
+    return { number, published: `2024-01-0${number}`, games: ['1.20.4'], loaders };
+  };
+  const versions = [version('3', newest), version('2', before), version('1', before)];
+  const pack = projects.find(({ type }) => type === 'resourcepack')!;
+  return { ...pack, slug, name: slug, versions };
+});
+const catalogue = new Catalogue([...projects, ...mixed]);
 
 let services: Awaited<ReturnType<typeof startContentPlatforms>>;
 let updates: Api['content']['updates'];
@@ -156,6 +170,11 @@ describe('updates of content', () => {
     const type = { contentType: 'resourcepack' } as const;
     save([await given('golden-hour', 'r5.1', 'modrinth', { ...type, loaders: ['vanilla'] })]);
     expect(await check()).toMatchObject({ checked: 1, found: [] });
+  });
+
+  it.each(mixed)('of a resource pack are resource packs: $slug', async ({ slug }) => {
+    save([await given(slug, '1', 'modrinth', { contentType: 'resourcepack' })]);
+    expect((await check()).found).toEqual([[slug, '2']]);
   });
 
   it('stay known while a platform can not be asked', async () => {
