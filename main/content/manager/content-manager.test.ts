@@ -23,6 +23,7 @@ import type {
   ContentType,
   ModpackLink,
   Project,
+  ProjectDependency,
   ProjectVersion,
 } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -239,6 +240,29 @@ describe('installing', () => {
     services.modrinth.trouble('/v2', { status: 400 });
     const preview = await content.mods.resolveDependencies('fabric', version, project);
     expect(preview.unresolvable).toMatchObject([{ reason: 'fetch-failed' }]);
+  });
+
+  test('a needed mod comes from the very project that is named', async () => {
+    await given('fabric', 'flint-api', '0.96.4');
+    const { project, version } = await find('flint-api', '0.96.4');
+    const chainwork = await find('chainwork', '3.0.0');
+    const almanac = await find('almanac', '9.0.0');
+    const neededFor = async (need: Partial<ProjectDependency>) => {
+      const wanted = { ...version, dependencies: [{ ...need, type: 'required' as const }] };
+      const found = await content.mods.resolveDependencies('fabric', wanted, project);
+      return [
+        ...found.missingRequired.map((mod) => [mod.project.name, mod.version.name]),
+        ...found.unresolvable.map(({ reason }) => reason),
+      ];
+    };
+    const { id: projectId } = chainwork.project;
+    const old = [['Chainwork', 'Chainwork 3.0.0']];
+    expect(await neededFor({ versionId: chainwork.version.id })).toEqual(old);
+    expect(await neededFor({ projectId, versionId: chainwork.version.id })).toEqual(old);
+    const newest = [['Chainwork', 'Chainwork 3.1.1']];
+    expect(await neededFor({ projectId, versionId: almanac.version.id })).toEqual(newest);
+    // Somebody may give his project the id of a deleted one as its name.
+    expect(await neededFor({ projectId: 'chainwork' })).toEqual(['project-not-found']);
   });
 
   test('tells which dependencies are still missing or switched off afterwards', async () => {

@@ -157,14 +157,16 @@ class DependencyFinder {
   }
 
   async #find({ projectId, versionId }: ProjectDependency): Promise<FoundDependency> {
-    const pinned = versionId ? await this.#client.findVersion(versionId) : null;
-    const id = projectId ?? pinned?.projectId;
+    const named = versionId ? await this.#client.findVersion(versionId) : null;
+    const id = projectId ?? named?.projectId;
     const project = id ? await this.#client.findProject(id) : null;
-    if (!project) return { state: 'failed', reason: 'project-not-found' };
+    // Once a project is deleted, another one can take its id as its slug.
+    if (!project || project.id !== id) return { state: 'failed', reason: 'project-not-found' };
 
     const loaders = this.#loadersFor(project);
     if (!loaders) return { state: 'unneeded' };
     const gameVersion = await this.#gameVersion();
+    const pinned = named?.projectId === project.id ? named : undefined;
     if (pinned) {
       if (!takesContent(this.#instance, contentTypeOf(project, pinned))) {
         return { state: 'unneeded' };

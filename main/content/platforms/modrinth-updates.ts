@@ -55,7 +55,7 @@ export async function checkModrinthUpdates(
   );
 }
 
-/** The newest version for each file of a group, unless it is the installed one. */
+/** The newest version of each file's own project, unless it is the installed one. */
 async function suggestVersions(
   platform: ModrinthVersions,
   group: readonly UpdateCandidate[],
@@ -67,7 +67,9 @@ async function suggestVersions(
   const newest = await platform.batchCheckUpdates([...byHash.keys()], wanted);
   return [...newest].flatMap(([hash, version]) => {
     const candidate = byHash.get(hash);
-    return candidate && version.id !== candidate.currentVersionId ? [{ candidate, version }] : [];
+    // An author may have taken the installed version back, and a stranger uploaded its file since.
+    if (candidate?.projectId !== version.projectId) return [];
+    return version.id === candidate.currentVersionId ? [] : [{ candidate, version }];
   });
 }
 

@@ -51,7 +51,11 @@ async function findNewerVersion(
   const loaders = instancePackLoaders(instance);
   const [newest] = sortNewestFirst(
     versions.filter(
-      (version) => version.gameVersions.includes(gameVersion) && runsWith(version, loaders),
+      (version) =>
+        // Once a project is deleted, another one can take its id as its slug.
+        version.projectId === projectId &&
+        version.gameVersions.includes(gameVersion) &&
+        runsWith(version, loaders),
     ),
   );
   if (!newest || newest.id === link.versionId) return null;

@@ -177,6 +177,12 @@ describe('updates of content', () => {
     expect((await check()).found).toEqual([[slug, '2']]);
   });
 
+  it('come from the item’s own project, even if another one has its file by now', async () => {
+    const projectId = modrinthId('took-it-back');
+    save([await given('lanterns-everywhere', '2.0.0', 'modrinth', { projectId })]);
+    expect(await check()).toMatchObject({ checked: 1, errors: 0, found: [] });
+  });
+
   it('stay known while a platform can not be asked', async () => {
     const lanterns = await given('lanterns-everywhere', '2.0.0', 'modrinth');
     const chainwork = await given('chainwork', '3.0.0', 'curseforge');
@@ -286,6 +292,17 @@ describe('updates of a modpack', () => {
     services.modrinth.recover();
     save([], link({ versionDatePublished: '2024-02-01T12:00:00.000Z' }));
     expect(await updates.checkModpack(instance.id, true)).toBeNull();
+  });
+
+  it('come from its own project, not from another one that has its id as a name by now', async () => {
+    const projectId = 'lantern-road';
+    save([], link({ projectId }));
+    expect(await updates.checkModpack(instance.id)).toMatchObject({
+      projectId: modrinthId('lantern-road'),
+    });
+    const versionDatePublished = '2023-01-01T12:00:00Z';
+    save([], link({ projectId, versionId: 'deleted', versionDatePublished }));
+    expect(await updates.checkModpack(instance.id)).toBeNull();
   });
 
   it('bring back a reminder that the player has switched off, once there is a newer one', async () => {
