@@ -1,13 +1,15 @@
-import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
 
-/** The version's file with this hash, or its main file if that one is gone. */
+/**
+ * The version's file with this hash; none if its author has replaced it. CurseForge has one file for each
+ * version, and may not tell its hash.
+ */
 export function fileWithHash(
   version: Pick<ProjectVersion, 'files'>,
   sha1: string,
 ): ProjectFile | undefined {
-  const isMeant = ({ hashes }: ProjectFile): boolean => hashes.sha1 === sha1.toLowerCase();
-  return version.files.find(isMeant) ?? mainFileOf(version);
+  const wanted = sha1.toLowerCase();
+  return version.files.find(({ hashes }) => (hashes.sha1 ?? wanted) === wanted);
 }
 
 /** Versions that name no loader run with every one. Without loaders all versions remain. */

@@ -67,7 +67,7 @@ async function writeFiles(
   file: string,
   { options, selected, versions }: Contents,
 ): Promise<ExportResult> {
-  const { pointers, skipped } = await collectPointers(instance, selected);
+  const { pointers, skipped } = await collectPointers(instance, { selected, versions });
   const pointed = new Set(pointers.map(({ item }) => pathKey(item.filePath)));
   const held = (await listFiles(instance.directory, selected)).filter(
     (each) => !pointed.has(pathKey(each)),
@@ -76,7 +76,7 @@ async function writeFiles(
   const refused = names.find((name) => !isImportable(name));
   if (refused) return { success: false, skipped: [], error: refused, code: 'FILE_NAME' };
   const picture = await exportIcon(options.icon ?? instance.icon);
-  const files = pointers.map((pointer) => withAddress(pointer.file, versions));
+  const files = pointers.map((pointer) => pointer.file);
 
   const manifest = describe(instance, options, { files, icon: picture?.icon });
   const entries: ZipWriteEntry[] = [
@@ -116,21 +116,27 @@ interface Pointer {
 
 async function collectPointers(
   instance: InstanceRecord,
-  selected: ReadonlySet<string>,
+  { selected, versions }: Omit<Contents, 'options'>,
 ): Promise<{ pointers: Pointer[]; skipped: string[] }> {
   const chosen = chosenItems(instance, selected);
   const limit = createLimiter(HASHED_AT_ONCE);
-  const found = await Promise.all(chosen.map((item) => limit(() => pointTo(instance, item))));
+  const found = await Promise.all(
+    chosen.map((item) => limit(() => pointTo(instance, item, versions))),
+  );
   return {
     pointers: found.filter((pointer) => typeof pointer === 'object'),
     skipped: chosen.filter((_, i) => found[i] === 'missing').map(({ filePath }) => filePath),
   };
 }
 
-/** A file that the player has changed is no longer the platform's: the pack must hold it itself. */
+/**
+ * What the player has changed, or its author has replaced, is no longer the platform's: the pack must hold
+ * it itself.
+ */
 async function pointTo(
   instance: InstanceRecord,
   item: PlatformItem,
+  versions: Contents['versions'],
 ): Promise<Pointer | 'missing' | 'changed'> {
   const { filePath, fileHash, enabled, contentType, source, projectId, versionId } = item;
   const place = itemPath(instance, item);
@@ -152,7 +158,11 @@ async function pointTo(
     hashes,
     size: facts.size,
   };
-  return { item, file };
+  if (source !== 'modrinth') return { item, file };
+  const url = addressOf(file, versions);
+  if (url) return { item, file: { ...file, downloads: [url] } };
+  log.info(`${filePath} was replaced on Modrinth, exporting as override`);
+  return 'changed';
 }
 
 function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, ProjectVersion>> {
@@ -161,15 +171,18 @@ function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, Projec
   return getModrinthClient().getVersionsByIds([...ids]);
 }
 
-/** Modrinth says where its files are. Without an answer the usual place has to do. */
-function withAddress(file: TarnpackFile, versions: Contents['versions']): TarnpackFile {
-  if (file.source !== 'modrinth') return file;
-  const { projectId, versionId, hashes, path: pathInPack } = file;
+/**
+ * Where Modrinth has a file; nothing if the version has other files by now. Without an answer the usual
+ * place has to do, and so it does for a version that is gone: that may have been malware.
+ */
+function addressOf(
+  { projectId, versionId, hashes, path: pathInPack }: TarnpackFile,
+  versions: Contents['versions'],
+): string | null | undefined {
   const version = versions.get(versionId);
+  if (version) return fileWithHash(version, hashes.sha1)?.url;
   const name = encodeURIComponent(path.posix.basename(pathInPack));
-  const usual = `${endpointTable.MODRINTH_CDN_BASE}/data/${projectId}/versions/${versionId}/${name}`;
-  const url = version && fileWithHash(version, hashes.sha1)?.url;
-  return { ...file, downloads: [url ?? usual] };
+  return `${endpointTable.MODRINTH_CDN_BASE}/data/${projectId}/versions/${versionId}/${name}`;
 }
 
 async function listFiles(directory: string, selected: ReadonlySet<string>): Promise<string[]> {

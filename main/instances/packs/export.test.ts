@@ -128,6 +128,34 @@ it.each(['fabric', 'ornithe'])('a %s instance survives export and import', async
   );
 });
 
+it('a pack holds a file that its author has replaced, and only names one that he took back', async () => {
+  await create('fabric');
+  await add('chainwork');
+  await add('almanac');
+  const before = contentNow();
+  const [gone, replaced] = await Promise.all(
+    before.map(async ({ versionId }) => {
+      const answer = await fetch(`${services.modrinth.url}/v2/version/${versionId}`);
+      return (await answer.json()) as { files: object[] };
+    }),
+  );
+  const changeVersions = () => {
+    getApiResponseCache().clear();
+    services.modrinth.trouble('/v2/versions', { body: [{ ...replaced, files: gone!.files }] });
+  };
+  changeVersions();
+  expect(await exportChosen()).toMatchObject({ success: true, skipped: [] });
+  expect(
+    [...(await readAllZipEntries(PACK)).keys()].filter((name) => name.endsWith('.jar')),
+  ).toEqual([expect.stringContaining('overrides/mods/chainwork')]);
+  await installations.reset();
+  changeVersions();
+  id = (await api.installation.importFromFile({ filePath: PACK })).instanceId;
+  await installations.ended(id);
+  await getContentManager().reconcileInstalling(id);
+  expect(contentNow()).toEqual(before);
+});
+
 it('only what was chosen is exported, and missing files are named', async () => {
   await create('fabric');
   await add('chainwork');

@@ -1304,6 +1304,36 @@ describe('a pack from a file', () => {
     expect(ends.at(-1)).toMatchObject({ installFailure: { detail, retryable: true } });
   });
 
+  it('gets a file whose hash CurseForge does not tell', async () => {
+    const { hits } = await getCurseforgeClient().search({ query: 'chainwork' });
+    const [version] = await getCurseforgeClient().getVersions(hits[0]!.id);
+    const { filename, hashes } = version!.files[0]!;
+    const ids = { projectId: hits[0]!.id, versionId: version!.id };
+    const file = { path: `mods/${filename}`, contentType: 'mod', source: 'curseforge', hashes };
+    const manifest = {
+      formatVersion: 1,
+      game: 'minecraft',
+      name: 'Pack',
+      minecraft: { gameType: 'vanilla', minecraftVersion: '1.20.4' },
+      files: [{ ...file, ...ids }],
+    };
+    const answer = await fetch(`${services.curseforge.url}/v1/mods/files`, {
+      method: 'POST',
+      headers: { 'x-api-key': services.curseforge.apiKey },
+      body: JSON.stringify({ fileIds: [Number(version!.id)] }),
+    });
+    const { data } = (await answer.json()) as { data: object[] };
+    const body = { data: data.map((each) => ({ ...each, hashes: [] })) };
+    services.curseforge.trouble('/v1/mods/files', { body });
+    services.modrinth.trouble('/', { status: 404 });
+    const filePath = await packFile('hashless.tarnpack', {
+      'tarnpack.json': JSON.stringify(manifest),
+    });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    expect(itemsOf(id)).toEqual([file.path]);
+  });
+
   it.each(['rift', 'liteloader'])('for the unknown loader %s changes nothing', async (loader) => {
     const { instanceId: id } = await api.installation.importFromFile({ filePath: await mrpack() });
     await installations.ended(id);
