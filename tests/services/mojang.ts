@@ -23,6 +23,10 @@ const VERSIONS = {
 
 type GameVersion = keyof typeof VERSIONS;
 
+/** Of these versions, only 1.20.1 was published anew. What changed has the names of the old files. */
+const LATER_ASSETS = { 'minecraft/lang/nds_de.json': '{"menu.quit":"Speel Enn"}' };
+const LATER_LOGGING_CONFIG = '<Configuration status="WARN"/>';
+
 const MAIN_CLASS = 'net.minecraft.client.main.Main';
 
 /** What the game of every version takes. */
@@ -97,6 +101,7 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
     { 'version.json': JSON.stringify({ id, name: id }), [REAL_GAME_FILE]: REAL_GAME_CLASS },
     MAIN_CLASS,
   );
+  const loggingConfig = id === '1.20.1' ? LATER_LOGGING_CONFIG : '<Configuration/>';
   const assets = isModern ? '5' : id === '1.12.2' ? '1.12' : 'pre-1.6';
   return {
     id,
@@ -107,7 +112,7 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
     ...(isModern ? { arguments: MODERN_ARGUMENTS } : { minecraftArguments: PLAIN_ARGUMENTS }),
     libraries: isModern ? await modernLibraries(mojang) : await legacyLibraries(mojang),
     assets,
-    assetIndex: addAssets(mojang, assets),
+    assetIndex: addAssets(mojang, id, assets),
     javaVersion: isModern
       ? { component: 'java-runtime-gamma', majorVersion: 17 }
       : { component: 'jre-legacy', majorVersion: 8 },
@@ -122,7 +127,7 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
       logging: {
         client: {
           argument: '-Dlog4j.configurationFile=${path}',
-          file: { id: 'client-1.12.xml', ...file('client-1.12.xml', '<Configuration/>') },
+          file: { id: 'client-1.12.xml', ...file('client-1.12.xml', loggingConfig) },
           type: 'log4j2-xml',
         },
       },
@@ -181,12 +186,17 @@ async function legacyLibraries(mojang: StandIn): Promise<LibraryEntry[]> {
   ];
 }
 
-function addAssets(mojang: StandIn, id: string): NonNullable<VersionJson['assetIndex']> {
+function addAssets(
+  mojang: StandIn,
+  version: GameVersion,
+  id: string,
+): NonNullable<VersionJson['assetIndex']> {
   const contents: Record<string, string> = {
     'icons/icon_16x16.png': 'a small icon',
     'minecraft/lang/en_us.json': '{"menu.quit":"Quit Game"}',
     'minecraft/sounds/random/click.ogg': 'click',
     'minecraft/sounds/random/echo.ogg': 'click',
+    ...(version === '1.20.1' && LATER_ASSETS),
   };
   const objects = Object.entries(contents).map(([name, text]) => {
     const bytes = Buffer.from(text);
@@ -199,5 +209,5 @@ function addAssets(mojang: StandIn, id: string): NonNullable<VersionJson['assetI
     objects: Object.fromEntries(objects),
   };
   const totalSize = objects.reduce((sum, [, { size }]) => sum + size, 0);
-  return { id, totalSize, ...publish(mojang, `/v1/packages/assets/${id}.json`, index) };
+  return { id, totalSize, ...publish(mojang, `/v1/packages/${version}/${id}.json`, index) };
 }

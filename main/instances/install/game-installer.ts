@@ -6,6 +6,7 @@ import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 import type { DownloadPhase } from '../../gamefiles/downloads/job-progress.ts';
 import { isVersionInstalled } from '../../gamefiles/downloads/installed-version.ts';
+import { bringBackOwnFiles } from '../../gamefiles/downloads/republished-files.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { extractNatives } from '../../gamefiles/libraries/extract-natives.ts';
 import { platformForArch } from '../../gamefiles/libraries/platform.ts';
@@ -22,6 +23,8 @@ const log = createLogger('Install/Game');
 /** Puts every file on disk that a version needs to run in an instance. */
 export async function installGameFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
   try {
+    // This also keeps the files of other versions that the downloads would replace.
+    await bringBackOwnFiles(version, run.signal);
     throwIfCancelled(run.signal);
     if (!run.force && (await isVersionInstalled(version, run.signal))) {
       await unpackNatives(run, version);

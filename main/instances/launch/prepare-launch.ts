@@ -10,6 +10,7 @@ import { createLogger } from '../../base/log.ts';
 import { appSettings } from '../../core/settings.ts';
 import { factsOf } from '../../gamefiles/downloads/file-facts.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
+import { bringBackOwnFiles } from '../../gamefiles/downloads/republished-files.ts';
 import { buildClientMappingsTask } from '../../gamefiles/downloads/version-tasks.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { commandForSystem } from '../../gamefiles/java/java-command.ts';
@@ -78,6 +79,7 @@ export async function prepareLaunch(
   const extraEnv = await unlessAborted(dedicatedGpuEnv(instance, appSettings), signal);
   const nativesDirectory = await extractNativesForLaunch(instance, version, tools.clock);
   signal.throwIfAborted();
+  await bringBackOwnFiles(version, signal);
   await prepareLegacyAssets(version, instance);
   signal.throwIfAborted();
   const quickplay = await unlessAborted(

@@ -2,6 +2,13 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Installations } from '../../../tests/installations.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import type { Trouble } from '../../../tests/services/server.ts';
+import { until } from '../../../tests/until.ts';
+import { getAccountManager } from '../../accounts/signin/account-manager.ts';
+import { sha1File } from '../../base/files/hash.ts';
+import {
+  bringBackOwnFiles,
+  republishedFiles,
+} from '../../gamefiles/downloads/republished-files.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
@@ -71,6 +78,41 @@ test('who clears the versions and installs again can play without the network', 
   getVersionCache().clearCache();
   services.mojang.trouble('/', { status: 503 });
   expect(await instances.resolvePlayedVersion(id)).toMatchObject({ id: '1.20.4' });
+});
+
+test('versions whose files share a name get their own back, also after an installation that failed', async () => {
+  const { services, instances, ends } = installations;
+  const { versions } = await getVersionCache().getVanillaManifest();
+  const install = async (gameVersion: string): Promise<string> => {
+    const entry = versions.find((version) => version.id === gameVersion)!;
+    const instanceId = await installations.create(gameVersion, entry);
+    await installations.ended(instanceId);
+    return instanceId;
+  };
+  const hasOwnFiles = async (instanceId: string): Promise<boolean[]> => {
+    const version = (await instances.resolveInstanceVersion(instanceId))!;
+    const files = republishedFiles(version);
+    return Promise.all(
+      files.map(async (file) => (await sha1File(file.path)) === file.expectedHash),
+    );
+  };
+  const complete = await install('1.20.4');
+  services.mojang.trouble('/resources', { status: 404 });
+  const broken = await install('1.20.1');
+  expect(ends).toMatchObject([complete, { instanceId: broken, failure: { failed: 1 } }]);
+  expect(await hasOwnFiles(complete)).toEqual([false, false]);
+
+  services.mojang.trouble('/', 'hang');
+  getAccountManager().loginOffline('Tester');
+  const runner = new GameRunner({ java: getJavaRuntimeManager() });
+  expect(await runner.isInstalled(complete)).toEqual({ installed: true });
+  await runner.launch(complete);
+  expect(await hasOwnFiles(complete)).toEqual([true, true]);
+  runner.stopAll();
+  await until(() => expect(runner.getRunningCount()).toBe(0));
+
+  await bringBackOwnFiles((await instances.resolveInstanceVersion(broken))!);
+  expect(await hasOwnFiles(broken)).toEqual([true, true]);
 });
 
 async function installYesterdaysVersion(): Promise<void> {

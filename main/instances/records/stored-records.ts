@@ -10,6 +10,7 @@ import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { isVersionInstalled } from '../../gamefiles/downloads/installed-version.ts';
+import { bringBackOwnFiles } from '../../gamefiles/downloads/republished-files.ts';
 import { latestFabricMetaLoader } from '../../gamefiles/versions/fabric-meta.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
@@ -231,7 +232,9 @@ async function newestOnDisk(
     const version = await versions.readStoredVersion(entry.id);
     // A description that makes no sense was never played.
     const resolved = version && (await resolver.resolve(version, versions).catch(() => undefined));
-    if (resolved && (await isVersionInstalled(resolved))) return entry.id;
+    if (!resolved) continue;
+    await bringBackOwnFiles(resolved);
+    if (await isVersionInstalled(resolved)) return entry.id;
   }
   return undefined;
 }

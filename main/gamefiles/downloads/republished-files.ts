@@ -1,0 +1,64 @@
+import { copyFile } from 'node:fs/promises';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { errorMessage } from '../../base/errors.ts';
+import { sha1File } from '../../base/files/hash.ts';
+import { replaceFile } from '../../base/files/replace-file.ts';
+import { createLogger } from '../../base/log.ts';
+import { claimDestination } from './destinations.ts';
+import { factsOf } from './file-facts.ts';
+import type { DownloadTask } from './task.ts';
+import { buildAssetIndexTask, buildLoggingConfigTask } from './version-tasks.ts';
+
+const log = createLogger('Download');
+
+type RepublishedFile = Pick<DownloadTask, 'path' | 'size' | 'expectedHash'>;
+
+/**
+ * Files that the game's maker publishes anew under their old names. Versions that were installed at
+ * different times share such a name, and yet each needs its own file.
+ */
+export function republishedFiles(version: ResolvedVersion): RepublishedFile[] {
+  const loggingConfig = buildLoggingConfigTask(version);
+  return [buildAssetIndexTask(version), ...(loggingConfig ? [loggingConfig] : [])];
+}
+
+/** Where a file is kept while another version's lies in its place. */
+export function keptCopy({ path, expectedHash = '' }: RepublishedFile): string | undefined {
+  // The hash comes from outside, and could lead out of the folder.
+  return /^[0-9a-f]{40}$/.test(expectedHash) ? `${path}.${expectedHash}` : undefined;
+}
+
+/**
+ * Puts a version's own files back into their places, if they are kept. Before that, it keeps the other
+ * versions' files that lie there. Never fails: the game also starts with those.
+ */
+export async function bringBackOwnFiles(
+  version: ResolvedVersion,
+  signal?: AbortSignal,
+): Promise<void> {
+  try {
+    for (const file of republishedFiles(version)) {
+      // Most often nothing is to be done. A claim would first wait for a download to this path.
+      if ((await hashOf(file.path)) === file.expectedHash) continue;
+      await claimDestination(file.path, signal, () => exchange(file));
+    }
+  } catch (error) {
+    log.warn(`Failed to bring back the files of ${version.id}:`, errorMessage(error));
+  }
+}
+
+async function exchange(file: RepublishedFile): Promise<void> {
+  const { path, expectedHash } = file;
+  const other = await hashOf(path);
+  if (other) await copy(path, `${path}.${other}`);
+  const own = keptCopy(file);
+  if (own && (await hashOf(own)) === expectedHash) await copy(own, path);
+}
+
+async function hashOf(file: string): Promise<string | undefined> {
+  return (await factsOf(file)) && sha1File(file);
+}
+
+function copy(source: string, target: string): Promise<void> {
+  return replaceFile(target, (temporary) => copyFile(source, temporary));
+}
