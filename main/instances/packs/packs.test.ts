@@ -1352,7 +1352,12 @@ describe('a pack from a file', () => {
       game: 'minecraft',
       name: 'N'.repeat(1_000_000),
       minecraft: { gameType: 'vanilla', minecraftVersion: '1.20.4', modLoaders: 'all' },
-      settings: { memoryMax: 'lots', javaComponent: {}, launcherVisibility: 7 },
+      settings: {
+        memoryMax: 'lots',
+        javaComponent: {},
+        launcherVisibility: 7,
+        resolution: { width: [[]] },
+      },
       files: [],
     };
     const filePath = await packFile('odd.tarnpack', { 'tarnpack.json': JSON.stringify(manifest) });
@@ -1361,7 +1366,7 @@ describe('a pack from a file', () => {
     const { instanceId: id } = await api.installation.importFromFile({ filePath });
     await installations.ended(id);
     const record = installations.instances.getInstance(id);
-    for (const field of ['memoryMax', 'modLoaders', 'javaComponent', 'launcherVisibility']) {
+    for (const field of ['modLoaders', ...Object.keys(manifest.settings)]) {
       expect(record).not.toHaveProperty(field);
     }
   });

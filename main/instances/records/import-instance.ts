@@ -18,7 +18,6 @@ import {
   resolveLoaderInstaller,
   type LoaderChoice,
 } from './loader-version.ts';
-import { readRecordFields } from './record-fields.ts';
 
 const log = createLogger('Instances');
 
@@ -157,8 +156,7 @@ export function registerModpackInstance(
 ): InstanceRecord {
   const { projectId, modpackVersionId, source, linked, settings, icon, ...fields } = registration;
   const { resolution } = settings ?? {};
-  // Checked like stored fields: a stranger's pack may hold anything.
-  const stored = readRecordFields({
+  const record = list.add({
     ...newRecord({ ...fields, type: 'modpack', installComplete: false }, now()),
     icon: icon || 'Furnace',
     modLoaders: notEmpty(fields.modLoaders),
@@ -173,7 +171,6 @@ export function registerModpackInstance(
     launcherVisibility: settings?.launcherVisibility,
     ...(linked && { modpackInfo: { projectId, versionId: modpackVersionId, source } }),
   });
-  const record = list.add(stored);
   log.info('registerModpackInstance', record.id, list.records.length);
   return record;
 }

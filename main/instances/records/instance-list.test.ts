@@ -140,6 +140,46 @@ describe('the list', () => {
   });
 });
 
+describe('a record that is added or changed', () => {
+  const nested = [[[]]];
+
+  it('loses what no page could show, wherever it comes from', () => {
+    const list = loadedList();
+    const odd = {
+      memoryMax: nested,
+      javaPath: nested,
+      resolution: { width: nested },
+      modpackInfo: { projectId: 'a', versionId: nested },
+    } as object;
+    const sound = list.add(record('one'));
+    expect(list.replace({ ...sound, ...odd })).toEqual(sound);
+    expect(list.add(record('two', odd))).toEqual({ ...sound, ...record('two') });
+    list.rewriteEach((each) => ({ ...each, ...odd }));
+    expect(list.get('one')).toEqual(sound);
+  });
+
+  it('keeps all else, also what only a newer launcher knows', () => {
+    const newer = { newer: { settings: nested } };
+    const full = record('one', {
+      sessionCount: 2,
+      installComplete: false,
+      unfinishedImport: 'tarnpack',
+      jvmArgs: [],
+      resolution: { width: 800, fullscreen: false },
+      modpackInfo: { projectId: 'a', versionId: 'b', source: 'modrinth' },
+      pinned: false,
+      ...newer,
+    });
+    const list = loadedList();
+    expect(list.add(full)).toEqual(full);
+    expect(list.replace({ ...full, name: 'New', memoryMax: undefined })).toEqual({
+      ...full,
+      name: 'New',
+    });
+    expect(loadedList().records).toEqual(list.records);
+  });
+});
+
 describe('what others write into the file', () => {
   const read = (): { format?: number; instances: InstanceRecord[] } =>
     JSON.parse(readFileSync(file, 'utf8'));

@@ -6,7 +6,7 @@ import type { IconStore } from '../../content/icons/icon-store.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
 import { uniqueInstanceId } from './instance-ids.ts';
 import type { InstanceStorage } from './instance-storage.ts';
-import { withoutEmptyFields } from './record-fields.ts';
+import { readRecordFields } from './record-fields.ts';
 
 const log = createLogger('Instances');
 
@@ -91,7 +91,7 @@ export class InstanceList {
   /** Also makes the instance's folder. */
   add(record: InstanceRecord): InstanceRecord {
     if (this.get(record.id)) throw new Error(`Instance already exists: ${record.id}`);
-    this.#save([...this.#records, withoutEmptyFields(record)]);
+    this.#save([...this.#records, record]);
     this.announce();
     // Only now: nobody would ever remove the folder of an instance that couldn't be saved.
     this.#storage.ensureInstanceDirectory(record.id);
@@ -99,8 +99,7 @@ export class InstanceList {
   }
 
   replace(record: InstanceRecord): InstanceRecord {
-    const next = withoutEmptyFields(record);
-    this.#save(this.#records.map((each) => (each.id === record.id ? next : each)));
+    this.#save(this.#records.map((each) => (each.id === record.id ? record : each)));
     this.announce();
     return this.get(record.id)!;
   }
@@ -144,7 +143,8 @@ export class InstanceList {
   }
 
   #write(records: readonly InstanceRecord[]): void {
-    const next = records.map((record) => this.#withStoredIcon(record));
+    // A stranger's pack or folder may have given a record any value.
+    const next = records.map((record) => this.#withStoredIcon(readRecordFields(record)));
     this.#storage.save({ instances: next });
     this.#records = next;
   }

@@ -29,16 +29,16 @@ const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
   [['memoryMax'], Number.isFinite],
   [['playTime', 'sessionCount'], (value) => Number.isFinite(value) && (value as number) >= 0],
   [['jvmArgs', 'gameArgs', 'modLoaders'], (value) => Array.isArray(value) && value.every(isText)],
-  [['resolution'], isJsonObject],
-  [['modpackInfo'], (value) => isJsonObject(value) && isText(value.projectId)],
+  [['resolution'], isFlat],
+  [['modpackInfo'], (value) => isFlat(value) && isText(value.projectId)],
 ];
 
 /**
- * A stored record without values that nobody could use: one of them would keep pages from showing
- * any instance. What can't be missing gets a substitute; a wrong version can be changed by the player.
+ * A record without values that nobody could use: one of them would keep pages from showing any
+ * instance. What can't be missing gets a substitute; a wrong version can be changed by the player.
  */
 export function readRecordFields(stored: InstanceRecord): InstanceRecord {
-  const record: Partial<InstanceRecord> = { ...stored };
+  const record: Partial<InstanceRecord> = withoutEmptyFields(stored);
   for (const [fields, isFitting] of FITTING) {
     for (const field of fields) if (!isFitting(record[field])) delete record[field];
   }
@@ -60,6 +60,14 @@ export function readRecordFields(stored: InstanceRecord): InstanceRecord {
 export function withoutEmptyFields(record: InstanceRecord): InstanceRecord {
   const fields = Object.entries(record).filter(([, value]) => value != null);
   return Object.fromEntries(fields) as unknown as InstanceRecord;
+}
+
+/** Lists within lists can be too deep to be sent to a page. */
+function isFlat(value: unknown): value is Record<string, unknown> {
+  return (
+    isJsonObject(value) &&
+    Object.values(value).every((each) => typeof each !== 'object' || each === null)
+  );
 }
 
 function isText(value: unknown): value is string {
