@@ -1,6 +1,8 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
+import { renameFile } from '../../base/files/held-files.ts';
+import { damagedPath } from '../../base/files/keep-damaged.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { createLimiter } from '../../base/limiter.ts';
 import { createLogger } from '../../base/log.ts';
@@ -29,7 +31,10 @@ export async function writeJson(file: string, value: unknown): Promise<void> {
   });
 }
 
-/** The copy, when it is usable. If not, it is removed, so that it can't fail a second time. */
+/**
+ * The copy, when it is usable. If not, it gets another name, so that it can't fail a second time: the
+ * player may have written it himself.
+ */
 export async function readStoredJson<T>(
   file: string,
   isUsable: (value: unknown) => value is T,
@@ -44,12 +49,12 @@ export async function readStoredJson<T>(
   try {
     const value: unknown = JSON.parse(text);
     if (isUsable(value)) return value;
-    log.warn(`Invalid JSON cache shape at ${file}, removing`);
+    log.warn(`Invalid JSON cache shape at ${file}, putting it aside`);
   } catch (error) {
-    log.warn(`Corrupt JSON cache at ${file}, removing:`, errorMessage(error));
+    log.warn(`Corrupt JSON cache at ${file}, putting it aside:`, errorMessage(error));
   }
-  await rm(file, { force: true }).catch((error: unknown) => {
-    log.warn(`Failed to remove ${file}:`, errorMessage(error));
+  await renameFile(file, damagedPath(file)).catch((error: unknown) => {
+    log.warn(`Failed to put ${file} aside:`, errorMessage(error));
   });
   return undefined;
 }

@@ -110,7 +110,7 @@ describe('lists of versions', () => {
   test.each([
     ['damaged', '{"versions": [{"id"'],
     ['strange', '{"versions": [1]}'],
-  ])('a %s copy does not serve and is removed', async (_, text) => {
+  ])('a %s copy does not serve and is put aside', async (_, text) => {
     goOffline();
     const copy = path.join(home, 'manifests', 'vanilla.json');
     mkdirSync(path.dirname(copy));
@@ -119,6 +119,7 @@ describe('lists of versions', () => {
       'Failed to fetch vanilla version manifest',
     );
     expect(existsSync(copy)).toBe(false);
+    expect(readFileSync(`${copy}.damaged`, 'utf8')).toBe(text);
   });
 
   test.each([

@@ -167,7 +167,7 @@ export class VersionCache {
     });
   }
 
-  /** The description on disk. A damaged one is removed, so that the next request fetches it. */
+  /** The description on disk. A damaged one is put aside, so that the next request fetches it. */
   async readStoredVersion(id: string | undefined): Promise<VersionJson | undefined> {
     if (id === undefined || !isVersionName(id)) return undefined;
     return readStoredJson(versionJsonPath(id, this.#versionsDir), isVersionJson);
