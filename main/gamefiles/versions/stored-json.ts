@@ -26,9 +26,14 @@ export async function writeJson(file: string, value: unknown): Promise<void> {
   await oneAtATime(async () => {
     await mkdir(path.dirname(file), { recursive: true });
     await replaceFile(file, (temporary) =>
-      writeFile(temporary, JSON.stringify(value, null, 2), { flush: true }),
+      writeFile(temporary, toStoredText(value), { flush: true }),
     );
   });
+}
+
+/** What the file of a value holds. */
+export function toStoredText(value: unknown): string {
+  return JSON.stringify(value, null, 2);
 }
 
 /**

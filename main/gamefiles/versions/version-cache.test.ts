@@ -202,6 +202,14 @@ describe('version descriptions', () => {
     await expect(cache.save({ id: 'blocked' })).rejects.toThrow();
   });
 
+  test('one is not saved that would fill the disk', async () => {
+    let list: unknown = Array.from({ length: 60_000 }, () => 0);
+    for (let depth = 0; depth < 90; depth++) list = [list];
+    const id = 'indented';
+    await expect(cache.save({ id, libraries: list as [] })).rejects.toThrow('is too large');
+    expect(cache.hasLocalVersion(id)).toBe(false);
+  });
+
   test('an id with blanks or "+" is stored like any other', async () => {
     const { url } = await entryOf('1.20.4');
     const id = 'fabric-loader-0.4.8+build.159-1.14 Pre-Release 5';

@@ -25,7 +25,7 @@ import {
 } from './fabric-meta.ts';
 import { installerVersionList } from './installer-versions.ts';
 import { VERSION_JSON_TRANSFORMS } from './ornithe.ts';
-import { readStoredJson, storeJson, writeJson } from './stored-json.ts';
+import { readStoredJson, storeJson, toStoredText, writeJson } from './stored-json.ts';
 import {
   hasLocalVersion,
   isVersionJson,
@@ -40,6 +40,8 @@ const LIST_LIFETIME_MS = 5 * 60 * 1000;
 /** For so long after a list came too late, callers get the stored one at once. */
 const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
+/** Of a description. Real ones have some hundred thousand, and whoever lists them reads them all. */
+const MAX_VERSION_LETTERS = 10_000_000;
 
 /** Where a version description can be had. Every entry of a version list is one. */
 export type VersionSource = Pick<VersionEntry, 'url' | 'sha1'> & { id?: string };
@@ -175,6 +177,12 @@ export class VersionCache {
 
   /** Keeps a description that was made here, in place of any other with its id. */
   async save(version: VersionJson): Promise<void> {
+    // The stored text is indented: in a stranger's description, a long list within many others grows
+    // a hundredfold.
+    if (toStoredText(version).length > MAX_VERSION_LETTERS) {
+      const message = `The description of version ${version.id} is too large`;
+      throw new VersionManagerError('INVALID_VERSION_JSON', message);
+    }
     await this.#store(version);
     // Memory may still hold the old description, under whatever address it came from.
     this.#versions.clear();

@@ -33,12 +33,14 @@ test('local versions are those that the launcher did not write', async () => {
   addVersion('client', { id: 'other', type: 'old_beta', releaseTime: '2011' });
   addVersion('plain', { id: 'plain' });
   addVersion('with $ign', { id: 'with $ign' });
+  addVersion('odd', { id: 'odd', type: 7, time: {}, releaseTime: [[]] });
   addVersion('damaged', '{');
   addVersion('nameless', {});
   addVersion('ours', { id: 'ours' });
   markVersionManaged('ours', versionsDir);
   expect(await listLocalVersions(versionsDir)).toEqual([
     { id: 'client', type: 'old_beta', url: 'local:client', time: '', releaseTime: '2011' },
+    { id: 'odd', type: 'custom', url: 'local:odd', time: '', releaseTime: '' },
     { id: 'plain', type: 'custom', url: 'local:plain', time: '', releaseTime: '' },
   ]);
   unmarkVersionManaged('ours', versionsDir);

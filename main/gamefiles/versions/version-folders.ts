@@ -103,11 +103,23 @@ export async function listLocalVersions(versionsDir = VERSIONS_DIR): Promise<Ver
       .map(async (name): Promise<VersionEntry[]> => {
         const version = await readVersionJson(name, versionsDir);
         if (!version) return [];
-        const { type = 'custom', time = '', releaseTime = '' } = version;
-        return [{ id: name, type, url: LOCAL_VERSION_SCHEME + name, time, releaseTime }];
+        return [
+          {
+            id: name,
+            type: textOr(version.type, 'custom'),
+            url: LOCAL_VERSION_SCHEME + name,
+            time: textOr(version.time, ''),
+            releaseTime: textOr(version.releaseTime, ''),
+          },
+        ];
       }),
   );
   return versions.flat();
+}
+
+/** In place of a text, a stranger's description may hold something that can't be sent to a page. */
+function textOr<T extends string>(value: T | undefined, substitute: T): T {
+  return typeof value === 'string' ? value : substitute;
 }
 
 /** The id at the end of the chain, whether or not its description is there. */
