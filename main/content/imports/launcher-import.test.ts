@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -177,6 +177,36 @@ describe('the official launcher', () => {
       '3 finalizing',
     ]);
     expect(progress.every(({ total, source }) => total === 3 && source === 'official')).toBe(true);
+  });
+});
+
+describe('a stranger’s folder of the official launcher', () => {
+  beforeEach(() => writeOfficialLauncher(root, installations.services));
+
+  it('brings no picture that could keep a window busy', async () => {
+    const drawing = `data:image/svg+xml;base64,${Buffer.from('<svg/>').toString('base64')}`;
+    const icons = ['Crafting_Table', TINY_PICTURE_URL, drawing, 'data:image/png;base64,iVBO', [[]]];
+    const profiles = icons.map((icon, i) => ({ name: `${i}`, lastVersionId: '1.20.4', icon }));
+    writeFiles(root, { 'launcher_profiles.json': { profiles: { ...profiles } } });
+    const { items } = await list('official');
+    expect(items.map(({ icon }) => icon)).toEqual([...icons.slice(0, 2), ...Array(3)]);
+    await run('official', '1', '2');
+    const stored = installations.instances.getInstances().slice(2);
+    expect(stored.map(({ icon }) => icon)).toEqual([expect.stringMatching(/\.png$/), undefined]);
+  });
+
+  it('brings no program that an installation runs', async () => {
+    const file = path.join(root, 'versions/Harbour Client/Harbour Client.json');
+    const client = JSON.parse(readFileSync(file, 'utf8'));
+    const processors = [{ jar: 'a:b:1', classpath: [], args: ['{OUTPUT}'] }];
+    const data = { OUTPUT: { client: '/anywhere', server: '' } };
+    writeFileSync(file, JSON.stringify({ ...client, processors, data }));
+    await run('official', 'harbour');
+    const version = await installations.instances.resolveInstanceVersion('harbour');
+    expect(version).toMatchObject({ mainClass: client.mainClass });
+    for (const field of ['processors', 'data']) expect(version).not.toHaveProperty(field);
+    await installations.ended('harbour');
+    expect(installations.isComplete('harbour')).toBe(true);
   });
 });
 

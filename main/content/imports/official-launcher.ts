@@ -10,6 +10,7 @@ import { parseJvmArgs } from './jvm-arguments.ts';
 import {
   classifyProfileVersion,
   describeProfile,
+  iconOf,
   readLauncherProfiles,
   resolveProfileGameDir,
   textOf,
@@ -76,12 +77,13 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
   },
 };
 
-async function settingsOf({ javaArgs, javaDir, icon, resolution }: OfficialProfile) {
+async function settingsOf(profile: OfficialProfile) {
+  const { javaArgs, javaDir, resolution } = profile;
   const { width, height } = isJsonObject(resolution) ? resolution : {};
-  const [iconValue, javaPath] = [textOf(icon), textOf(javaDir)];
+  const [icon, javaPath] = [iconOf(profile), textOf(javaDir)];
   return {
     ...parseJvmArgs(textOf(javaArgs)),
-    ...(iconValue && { icon: iconValue }),
+    ...(icon && { icon }),
     // A Java that is gone would keep the game from being installed.
     ...((await statusOf(javaPath))?.isFile() && { javaPath }),
     ...(typeof width === 'number' && {

@@ -20,6 +20,8 @@ import {
   versionsIn,
 } from '../../gamefiles/versions/other-game-folder.ts';
 import { rootOfVersionChain } from '../../gamefiles/versions/version-folders.ts';
+import { parseDataUrl } from '../icons/icon-store.ts';
+import { sniffImageMimeType, toDataUrl } from '../icons/image-format.ts';
 
 const log = createLogger('Instance/Import');
 
@@ -86,7 +88,7 @@ export async function describeProfile(
   const versionId = textOf(profile.lastVersionId);
   const { reason, minecraftVersion, gameType } = await classifyProfileVersion(root, versionId);
   const gameDir = resolveProfileGameDir(root, profile.gameDir);
-  const [icon, lastUsed] = [textOf(profile.icon), textOf(profile.lastUsed)];
+  const [icon, lastUsed] = [iconOf(profile), textOf(profile.lastUsed)];
   return {
     id,
     name: textOf(profile.name) || versionId || id,
@@ -101,6 +103,17 @@ export async function describeProfile(
     gameDir,
     gameDirKey: gameDir && pathKey(gameDir),
   };
+}
+
+/**
+ * The name of a picture, or the picture itself. A drawing (SVG) or a huge picture could keep every
+ * window busy for ever.
+ */
+export function iconOf({ icon }: OfficialProfile): string | undefined {
+  const value = textOf(icon);
+  if (/^[\w-]+$/.test(value)) return value;
+  const picture = parseDataUrl(value);
+  return picture && toDataUrl(sniffImageMimeType(picture.bytes), picture.bytes);
 }
 
 /** The profile's own game folder; null when the profile plays in the launcher's folder. */

@@ -135,7 +135,9 @@ async function findVersions(
     jars.push(
       isBeside ? file.replace(/\.json$/, '.jar') : clientJarPath(jar, path.join(root, 'versions')),
     );
-    return (await findPublished(id)) ?? { ...theirs, id, broughtBy: 'launcher' };
+    // Without the programs that the installation would run, and the values that these get.
+    const { processors: _, data: __, ...brought } = theirs;
+    return (await findPublished(id)) ?? { ...brought, id, broughtBy: 'launcher' };
   });
   const found = [];
   for await (const { version } of chain) found.push({ version, jar: jars.at(-1)! });
