@@ -87,6 +87,16 @@ export async function sha1ZipEntry(file: string, name: string): Promise<string> 
   return hash.read() as string;
 }
 
+/** Whether a file has the directory of a ZIP archive. The entries themselves aren't read. */
+export async function hasZipDirectory(file: string): Promise<boolean> {
+  try {
+    await using _ = await ZipArchive.open(file);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /**
  * Whether each entry of a file unpacks to what its checksum says. Damaged bytes often unpack to the
  * right length.

@@ -53,12 +53,14 @@ export class FetchError extends Error {
   }
 }
 
+type MismatchSubject = 'Hash' | 'Size' | 'Type';
+
 /** What arrived isn't the file that was asked for. */
 export class MismatchError extends Error {
   override name = 'MismatchError';
-  readonly subject: 'Hash' | 'Size';
+  readonly subject: MismatchSubject;
 
-  constructor(subject: 'Hash' | 'Size', expected: string | number, actual: string | number) {
+  constructor(subject: MismatchSubject, expected: string | number, actual: string | number) {
     super(`${subject} mismatch: expected ${expected}, got ${actual}`);
     this.subject = subject;
   }

@@ -3,6 +3,7 @@ import { TEMP_SUFFIX } from '../files/atomic.ts';
 import { Digests, fileDigest, type HashAlgorithm } from '../files/hash.ts';
 import { renameReplacing } from '../files/move.ts';
 import { statusAtOnce } from '../files/status.ts';
+import { hasZipDirectory } from '../files/zip-read.ts';
 import { createLogger } from '../log.ts';
 import { FetchError, MismatchError, tooLong } from './fetch-error.ts';
 import { statusError } from './fetch-with-retry.ts';
@@ -21,6 +22,11 @@ export interface ExpectedFile {
   /** In lower-case hex. */
   expectedHash: string | undefined;
   hashAlgorithm: HashAlgorithm;
+  /**
+   * Where no hash is known, the file must be a ZIP archive. Filters of schools and firms answer a
+   * blocked download with a page, as if that were the file.
+   */
+  isArchive?: boolean;
   /** Longest pause between two pieces of the file. */
   idleTimeoutMs: number;
   /** Permissions; the system's default when absent. */
@@ -114,7 +120,7 @@ export async function fetchFile(
 async function receive(
   { body, headers }: NetResponse,
   temporary: string,
-  { size, maxBytes, expectedHash, hashAlgorithm, fileMode }: ExpectedFile,
+  { size, maxBytes, expectedHash, hashAlgorithm, isArchive, fileMode }: ExpectedFile,
   { offset, onBytes }: { offset: number; onBytes: ByteCallback },
 ): Promise<void> {
   if (!body) throw new FetchError('offline', 'No response body');
@@ -148,6 +154,9 @@ async function receive(
     if (hash !== expectedHash) mismatch = new MismatchError('Hash', expectedHash, hash);
   } else if (bytes === 0 || (size > 0 && bytes !== size)) {
     mismatch = new MismatchError('Size', size || 'non-empty', bytes);
+  } else if (isArchive && !(await hasZipDirectory(temporary))) {
+    const type = headers.get('content-type') ?? 'another file';
+    mismatch = new MismatchError('Type', 'a ZIP archive', type);
   }
   if (!mismatch) return;
   await rm(temporary, { force: true });

@@ -28,7 +28,7 @@ export interface DownloadErrorClass {
 /** Tells why a file could not be had. */
 export function classifyDownloadError(error: unknown): DownloadErrorClass {
   if (error instanceof MismatchError) {
-    return { reason: error.subject === 'Hash' ? 'hash_mismatch' : 'other' };
+    return { reason: error.subject === 'Size' ? 'other' : 'hash_mismatch' };
   }
   const { kind, status } = toFetchError(error);
   if (status !== undefined) return { reason: 'http', status };

@@ -198,6 +198,42 @@ describe('a file without a known hash', () => {
     expect(await repair()).toBe(false);
   });
 
+  describe('that is called an archive', () => {
+    const page = '<html>This address is blocked.</html>';
+    const place = () => path.join(folder, 'loader.jar');
+    const fetchInto = (file: string, force: boolean) =>
+      run([Object.assign(new UncheckedLibraryTask(`${service.url}/file`, file), { force })]);
+
+    test('is no page of a filter, which leaves the earlier one in its place', async () => {
+      // The filter answers so for every address, also for that of the hash.
+      service.trouble('/', { body: page });
+      const missing = await fetchInto(place(), false);
+      expect(missing.failedFiles).toMatchObject([
+        { reason: 'hash_mismatch', raw: 'Type mismatch: expected a ZIP archive, got text/plain' },
+      ]);
+      expect(readdirSync(folder)).toEqual([]);
+
+      const sound = await jar({ 'a.class': CONTENT });
+      writeFileSync(place(), sound);
+      expect(await fetchInto(place(), true)).toMatchObject({ success: true });
+      expect(readFileSync(place())).toEqual(sound);
+      // Other libraries, such as lists of names, may be texts.
+      expect(await fetchInto(path.join(folder, 'names.txt'), false)).toMatchObject({
+        success: true,
+      });
+    });
+
+    test('replaces such a page in a repair, even if something within the archive is damaged', async () => {
+      const odd = await jar({ 'a.class': CONTENT });
+      odd[odd.indexOf('a.class') + 'a.class'.length]! ^= 1;
+      service.get('/file', odd);
+      service.trouble('/file.sha1', { status: 404 });
+      writeFileSync(place(), page);
+      expect(await fetchInto(place(), true)).toMatchObject({ success: true });
+      expect(readFileSync(place())).toEqual(odd);
+    });
+  });
+
   test('leaves no part behind, which nothing could prove right', async () => {
     service.trouble('/file', { cutAfterBytes: 5 });
     expect(await library().download()).toMatchObject({ success: false });

@@ -65,6 +65,8 @@ export class UncheckedLibraryTask extends DownloadTask {
     { type = 'library', isBrought = false }: { type?: DownloadItemType; isBrought?: boolean } = {},
   ) {
     super(url, path, 0, type);
+    // Programs of installers also read texts, and files that are packed in other ways.
+    this.isArchive = /\.(?:jar|zip)$/i.test(path);
     this.isBrought = isBrought;
   }
 

@@ -31,6 +31,7 @@ export class DownloadTask implements ExpectedFile {
   readonly sha1: string | undefined;
   expectedHash: string | undefined;
   hashAlgorithm: HashAlgorithm = 'sha1';
+  isArchive = false;
   /** Tried in their order after `url`. */
   fallbackUrls: string[] = [];
   /** What an earlier attempt left behind may be continued. */
