@@ -132,13 +132,13 @@ export interface VersionLogging {
 }
 
 /** Values that a loader's installer hands to its processors. */
-export type InstallerData = Record<string, { client: string; server: string }>;
+export type InstallerData = Record<string, { client: string; server?: string }>;
 
 /** A program that a loader's installer runs once. */
 export interface InstallerProcessor {
   /** Like the class path, Maven coordinates. */
   jar: string;
-  classpath: string[];
+  classpath?: string[];
   args: string[];
   /** Absent: both. */
   sides?: string[];

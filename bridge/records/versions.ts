@@ -32,8 +32,6 @@ export interface ModdedVersionEntry extends VersionEntry {
   installerUrl?: string;
   /** With an installer: the build's version in its Maven repository. */
   raw?: string;
-  /** 1: the installer only carries files. 2: it runs processors. */
-  format?: 1 | 2;
 }
 
 export interface ModdedVersionList {

@@ -2,10 +2,7 @@ import { answerFile } from './archives.ts';
 import { copyingInstaller, processingInstaller } from './loader-installers.ts';
 import { StandIn } from './server.ts';
 
-/**
- * By game version, oldest build first. 7.8.0.684 and 14.23.5.2851 are the builds from which on the
- * installers have their first and their second form.
- */
+/** By game version, oldest build first. 7.8.0.684 is the first one with an installer. */
 const BUILDS: Record<string, string[]> = {
   '1.5.2': ['7.8.0.683', '7.8.0.684'],
   '1.12.2': ['14.23.5.2768', '14.23.5.2851', '14.23.5.2859'],

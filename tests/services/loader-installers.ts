@@ -22,10 +22,10 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
   const { loader, gameVersion, loaderVersion, library, repository } = options;
   const tool = 'standin:installertools:1.4.1';
   const helper = 'standin:binarypatcher:1.1.1';
+  // Profiles leave out lists that would be empty, and sometimes the values for the server.
   const processor = (sides: string[] | undefined, args: string[]): InstallerProcessor => ({
-    ...(sides && { sides }),
+    ...(sides && { sides, classpath: [helper] }),
     jar: tool,
-    classpath: [helper],
     args,
   });
   const profile = {
@@ -35,7 +35,7 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
     data: {
       BINPATCH: { client: '/data/client.lzma', server: '/data/server.lzma' },
       PATCHED: { client: `[${library}:client]`, server: `[${library}:server]` },
-      PATCHED_SHA: { client: "'0123'", server: "'4567'" },
+      PATCHED_SHA: { client: "'0123'" },
     },
     processors: [
       processor(['server'], ['--task', 'EXTRACT_FILES', '--output', '{ROOT}/run.sh']),

@@ -9,9 +9,8 @@ import type { LoaderBuild } from './loader-build.ts';
 
 const log = createLogger('Version/Forge');
 
-/** From these builds on the installers have their first and their second form. */
-const FIRST_FORMAT_SINCE = '7.8.0.684';
-const SECOND_FORMAT_SINCE = '14.23.5.2851';
+/** Older builds have no installer. */
+const INSTALLERS_SINCE = '7.8.0.684';
 
 /** Their installers don't work. */
 const BROKEN: ReadonlySet<string> = new Set([
@@ -45,15 +44,12 @@ export function buildForgeBuilds(metadata: ForgeMetadata, promotions: Promotions
     const recommended = promotions[`${mcVersion}-recommended`];
     for (const raw of metadata[mcVersion] ?? []) {
       const loaderVersion = loaderVersionOf(raw);
-      const isSince = (build: string) => compareVersionStrings(loaderVersion, build) >= 0;
-      // Older builds have no installer.
-      if (!isSince(FIRST_FORMAT_SINCE) || BROKEN.has(raw)) continue;
+      if (compareVersionStrings(loaderVersion, INSTALLERS_SINCE) < 0 || BROKEN.has(raw)) continue;
       builds.push({
         raw,
         loaderVersion,
         mcVersion,
         stable: true,
-        format: isSince(SECOND_FORMAT_SINCE) ? 2 : 1,
         installerUrl: `${endpointTable.FORGE_MAVEN_BASE}/${raw}/forge-${raw}-installer.jar`,
         loader: 'forge',
         recommended: recommended === loaderVersion,

@@ -42,6 +42,5 @@ function entryOf(build: LoaderBuild): ModdedVersionEntry {
     installMethod: 1,
     installerUrl: build.installerUrl,
     raw: build.raw,
-    format: build.format,
   };
 }

@@ -7,8 +7,6 @@ export interface LoaderBuild {
   loaderVersion: string;
   mcVersion: string;
   stable: boolean;
-  /** 1: the installer only carries files. 2: it runs processors. */
-  format: 1 | 2;
   installerUrl: string;
   loader: InstallerLoader;
   recommended?: boolean;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildForgeBuilds } from './forge-builds.ts';
 import { neoForgeGameVersion } from './neoforge-builds.ts';
 
-test('Forge builds get the form of their installer from where they stand in the whole list', () => {
+test('Forge builds are listed newest first, without those that can’t be installed', () => {
   const builds = buildForgeBuilds(
     {
       '1.12.2': ['1.12.2-14.23.5.2847', '1.12.2-14.23.5.2851', '1.12.2-14.23.5.2859'],
@@ -13,23 +13,15 @@ test('Forge builds get the form of their installer from where they stand in the 
     },
     { '1.7.10-recommended': '10.13.4.1614', '1.12.2-latest': '14.23.5.2859' },
   );
-  expect(builds.map((build) => [build.raw, build.format, build.recommended])).toEqual([
-    ['1.13.2-25.0.9', 2, false],
+  expect(builds.map((build) => [build.raw, build.recommended])).toEqual([
+    ['1.13.2-25.0.9', false],
     // Build 2851 itself has a broken installer.
-    ['1.12.2-14.23.5.2859', 2, false],
-    ['1.12.2-14.23.5.2847', 1, false],
-    ['1.7.10_pre4-10.12.2.1149-prerelease', 1, false],
-    ['1.7.10-10.13.4.1614-1.7.10', 1, true],
-    ['1.5.2-7.8.0.684', 1, false],
+    ['1.12.2-14.23.5.2859', false],
+    ['1.12.2-14.23.5.2847', false],
+    ['1.7.10_pre4-10.12.2.1149-prerelease', false],
+    ['1.7.10-10.13.4.1614-1.7.10', true],
+    ['1.5.2-7.8.0.684', false],
   ]);
-});
-
-test('Forge builds keep the form of their installer when others leave the list', () => {
-  const builds = buildForgeBuilds(
-    { '1.12.2': ['1.12.2-14.23.5.2859'], '1.6.4': ['1.6.4-9.11.1.965'] },
-    {},
-  );
-  expect(builds.map(({ format }) => format)).toEqual([2, 1]);
 });
 
 test.each([

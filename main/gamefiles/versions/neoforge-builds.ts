@@ -77,7 +77,6 @@ async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
         loaderVersion,
         mcVersion,
         stable: !loaderVersion.includes('-'),
-        format: 2,
         installerUrl: `${folder}/${raw}/${artifact}-${raw}-installer.jar`,
         loader: 'neoforge',
       },

@@ -10,14 +10,14 @@ let folder: string;
 beforeEach(() => void (folder = mkdtempSync(path.join(tmpdir(), 'installer-'))));
 afterEach(() => rmSync(folder, { recursive: true }));
 
-async function parse(format: 1 | 2, entries: Record<string, object | string>) {
+async function parse(entries: Record<string, object | string>) {
   const texts = Object.entries(entries).map(([name, content]) => [
     name,
     typeof content === 'string' ? content : JSON.stringify(content),
   ]);
   const file = path.join(folder, 'installer.jar');
   writeFileSync(file, await jar(Object.fromEntries(texts) as Entries));
-  const build = { format, rawLoaderVersion: '1.20.1-47.2.0' };
+  const build = { rawLoaderVersion: '1.20.1-47.2.0' };
   return parseLoaderInstaller(file, build, path.join(folder, 'libraries'));
 }
 
@@ -29,20 +29,18 @@ const old = (path: string) => ({
   versionInfo: { id: 'x' },
 });
 
-test.each<[1 | 2, Record<string, object | string>, string]>([
-  [1, {}, 'Format 1 installer missing install_profile.json'],
-  [1, { [profile]: old('a:b:1') }, 'Format 1 installer missing bundled jar: forge.jar'],
-  [1, { [profile]: old('a:..:../../..'), 'forge.jar': '' }, 'Refusing unsafe traversal segment'],
-  [2, {}, 'Format 2 installer missing install_profile.json'],
-  [2, { [profile]: {} }, 'Format 2 installer missing version.json'],
-  [2, { [profile]: { data: [] }, ...version }, 'This is a known upstream bug.'],
+test.each<[string, Record<string, object | string>]>([
+  ['Format 1 installer missing bundled jar: forge.jar', { [profile]: old('a:b:1') }],
+  ['Refusing unsafe traversal segment', { [profile]: old('a:..:../../..'), 'forge.jar': '' }],
+  ['Format 2 installer missing install_profile.json', {}],
+  ['Format 2 installer missing version.json', { [profile]: {} }],
+  ['This is a known upstream bug.', { [profile]: { data: [] }, ...version }],
   [
-    2,
-    { [profile]: dataOf('/data/client.lzma'), ...version },
     'Installer data entry missing from ZIP: /data/client.lzma',
+    { [profile]: dataOf('/data/client.lzma'), ...version },
   ],
-])('an unusable installer of format %i is refused: $2', async (format, entries, reason) => {
-  await expect(parse(format, entries)).rejects.toThrow(reason);
+])('an unusable installer of either form is refused: %s', async (reason, entries) => {
+  await expect(parse(entries)).rejects.toThrow(reason);
   expect(existsSync(path.join(folder, 'libraries'))).toBe(false);
 });
 
@@ -51,7 +49,7 @@ test.each([
   ['data/patches', 'patches@bin', 'patches.bin'],
 ])('the data entry %s becomes a library', async (entry, ending, file) => {
   const entries = { [profile]: dataOf(`/${entry}`), ...version, [entry]: 'content' };
-  const { data, libraries } = await parse(2, entries);
+  const { data, libraries } = await parse(entries);
   const artifact = '1.20.1.47.2.0-installer-extracts';
   const name = `app.tarnwick.launcher:${artifact}:1.20.1-47.2.0:${ending}`;
   expect(data).toEqual({ KEY: { client: `[${name}]`, server: '{ROOT}' } });
@@ -62,7 +60,7 @@ test.each([
 
 test('a library that the installer carries is not asked of a repository', async () => {
   const libraries = [{ name: 'a:b:1' }, { name: 'c:d:2' }];
-  const parsed = await parse(2, {
+  const parsed = await parse({
     [profile]: { libraries: [{ name: 'e:f:3' }] },
     'version.json': { id: 'x', libraries },
     'maven/a/b/1/b-1.jar': 'carried',

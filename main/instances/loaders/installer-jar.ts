@@ -17,7 +17,7 @@ const log = createLogger('Version/Loader');
 /** Decides paths on disk and in stored versions, so it stays as it is whatever the program's id. */
 const CARRIED_DATA_GROUP = 'app.tarnwick.launcher';
 
-/** The profile of an installer that only carries files. */
+/** The profile of an installer of the first form, which only carries files. */
 interface CopyingProfile {
   install: {
     /** The entry that holds the loader's own library. */
@@ -29,8 +29,9 @@ interface CopyingProfile {
   versionInfo: VersionJson;
 }
 
-/** The profile of an installer that runs processors. */
+/** The profile of an installer of the second form, which runs processors. */
 interface ProcessingProfile {
+  versionInfo?: undefined;
   data?: InstallerData;
   processors?: InstallerProcessor[];
   libraries?: LibraryEntry[];
@@ -42,12 +43,19 @@ interface ProcessingProfile {
  */
 export async function parseLoaderInstaller(
   file: string,
-  { format, rawLoaderVersion }: Pick<LoaderInstallerInfo, 'format' | 'rawLoaderVersion'>,
+  { rawLoaderVersion }: Pick<LoaderInstallerInfo, 'rawLoaderVersion'>,
   librariesDir: string,
 ): Promise<VersionJson> {
   await using archive = await ZipArchive.open(file);
   const jar = new InstallerJar(archive, librariesDir);
-  return format === 1 ? await readCopying(jar) : await readProcessing(jar, rawLoaderVersion);
+  const profile = await jar.readJson<CopyingProfile | ProcessingProfile>(
+    'install_profile.json',
+    'Format 2 installer missing install_profile.json',
+  );
+  // A build's number doesn't tell the form: many old builds were published anew in the second one.
+  return profile.versionInfo
+    ? await readCopying(jar, profile)
+    : await readProcessing(jar, profile, rawLoaderVersion);
 }
 
 class InstallerJar {
@@ -75,11 +83,10 @@ class InstallerJar {
   }
 }
 
-async function readCopying(jar: InstallerJar): Promise<VersionJson> {
-  const { install, versionInfo } = await jar.readJson<CopyingProfile>(
-    'install_profile.json',
-    'Format 1 installer missing install_profile.json',
-  );
+async function readCopying(
+  jar: InstallerJar,
+  { install, versionInfo }: CopyingProfile,
+): Promise<VersionJson> {
   if (!(await jar.unpack(install.filePath, install.path))) {
     throw new Error(`Format 1 installer missing bundled jar: ${install.filePath}`);
   }
@@ -98,11 +105,11 @@ async function readCopying(jar: InstallerJar): Promise<VersionJson> {
   };
 }
 
-async function readProcessing(jar: InstallerJar, rawVersion: string): Promise<VersionJson> {
-  const profile = await jar.readJson<ProcessingProfile>(
-    'install_profile.json',
-    'Format 2 installer missing install_profile.json',
-  );
+async function readProcessing(
+  jar: InstallerJar,
+  profile: ProcessingProfile,
+  rawVersion: string,
+): Promise<VersionJson> {
   const version = await jar.readJson<VersionJson>(
     'version.json',
     'Format 2 installer missing version.json',
@@ -167,7 +174,10 @@ async function unpackData(
   };
   const unpacked: InstallerData = {};
   for (const [key, { client, server }] of Object.entries(data)) {
-    unpacked[key] = { client: await unpack(client), server: await unpack(server) };
+    unpacked[key] = {
+      client: await unpack(client),
+      ...(server && { server: await unpack(server) }),
+    };
   }
   return { data: unpacked, files: [...files.values()] };
 }

@@ -108,7 +108,7 @@ export async function readJarMainClass(jar: string): Promise<string> {
 
 async function runProcessor(
   index: number,
-  { jar, classpath, args }: InstallerProcessor,
+  { jar, classpath = [], args }: InstallerProcessor,
   java: string,
   { instanceDir, signal }: InstallRun,
 ): Promise<void> {

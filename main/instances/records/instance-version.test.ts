@@ -142,7 +142,7 @@ describe('a repair of version data', () => {
     await getVersionCache().getModdedManifest('forge');
     services.forge.trouble('/files', { status: 404 });
     expect(await instances.repairVersionManifest('one')).toEqual({ repaired: true });
-    expect(installs).toMatchObject([{ wanted: { rawLoaderVersion: '1.20.4-49.0.14', format: 2 } }]);
+    expect(installs).toMatchObject([{ wanted: { rawLoaderVersion: '1.20.4-49.0.14' } }]);
   });
 
   it.each<[Partial<InstanceRecord>, string]>([
@@ -195,7 +195,7 @@ describe('an instance of another launcher', () => {
       loaderVersion: '47.2.0',
       installComplete: false,
     });
-    expect(installs).toMatchObject([{ wanted: { format: 2, mcVersion: '1.20.1' } }]);
+    expect(installs).toMatchObject([{ wanted: { rawLoaderVersion: '1.20.1-47.2.0' } }]);
   });
 
   it('gets the game that its Fabric version needs', async () => {

@@ -2,7 +2,6 @@ import type { GameType, InstallerLoader } from '../../../bridge/game-types.ts';
 import type { LibraryEntry } from '../../../bridge/records/version-json.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
-import type { LoaderBuild } from '../../gamefiles/versions/loader-build.ts';
 import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
@@ -66,7 +65,6 @@ export interface LoaderInstallerInfo extends LoaderChoice {
   installerUrl: string;
   /** The build's version in its Maven repository. */
   rawLoaderVersion: string;
-  format: LoaderBuild['format'];
 }
 
 /** Without the network the list of yesterday serves. */
@@ -78,12 +76,12 @@ export async function resolveLoaderInstaller(
   const build = versions.find(
     ({ minecraft, loader }) => minecraft === mcVersion && loader === loaderVersion,
   );
-  const { installerUrl, raw, format } = build ?? {};
-  if (!installerUrl || !raw || !format) {
+  const { installerUrl, raw } = build ?? {};
+  if (!installerUrl || !raw) {
     throw new VersionManagerError(
       'VERSION_NOT_FOUND',
       `Loader version ${loaderVersion} not found for ${mcVersion}`,
     );
   }
-  return { gameType, mcVersion, loaderVersion, installerUrl, rawLoaderVersion: raw, format };
+  return { gameType, mcVersion, loaderVersion, installerUrl, rawLoaderVersion: raw };
 }
