@@ -212,13 +212,15 @@ export function writeModrinthApp(root: string, files: Files): DatabaseSync {
     );
     CREATE TABLE instance_quarantines (instance_id TEXT);
     INSERT INTO instance_content_sets VALUES
-      ('s1', '1.20.4', 'Fabric', '0.15.3'), ('s2', '1.12.2', 'liteloader', '1');
+      ('s1', '1.20.4', 'Fabric', '0.15.3'), ('s2', '1.12.2', 'liteloader', '1'),
+      ('s3', '1.20.1', 'forge', '1.20.1-47.2.0');
     INSERT INTO instances VALUES
       ('1', 'lanterns', 'installed', 'Lanterns', NULL, 's1'),
       ('2', 'half', 'installing', 'Half', NULL, 's1'),
       ('3', 'ill', 'installed', 'Ill', NULL, 's1'),
       ('4', 'lite', 'pack_installed', 'Lite', NULL, 's2'),
-      ('5', 'empty', 'installed', 'Empty', NULL, NULL);
+      ('5', 'empty', 'installed', 'Empty', NULL, NULL),
+      ('6', 'rails', 'installed', 'Rails', NULL, 's3');
     INSERT INTO instance_quarantines VALUES ('3');
   `);
   return database;

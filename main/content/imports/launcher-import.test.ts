@@ -413,18 +413,22 @@ it('imports profiles of the Modrinth App while the app runs', async () => {
   const { items } = await list('modrinth');
   expect(items.map(({ id, reason }) => [id, reason])).toEqual([
     ['lanterns', undefined],
+    ['rails', undefined],
     ['empty', 'no-version'],
     ['half', 'not-installed'],
     ['ill', 'quarantined'],
     ['lite', 'unknown-loader'],
   ]);
-  expect(await run('modrinth', 'lanterns', "' OR 1=1 --")).toMatchObject([
+  expect(await run('modrinth', 'lanterns', 'rails', "' OR 1=1 --")).toMatchObject([
     { instanceId: 'lanterns' },
+    { instanceId: 'rails' },
     { error: 'Profile not found in the Modrinth database' },
   ]);
   expect(record('lanterns')).toMatchObject({ gameType: 'fabric', loaderVersion: '0.15.3' });
+  expect(record('rails')).toMatchObject({ gameType: 'forge', loaderVersion: '47.2.0' });
   expect(loadContentManifest('lanterns').content).toHaveLength(1);
   await installations.ended('lanterns');
+  await installations.ended('rails');
 });
 
 it('tells how much each profile would import from a folder that they share', async () => {

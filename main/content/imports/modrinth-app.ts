@@ -9,6 +9,8 @@ import type { ImportItem, ImportReason } from '../../../bridge/records/launcher-
 import { createLogger } from '../../base/log.ts';
 import { modrinthAppDir } from '../../core/other-launchers.ts';
 import { getInstances } from '../../core/registry.ts';
+import { forgeLoaderVersion } from '../../gamefiles/versions/forge-builds.ts';
+import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
 import { keepForModrinthImport } from './game-folder-copy.ts';
 import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
 import { imageFileToDataUrl } from './import-icon.ts';
@@ -49,7 +51,9 @@ export const MODRINTH_APP: ImportSource = {
     if (!gameType) throw new Error('Profile uses an unsupported modloader');
 
     onStep({ phase: 'version' });
-    const loaderVersion = row.loaderVersion.trim();
+    // The app may call a build as its repository does: "1.20.1-47.2.0".
+    const raw = row.loaderVersion.trim();
+    const loaderVersion = gameType === 'forge' ? forgeLoaderVersion(raw) : withoutGameVersion(raw);
     const instance = await getInstances().createInstance({
       name: name.trim() || row.name.trim() || row.path,
       versionEntry: await buildImportVersionEntry({ gameType, mcVersion, loaderVersion }),

@@ -43,7 +43,7 @@ export function buildForgeBuilds(metadata: ForgeMetadata, promotions: Promotions
   for (const mcVersion of Object.keys(metadata).sort(compareGameVersions)) {
     const recommended = promotions[`${mcVersion}-recommended`];
     for (const raw of metadata[mcVersion] ?? []) {
-      const loaderVersion = loaderVersionOf(raw);
+      const loaderVersion = forgeLoaderVersion(raw);
       if (compareVersionStrings(loaderVersion, INSTALLERS_SINCE) < 0 || BROKEN.has(raw)) continue;
       builds.push({
         raw,
@@ -59,6 +59,11 @@ export function buildForgeBuilds(metadata: ForgeMetadata, promotions: Promotions
   return builds.toReversed();
 }
 
+/** The second part of "1.7.10-10.13.4.1614-1.7.10". Without a game version the text stays as it is. */
+export function forgeLoaderVersion(raw: string): string {
+  return raw.split('-')[1] ?? raw;
+}
+
 async function fetchForgeBuilds(): Promise<LoaderBuild[]> {
   const base = endpointTable.FORGE_FILES_BASE;
   const [metadata, { promos = {} }] = await Promise.all([
@@ -69,11 +74,6 @@ async function fetchForgeBuilds(): Promise<LoaderBuild[]> {
     }),
   ]);
   return buildForgeBuilds(metadata, promos);
-}
-
-/** The second part of "1.7.10-10.13.4.1614-1.7.10". */
-function loaderVersionOf(raw: string): string {
-  return raw.split('-')[1] ?? raw;
 }
 
 const { compare: compareNaturally } = new Intl.Collator('en', { numeric: true });

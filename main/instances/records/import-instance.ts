@@ -10,6 +10,7 @@ import type { InstanceImport } from '../../core/registry.ts';
 import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { forgeLoaderVersion } from '../../gamefiles/versions/forge-builds.ts';
 import { followInstall } from './background-install.ts';
 import { getInstaller } from './installer.ts';
 import { newRecord, type InstanceTools } from './instance-tools.ts';
@@ -95,18 +96,20 @@ async function importModdedInstance(
 
 type InstalledLoader = Omit<LoaderChoice, 'mcVersion'>;
 
-const LOADER_ARGUMENTS: Record<string, LoaderChoice['gameType']> = {
-  '--fml.neoForgeVersion': 'neoforge',
-  '--fml.forgeVersion': 'forge',
-};
-
 /** Which build of Forge or NeoForge a version description runs. */
 export function findInstalledLoader(description: VersionJson): InstalledLoader | undefined {
   const args = description.arguments?.game ?? [];
-  for (const [i, argument] of args.entries()) {
-    const gameType = typeof argument === 'string' ? LOADER_ARGUMENTS[argument] : undefined;
-    const loaderVersion = args[i + 1];
-    if (gameType && typeof loaderVersion === 'string') return { gameType, loaderVersion };
+  const valueOf = (name: string): string | undefined => {
+    const value = args.includes(name) ? args[args.indexOf(name) + 1] : undefined;
+    return typeof value === 'string' ? value : undefined;
+  };
+  const neoForgeVersion = valueOf('--fml.neoForgeVersion');
+  if (neoForgeVersion) return { gameType: 'neoforge', loaderVersion: neoForgeVersion };
+  const forgeVersion = valueOf('--fml.forgeVersion');
+  if (forgeVersion) {
+    // NeoForge's first builds still use Forge's argument for their version.
+    const isNeoForge = valueOf('--fml.forgeGroup') === 'net.neoforged';
+    return { gameType: isNeoForge ? 'neoforge' : 'forge', loaderVersion: forgeVersion };
   }
   for (const { name } of description.libraries ?? []) {
     const library = name.toLowerCase();
@@ -115,7 +118,7 @@ export function findInstalledLoader(description: VersionJson): InstalledLoader |
       return { gameType: 'neoforge', loaderVersion: version };
     }
     // The other libraries have versions that begin with the game's: "1.20.1-47.2.0".
-    const loaderVersion = version.split('-')[1] ?? version;
+    const loaderVersion = forgeLoaderVersion(version);
     if (/^net\.minecraftforge:(minecraft)?forge:/.test(library)) {
       return { gameType: 'forge', loaderVersion };
     }

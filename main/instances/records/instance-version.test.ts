@@ -224,6 +224,10 @@ describe('an instance of another launcher', () => {
 
 it.each<[Partial<VersionJson>, string | undefined]>([
   [{ arguments: { game: ['--fml.forgeVersion', '47.1.0'] } }, 'forge 47.1.0'],
+  [
+    { arguments: { game: '--fml.forgeVersion 47.1.5 --fml.forgeGroup net.neoforged'.split(' ') } },
+    'neoforge 47.1.5',
+  ],
   [{ arguments: { game: ['--fml.neoForgeVersion', '20.4.1'] } }, 'neoforge 20.4.1'],
   [{ libraries: [{ name: 'net.neoforged:neoforge:20.4.80-beta' }] }, 'neoforge 20.4.80-beta'],
   [{ libraries: [{ name: 'net.neoforged:forge:1.20.1-47.1.5' }] }, 'neoforge 47.1.5'],
