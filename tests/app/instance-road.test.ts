@@ -99,7 +99,12 @@ test('a player tends an instance with 300 mods', async () => {
   expect(modsIn('lantern-keep').filter((name) => name.endsWith('.disabled'))).toHaveLength(10);
 
   await player.fill('Search installed content...', 'chainwork');
-  await inRow('chainwork-copy', 'Delete mod').click();
+  await inRow('chainwork-copy', 'Delete mod').wait();
+  // Whoever comes here by Shift+Tab may still hold Shift when he presses Enter.
+  await player.page.focus('[aria-label="chainwork-copy"] [aria-label="Delete mod"]');
+  await player.page.keyboard.down('Shift');
+  await player.page.keyboard.press('Enter');
+  await player.page.keyboard.up('Shift');
   await player.pressInDialog('Delete');
   await player.seeNoDialog();
   await player.page.waitForFunction(`!document.body.textContent.includes('installed twice')`);
