@@ -36,6 +36,10 @@ test('what a player sets for an instance holds when it is played', async () => {
   await player.press('Instance Settings');
   await player.press('Java & Memory');
   await player.press('4 GB');
+  const memory = await player.page.waitForSelector('[role="dialog"] input[type="number"]');
+  await memory!.click();
+  // Whoever scrolls on from here changes nothing.
+  await player.page.mouse.wheel({ deltaY: 100 });
   await player.press('Java Runtime: Java 17');
   await player.press('Java 21 (Delta)');
   await player.press('Add argument');
