@@ -137,6 +137,20 @@ describe('an instance', () => {
     expect(readFileSync(options(), 'utf8')).toBe(`${text}key_key.sneak:45\n`);
   });
 
+  test('loses no option of a file with mixed line ends', async () => {
+    writeFileSync(options(), 'version:3465\nkey_key.sneak:key.keyboard.x\nlang:de_de\r\nfov:0.5\n');
+    expect(await api.saveKeybinds('one', { 'key.sneak': 'key.keyboard.k' })).toEqual({
+      success: true,
+    });
+    expect(readFileSync(options(), 'utf8').split('\r\n')).toEqual([
+      'version:3465',
+      'key_key.sneak:key.keyboard.k',
+      'lang:de_de',
+      'fov:0.5',
+      '',
+    ]);
+  });
+
   test('keeps the link to an "options.txt" that instances share', async () => {
     version = '1.21.11';
     const shared = path.join(instance.directory, 'shared.txt');

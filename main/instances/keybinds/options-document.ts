@@ -11,7 +11,7 @@ export function parseOptionsTxt(text: string): OptionsDocument {
   const eol = text.includes('\r\n') ? '\r\n' : '\n';
   const trailingNewline = text.endsWith('\n');
   const content = trailingNewline ? text.replace(/\r?\n$/, '') : text;
-  return { lines: content === '' ? [] : content.split(eol), eol, trailingNewline };
+  return { lines: content === '' ? [] : content.split(/\r?\n/), eol, trailingNewline };
 }
 
 export function serializeOptionsTxt({ lines, eol, trailingNewline }: OptionsDocument): string {
