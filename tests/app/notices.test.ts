@@ -95,6 +95,17 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     expect(notices).toHaveLength(1);
   });
 
+  test('a launch that fails after the player has closed the launcher brings it back to say why', async () => {
+    await program.api((api) => api.instances.update('game', { javaPath: '/lost/java' }));
+    const page = await program.window();
+    const closed = new Promise((resolve) => page.once('close', resolve));
+    await page.evaluate('void api.game.launch("game"), void api.windowControls.close()');
+    await closed;
+    const shown = await program.window();
+    await shown.waitForSelector('[role="dialog"] ::-p-text(Custom Java executable not found)');
+    await program.api((api) => api.instances.update('game', { javaPath: undefined }));
+  });
+
   test('while the launcher is hidden, an open console tells the player of a crash', async () => {
     const page = await program.window();
     await program.api(async (api) => {

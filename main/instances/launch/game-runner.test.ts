@@ -49,6 +49,7 @@ import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import type { PlatformWindow } from '../../platform/platform.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
@@ -746,18 +747,34 @@ test('the output of the last game is gone after a launch that failed, and stays 
   expect(await session()).toMatchObject({ state: 'crashed', lines: [] });
 });
 
-test('a launch that fails while the window is closed brings it back, and is told there', async () => {
+test.each<[string, (window: PlatformWindow) => void]>([
+  ['closed', (window) => expect(runner.closeAfterLastGame(window)).toBe(true)],
+  ['in the tray', (window) => window.hide()],
+])(
+  'a launch that fails while the window is %s brings it back, and is told there',
+  async (_, leave) => {
+    const [window] = platform.windows.list();
+    setMainWindow(window!);
+    vi.spyOn(getAccountManager(), 'getActiveAccount').mockReturnValueOnce(null);
+    const launch = api.game.launch('one');
+    leave(window!);
+    const answer = await launch;
+    expect(answer).toMatchObject({ success: false, code: 'ACCOUNT_NOT_FOUND' });
+    expect(window!.isVisible).toBe(true);
+    expect(await api.game.takeFailedStarts()).toEqual([
+      { instanceId: 'one', instanceName: 'One', failure: answer },
+    ]);
+  },
+);
+
+test('a launch that the player stops leaves the window in the tray', async () => {
   const [window] = platform.windows.list();
   setMainWindow(window!);
-  vi.spyOn(getAccountManager(), 'getActiveAccount').mockReturnValueOnce(null);
   const launch = api.game.launch('one');
-  expect(runner.closeAfterLastGame(window!)).toBe(true);
-  const answer = await launch;
-  expect(answer).toMatchObject({ success: false, code: 'ACCOUNT_NOT_FOUND' });
-  expect(window!.isVisible).toBe(true);
-  expect(await api.game.takeFailedStarts()).toEqual([
-    { instanceId: 'one', instanceName: 'One', failure: answer },
-  ]);
+  window!.hide();
+  await api.game.stop('one');
+  expect(await launch).toEqual({ success: true });
+  expect(window!.isVisible).toBe(false);
 });
 
 test('a game that a shortcut cannot start is left to the main window, once', async () => {

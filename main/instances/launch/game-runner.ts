@@ -21,8 +21,13 @@ import { isQuitting } from '../../core/quitting.ts';
 import { provideGames } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getUpdateManager } from '../../core/updater/updater-service.ts';
-import { isAnyWindowFocused } from '../../core/windows/any-window.ts';
-import { getMainPage, isMainWindowAwake, quitOnceWritten } from '../../core/windows/main-window.ts';
+import { isAnyWindowFocused, isAnyWindowVisible } from '../../core/windows/any-window.ts';
+import {
+  getMainPage,
+  isMainWindowAwake,
+  quitOnceWritten,
+  showMainWindow,
+} from '../../core/windows/main-window.ts';
 import { UNSEEN_PAGE_LINGERS_MS } from '../../core/windows/unseen-page.ts';
 import {
   getJavaRuntimeManager,
@@ -152,9 +157,14 @@ export class GameRunner {
       const account = await unlessAborted(prepareAccount(), stopping.signal);
       await this.#start(instance, account, quickplay, stopping.signal);
     } catch (error) {
+      const isStopped = stopping.signal.aborted;
       // A launcher that is out of sight could not tell how it ended.
-      if (this.#games.size === 0) this.#windows.bringBack();
-      if (!stopping.signal.aborted) throw error;
+      if (this.#games.size === 0) {
+        this.#windows.bringBack();
+        // The player may have closed the window to the tray, and still waits for the game.
+        if (!isStopped && !isAnyWindowVisible()) showMainWindow();
+      }
+      if (!isStopped) throw error;
       this.#launchStopped(instance);
     } finally {
       this.#launches.delete(instanceId);
