@@ -475,7 +475,7 @@ export class GameRunner {
     const crashHint = monitor.getCrashHint();
     game.exitCode = exitCode;
     recordPlaytime(game, this.#clock.now());
-    // A shell around the game may have gone before it.
+    // What has ended may be only a shell around the game. The game itself may still save its world.
     if (game.stopping) await game.stopping;
     else await showCrashReports(instance, crashHint);
     const hasCrashed = exitCode !== 0 && !game.stopping;

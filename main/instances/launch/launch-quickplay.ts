@@ -27,7 +27,10 @@ const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
 /** The first version that looks up a server's SRV record even when it is started right onto it. */
 const FIRST_TO_LOOK_UP = '1.17';
 
-/** Where the game is to begin, and the file in which it notes what is played if the player likes. */
+/**
+ * Where the game is to begin, and the file in which the game notes what is played. The file is missing
+ * if the player has switched quick play off.
+ */
 export async function prepareQuickplay(
   instance: InstanceRecord,
   account: AccountSummary,

@@ -73,7 +73,7 @@ interface Start {
   request: () => Promise<LaunchResult>;
   /** A world or a server. A player who starts another game meanwhile isn't taken there later. */
   target?: QuickplayTarget;
-  /** Called when files must be installed first, which takes a while. */
+  /** Called when the game must be installed first, so that the player can be led to the progress. */
   onInstall?: (() => void) | undefined;
   /** After a failed installation: installs again, even if an older version could be played. */
   isRetry?: boolean;
