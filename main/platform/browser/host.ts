@@ -317,7 +317,7 @@ export class BrowserHost {
           filter: [{ type: 'page' }],
         })
         .catch((error: unknown) => log.debug('Not attached:', errorMessage(error)));
-      // Reports closed windows. The event "detachedFromTarget" may also mean that the browser hangs up.
+      // Reports closed windows. The event "detachedFromTarget" also comes when the browser closes its pipe.
       browser.connection
         .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
         .catch((error: unknown) => log.debug('Not discovered:', errorMessage(error)));
@@ -386,10 +386,13 @@ export class BrowserHost {
     page?.reportGone('closed');
   }
 
-  /** A browser that has hung up keeps its windows, which nobody answers any more. */
+  /**
+   * A browser that closes its pipe, as after a message that is too long, leaves its windows open. But
+   * their pages get no answers any more.
+   */
   #endDeaf(browser: BrowserProcess): void {
     if (this.#browser !== browser || this.#isEnding || this.#pages.size === 0) return;
-    log.warn('The browser has hung up while windows were open');
+    log.warn('The browser has closed its pipe while windows were open');
     browser.kill();
   }
 
