@@ -8,7 +8,7 @@ const log = createLogger('Windows/Browser');
 
 /**
  * Chooses among the machine's browsers. One that could not be started is tried again by the next run of
- * the program; one that never answered comes last from then on.
+ * the program; one that opened no window in time comes last from then on.
  */
 export class BrowserChoice {
   readonly #silentFile: string;

@@ -22,10 +22,10 @@ const OPEN_TIMEOUT_MS = 30_000;
 /** A browser that is about to end can still hold the profile; a new one then ends at once. */
 const START_ATTEMPTS = 20;
 const START_RETRY_MS = 250;
-/** A browser that hasn't answered by then is given up: programs may not steer it. */
-const SILENT_SECONDS = 20;
+/** A browser that has opened no window by then is given up: programs may not steer it, for example. */
+const PATIENCE_SECONDS = 20;
 /** The only browser that is left gets more time: the machine may just be slow. */
-const LAST_SILENT_SECONDS = 90;
+const LAST_PATIENCE_SECONDS = 90;
 const ASK_PATIENCE_MS = 3_000;
 /** A browser that ends so soon after its start is likely to do so again. */
 const EARLY_END_MS = 20_000;
@@ -243,7 +243,7 @@ export class BrowserHost {
       const outcome = await Promise.race([
         opened,
         ended,
-        staysSilent(browser, this.#choice.hasOther ? SILENT_SECONDS : LAST_SILENT_SECONDS),
+        opensNothing(this.#choice.hasOther ? PATIENCE_SECONDS : LAST_PATIENCE_SECONDS),
       ]);
       this.#awaited = undefined;
       if (outcome === 'silent') {
@@ -285,14 +285,17 @@ export class BrowserHost {
     if (!this.#choice.passOver(broken, { isSilent: false })) throw new StartError(message);
   }
 
-  /** Somebody may have forbidden it to be steered by programs: it then says nothing, for ever. */
+  /**
+   * Somebody may have forbidden the browser to be steered by programs: it then says nothing, for ever.
+   * Another one may want its user to sign in before it opens a window.
+   */
   #replaceSilent(browser: BrowserProcess): void {
     const silent = this.file;
-    log.warn(`The browser ${silent} doesn't answer`);
+    log.warn(`The browser ${silent} opens no window`);
     browser.kill();
     if (this.#choice.passOver(silent, { isSilent: true })) return;
     throw new StartError(
-      `The browser ${silent} doesn't answer, so no window can be shown. Whoever looks after this computer may have restricted it. Install another one: Chromium, Google Chrome or Microsoft Edge.`,
+      `The browser ${silent} opens no window. Whoever looks after this computer may have restricted it. Install another one: Chromium, Google Chrome or Microsoft Edge.`,
     );
   }
 
@@ -453,16 +456,10 @@ async function openFrom(opener: PageSession, { address, place }: PageOptions): P
   });
 }
 
-async function staysSilent({ connection }: BrowserProcess, seconds: number): Promise<'silent'> {
-  const browser = { isSilent: true };
-  const stop = (): void => void (browser.isSilent = false);
-  // A failure means that the browser has ended, which is dealt with elsewhere.
-  connection.send('Browser.getVersion').then(stop, stop);
+async function opensNothing(seconds: number): Promise<'silent'> {
   // Second by second: while this process is too busy to listen, no time passes.
-  for (let second = 0; second < seconds && browser.isSilent; second++) {
-    await sleep(1000, undefined, { ref: false });
-  }
-  return browser.isSilent ? 'silent' : new Promise(() => undefined);
+  for (let second = 0; second < seconds; second++) await sleep(1000, undefined, { ref: false });
+  return 'silent';
 }
 
 function endBrowser(browser: BrowserProcess): void {
