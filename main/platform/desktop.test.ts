@@ -294,6 +294,8 @@ test.runIf(platformInfo.isLinux)(
     vi.stubEnv('PATH', folder);
     const failure = `${broken} could not be started`;
     await expect(openPage(createHost('none'), inbox)).rejects.toThrow(failure);
+    // The folder for its profile can't be made.
+    await expect(openPage(createHost('chromium/profile'), inbox)).rejects.toThrow(failure);
     // The system refuses to start a program that somebody is writing.
     const writing = openSync(broken, 'r+');
     await expect(openPage(createHost('refused'), inbox)).rejects.toThrow(failure);

@@ -215,15 +215,16 @@ export class BrowserHost {
       if (this.#browser) await this.#browser.ended;
       const address = await this.#waiting.open();
       if (this.#isEndingForGood) throw new BrowserGoneError('The program is ending');
-      prepareProfile(this.profileDir, {
-        secureDns: this.secureDns,
-        first: { address, place },
-      });
       let browser: BrowserProcess;
       try {
+        prepareProfile(this.profileDir, {
+          secureDns: this.secureDns,
+          first: { address, place },
+        });
         browser = this.#spawn(address, { isUnseen });
       } catch (error) {
-        // The browser may be made for other processors, or an administrator may have blocked it.
+        // The browser may be made for other processors, an administrator may have blocked it, or the
+        // folder for its profile can't be made.
         this.#replaceBroken(errorMessage(error));
         attempt = 0;
         continue;
