@@ -36,10 +36,11 @@ export async function openDesktop(
 ): Promise<void> {
   openLog(LOG_FILE);
   const steps: Step[] = [
+    // The first, since the updater needs it if a later one fails.
+    { name: 'desktop', run: choosePlatform },
     { name: 'folder of the launcher', run: checkUserDataDir },
     { name: 'temporary files', run: findTemporaryRoom },
     { name: 'files read while loading', run: checkStartFiles },
-    { name: 'desktop', run: choosePlatform },
     { name: 'single copy', run: () => takeLock(args, onSecondCopy) },
     { name: 'note of the running version', run: () => Installation.of(PROGRAM_DIR)?.noteRun() },
     { name: 'hardware acceleration', run: applyHardwareAcceleration },
@@ -49,7 +50,7 @@ export async function openDesktop(
   try {
     await runSteps(steps, args);
   } catch (error) {
-    failStart(error);
+    await failStart(error, async () => (await import('./start.ts')).installUpdate());
   }
 }
 

@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { UpdaterPhase } from '../bridge/records/updater.ts';
 import { getFriendsService } from './accounts/friends/friends-service.ts';
 import { getAccountManager } from './accounts/signin/account-manager.ts';
 import { createLogger } from './base/log.ts';
@@ -13,12 +15,19 @@ import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID, isServiceAddress, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
+import { PROGRAM_DIR } from './core/paths.ts';
 import { setQuitting } from './core/quitting.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
 import { isRestarting, whenIdle } from './core/restart.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
-import { pauseTrialInTray, startTrial, startUpdater } from './core/updater/updater-service.ts';
+import {
+  getUpdateManager,
+  pauseTrialInTray,
+  startTrial,
+  startUpdater,
+} from './core/updater/updater-service.ts';
+import { hasFailedToShow } from './core/windows/any-window.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import {
   createMainWindow,
@@ -44,9 +53,14 @@ import { getGameRunner } from './instances/launch/game-runner.ts';
 import { startQuickplay } from './instances/quickplay/quickplay-manager.ts';
 import { getInstanceManager } from './instances/records/instance-manager.ts';
 import { getPlatform } from './platform/current.ts';
+import { Installation } from './platform/installation.ts';
 import { registerRequests } from './requests.ts';
 
 const log = createLogger('Startup');
+
+/** In these, a release may still arrive. */
+const UNSETTLED: UpdaterPhase[] = ['checking', 'available', 'downloading'];
+const LOOK_AGAIN_MS = 100;
 
 /** Once windows can exist. Each step waits for the one before. */
 const readySteps: Step[] = [
@@ -107,10 +121,26 @@ export async function start(args: string[]): Promise<void> {
     await runSteps(readySteps, args);
   } catch (error) {
     // Nobody could use or end a program without a window, and it would keep later copies from starting.
-    if (getPlatform().windows.list().length === 0) failStart(error);
+    if (getPlatform().windows.list().length === 0) await failStart(error, installUpdate);
     throw error;
   }
   log.info('Initialization complete');
+}
+
+/**
+ * For a program that can't show a window: the next start runs the newest version, which may know how.
+ * Returns as soon as that is settled; a network that never answers holds it up for a minute or two.
+ */
+export async function installUpdate(): Promise<void> {
+  // A new version gives way at once to the one before, which gets the update if it needs one.
+  if (Installation.of(PROGRAM_DIR)?.isOnTrial) return;
+  // The start may have failed before this step.
+  connectNetwork();
+  const manager = getUpdateManager();
+  await manager.checkNow();
+  while (UNSETTLED.includes(manager.getState().phase)) await sleep(LOOK_AGAIN_MS);
+  // If a window has opened meanwhile, the update waits for the player, as always.
+  if (hasFailedToShow()) manager.installOnQuit();
 }
 
 function connectNetwork(): void {
@@ -139,6 +169,13 @@ async function describeMachine(): Promise<void> {
 
 /** Another copy was started; its arguments say what for. */
 export function receiveSecondCopy(args: string[]): void {
+  if (hasFailedToShow()) {
+    log.info('Second instance launched, starting anew');
+    // The player may have installed a browser meanwhile.
+    const { app } = getPlatform();
+    app.relaunch(args);
+    app.exitNow();
+  }
   if (args.includes(HIDDEN_ARGUMENT)) {
     log.info('Second instance launched hidden, staying in tray');
   } else {
@@ -197,8 +234,13 @@ function listenToProgram(): void {
   // On macOS too: the dock's icon belongs to the browser and can't bring a window back.
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');
-    log.info('Quitting application');
-    app.quit();
+    if (hasFailedToShow()) {
+      // Games go on, also one that starts while the update comes.
+      whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnseen)));
+    } else {
+      log.info('Quitting application');
+      app.quit();
+    }
   });
   // A program that ran on would answer the first start in the next session, but could show no window.
   app.on('sessionEnded', () => {

@@ -27,8 +27,14 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
   }
 }
 
-/** Ends a program that could not start. */
-export function failStart(error: unknown): never {
+/**
+ * Ends a program that could not start. The player hears of it at once, but the program ends only when it
+ * has the update: otherwise none could ever reach a copy that fails at each start.
+ */
+export async function failStart(
+  error: unknown,
+  installUpdate?: () => Promise<void>,
+): Promise<never> {
   log.error('Start failed:', error);
   // When a new version fails on trial, the one before starts, and tells the player if it can't either.
   if (!Installation.of(PROGRAM_DIR)?.isOnTrial) {
@@ -38,6 +44,7 @@ export function failStart(error: unknown): never {
         ? error.message
         : `Tarnwick could not start: ${errorMessage(error)}. The log says more: ${LOG_FILE}`,
     );
+    await installUpdate?.().catch((reason: unknown) => log.error('No update:', reason));
   }
   process.exit(1);
 }

@@ -175,6 +175,24 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
   expect(windows.list()).toEqual([]);
 }, 60_000);
 
+test('a browser that crashes again takes the window with it, and the player hears of it', async () => {
+  vi.stubEnv('TARNWICK_HEADLESS', '1');
+  const tell = vi.spyOn(console, 'error').mockReturnValue();
+  const inbox = new Inbox();
+  createWindows(inbox).create(WINDOW).show();
+  expect(await inbox.next()).toBe('1 hello ä!');
+  host.kill();
+  expect(await inbox.next()).toBe('1 hello ä!');
+  expect(process.exitCode).toBeUndefined();
+  host.kill();
+  expect(await inbox.next()).toBe('all closed');
+  expect(process.exitCode).toBe(1);
+  expect(tell).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('crashed again'));
+  process.exitCode = undefined;
+  tell.mockRestore();
+  vi.unstubAllEnvs();
+}, 60_000);
+
 test('a picture that is too large is missing; a browser that hangs up is replaced', async () => {
   const inbox = new Inbox();
   const size = 120_000_000;

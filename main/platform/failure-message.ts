@@ -4,8 +4,13 @@ import { platformInfo } from '../base/platform-info.ts';
 
 const TITLE = 'Tarnwick';
 
-/** Tells why the program can't go on, also a player who started it without a terminal. */
+/**
+ * Tells why the program can't go on, also a player who started it without a terminal. The exit code notes
+ * the failure until a window opens after all; meanwhile nothing more is told.
+ */
 export function tellFailure(message: string): void {
+  if (process.exitCode !== undefined) return;
+  process.exitCode = 1;
   console.error(message);
   if (process.env.TARNWICK_HEADLESS === '1') return;
   // On Windows `isTTY` says nothing: a program has a console even if nobody can see it.

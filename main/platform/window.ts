@@ -24,6 +24,8 @@ const log = createLogger('Windows/Window');
 
 /** A browser that crashes again so soon would go on crashing. */
 const RECOVERY_PAUSE_MS = 60_000;
+const CRASHED_AGAIN =
+  'The browser that draws the windows has crashed again. If that goes on, install another one: Chromium, Google Chrome or Microsoft Edge.';
 
 /** The surroundings of a window, the same for all. */
 export interface WindowSurroundings {
@@ -220,10 +222,8 @@ export class DesktopWindow implements PlatformWindow {
       // A game that has hidden the window goes on. The next showing tries again to open it.
       if (!this.#isVisible) return;
       // The system shows this message, since no window of the program can.
-      if (error instanceof StartError) {
-        process.exitCode = 1;
-        tellFailure(error.message);
-      } else if (!(error instanceof BrowserGoneError)) console.error(errorMessage(error));
+      if (error instanceof StartError) tellFailure(error.message);
+      else if (!(error instanceof BrowserGoneError)) console.error(errorMessage(error));
       this.destroy();
       return;
     }
@@ -233,6 +233,7 @@ export class DesktopWindow implements PlatformWindow {
       return;
     }
     this.#page = page;
+    process.exitCode = undefined;
     this.#hideable = taskbar && new HideableWindow(page, taskbar);
     if (page.isGone) {
       this.#losePage('closed');
@@ -345,8 +346,12 @@ export class DesktopWindow implements PlatformWindow {
       void this.#open();
       return;
     }
-    if (this.#isPrevented()) this.#leave();
-    else this.destroy();
+    if (this.#isPrevented()) {
+      this.#leave();
+      return;
+    }
+    if (how === 'crashed') tellFailure(CRASHED_AGAIN);
+    this.destroy();
   }
 
   #isPrevented(): boolean {

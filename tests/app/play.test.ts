@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { GameSession, GameSessionState } from '../../bridge/records/game.ts';
 import { findProgram } from '../programs.js';
 import { startServices, type Services } from '../services/all.ts';
 import { optifineInstaller } from '../services/optifine.ts';
+import { OnlyBrowser } from './only-browser.ts';
 import { Program, waitFor } from './program.ts';
 
 const JAVA = findProgram('java');
@@ -240,6 +242,31 @@ test('a game goes on when the player restarts the launcher', async () => {
   await program.api((api, id: string) => api.game.stop(id), id);
   await untilState(id, 'stopped');
   expect(isAlive(pid)).toBe(false);
+});
+
+test('a game goes on when the browser crashes and can’t be started any more', async () => {
+  const id = 'play-vanilla';
+  const { home } = program;
+  await program.end();
+  const browser = new OnlyBrowser();
+  browser.install();
+  program = await Program.start(services, { home, env: browser.env });
+  await program.api((api) => api.instances.initialize());
+  expect(await launch(id)).toEqual({ success: true });
+  // Until then, the file still tells of the last game.
+  await waitFor('the game', async () => isAlive(runOf(id).pid) || undefined);
+  const { pid } = runOf(id);
+
+  browser.install('exit 1');
+  const connection = await (await program.window()).browser().target().createCDPSession();
+  connection.send('Browser.crash').catch(() => {});
+  await waitFor('the message', async () => program.output.includes('not be started') || undefined);
+  // A program that ends stops its games at once.
+  await sleep(1000);
+  expect([isAlive(pid), program.process.exitCode]).toEqual([true, null]);
+  process.kill(pid);
+  expect(await program.ended).toBe(1);
+  browser.remove();
 });
 
 function isAlive(pid: number): boolean {

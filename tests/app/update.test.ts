@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { UpdaterPhase } from '../../bridge/records/updater.ts';
 import { hiddenName } from '../../main/base/files/whole-folders.ts';
 import { writePublicKey } from '../../main/core/updater/release.ts';
@@ -11,7 +11,8 @@ import { makeProgramFolder } from '../../tools/package/program-folder.ts';
 import { writeRelease } from '../../tools/package/release.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { StandIn } from '../services/server.ts';
-import { Program, waitFor } from './program.ts';
+import { OnlyBrowser } from './only-browser.ts';
+import { Program, waitFor, type ProgramOptions } from './program.ts';
 
 const OLD = '4.0.0';
 const NEW = '4.0.1';
@@ -51,9 +52,9 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function start(home?: string): Promise<void> {
+async function start(options: ProgramOptions = {}): Promise<void> {
   const command: [string] = [path.join(installed, 'tarnwick')];
-  program = await Program.start(services, { command, env, ...(home && { home }) });
+  program = await Program.start(services, { command, ...options, env: { ...env, ...options.env } });
 }
 
 /** Starts the new version without the starter, which would run on until that version ends. */
@@ -81,6 +82,47 @@ const updaterIn = (phase: UpdaterPhase) =>
     return state.phase === phase ? state : undefined;
   });
 
+describe('a packaged program that can’t show its window', () => {
+  let browser: OnlyBrowser;
+  beforeEach(() => (browser = new OnlyBrowser()));
+  afterEach(async () => {
+    await program.remove();
+    browser.remove();
+    // The next test finds all as if there had never been an update.
+    maker.requests.length = 0;
+    writeFileSync(path.join(installed, 'current'), OLD);
+    rmSync(path.join(installed, 'previous'), { force: true });
+    rmSync(path.join(installed, 'versions', NEW), { recursive: true, force: true });
+  });
+
+  test.each([
+    ['there is no browser', undefined, 'No browser was found'],
+    ['its browser ends at once', 'exit 1', 'could not be started'],
+  ])('ends with the update installed when %s', async (_, script, message) => {
+    if (script) browser.install(script);
+    await start({ env: browser.env });
+    expect(await program.ended).toBe(1);
+    expect(program.output.trim().split('\n')).toEqual([expect.stringContaining(message)]);
+    expect([current(), versions(), trial()]).toEqual([NEW, [OLD, NEW], ['previous']]);
+  });
+
+  test('starts anew when the player has installed a browser before the update is there', async () => {
+    maker.trouble('/stable/releases.json', 'hang');
+    await start({ env: browser.env });
+    await waitFor('the message', async () => program.output.includes('No browser') || undefined);
+    browser.install();
+    maker.recover();
+    const second = await Program.start(services, {
+      command: [path.join(installed, 'tarnwick')],
+      home: program.home,
+      env: { ...env, ...browser.env },
+    });
+    expect([await second.ended, await program.ended]).toEqual([0, 0]);
+    expect(await version()).toBe(OLD);
+    await updaterIn('downloaded');
+  });
+});
+
 test('a packaged program updates itself, and never to half a version', async () => {
   const whole = readFileSync(path.join(folder, 'release', archive));
   const damaged = Buffer.from(whole);
@@ -104,7 +146,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   maker.get(file, whole);
   maker.trouble(file, { stallAfterBytes: whole.length / 2 }, 1);
   mkdirSync(hiddenName(path.join(installed, 'versions'), 'unfinished'));
-  await start(home);
+  await start({ home });
   await waitFor('a good part of the download', async () => {
     const { downloadProgress } = await program.api((api) => api.updater.getState());
     return downloadProgress > 40 ? true : undefined;
@@ -113,7 +155,7 @@ test('a packaged program updates itself, and never to half a version', async () 
   await program.ended;
   expect([current(), versions().includes(NEW)]).toEqual([OLD, false]);
 
-  await start(home);
+  await start({ home });
   expect(await version()).toBe(OLD);
   await updaterIn('downloaded');
   expect([current(), versions()]).toEqual([OLD, [OLD, NEW]]);

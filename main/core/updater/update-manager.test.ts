@@ -73,6 +73,7 @@ let updater: FakeUpdater;
 let isBusy: boolean;
 let isPlaying: boolean;
 let hasUnseenCrash: boolean;
+let hasFailedToShow: boolean;
 let idle: (() => void)[];
 let restarts: number;
 
@@ -85,6 +86,7 @@ beforeEach(() => {
   isBusy = false;
   isPlaying = false;
   hasUnseenCrash = false;
+  hasFailedToShow = false;
   idle = [];
   restarts = 0;
   replaceEndpoints({ UPDATER_RELEASES_URL: 'https://host.example' });
@@ -113,6 +115,7 @@ function run(version = '4.0.0', hasUpdater = true) {
     isWorkGoingOn: () => isBusy,
     isPlaying: () => isPlaying,
     hasUnseenCrash: () => hasUnseenCrash,
+    hasFailedToShow: () => hasFailedToShow,
     whenIdle: (then) => void (isBusy ? idle.push(then) : then()),
     whenDone: (then) => {
       if (isBusy) idle.push(then);
@@ -331,6 +334,26 @@ test('a release that never runs is not installed at each quit', async () => {
     manager.installOnQuit();
     expect(updater.installs).toBe(installs);
   }
+});
+
+test('a program that can’t show a window installs the update each time, and doesn’t blame it', async () => {
+  manifest = { latest: '4.1.0', minimumSupportedVersion: '4.1.0' };
+  run().manager.installOnQuit();
+  hasFailedToShow = true;
+  for (const installs of [2, 3, 4]) {
+    const { manager } = run();
+    await manager.checkNow();
+    updater.finish();
+    clock.advance(60_000);
+    manager.installOnQuit();
+    expect([updater.installs, restarts]).toEqual([installs, 0]);
+  }
+
+  hasFailedToShow = false;
+  const { manager } = run();
+  await manager.start({ autoLaunchEnabled: false });
+  updater.finish();
+  expect([manager.getState().phase, updater.cleared]).toEqual(['downloaded', 0]);
 });
 
 test('a slow download of a version that has failed once goes on at the next start', async () => {

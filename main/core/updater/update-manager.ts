@@ -50,6 +50,8 @@ export interface UpdateManagerOptions extends OngoingWork {
   clock: Clock;
   fetchManifest: FetchManifest;
   isPlaying: () => boolean;
+  /** Whether no window can be shown: the program then ends as soon as it has the update. */
+  hasFailedToShow: () => boolean;
   restart: () => void;
   openPage: (address: string) => void;
 }
@@ -113,12 +115,21 @@ export class UpdateManager {
       install: (how) => this.#install(how),
       onChange: () => this.#sendStatus(),
     });
-    if (this.isDisabled) {
+    if (this.#updater) {
+      this.#maker.updateLock();
+      this.#follow(this.#updater);
+    } else {
       this.#situation = { phase: 'disabled' };
       this.#isFirstCheckOver = true;
-    } else {
-      this.#maker.updateLock();
     }
+  }
+
+  #follow(updater: AppUpdater): void {
+    updater.on('notAvailable', () => this.#enter({ phase: 'up-to-date' }));
+    updater.on('available', (release) => this.#releaseFound(release));
+    updater.on('progress', (progress) => this.#downloadGoesOn(progress));
+    updater.on('downloaded', (version) => this.#releaseDownloaded(version));
+    updater.on('error', (error) => this.#updaterFailed(error));
   }
 
   /** Step 1. Only the first call counts. */
@@ -126,11 +137,6 @@ export class UpdateManager {
     const updater = this.#updater;
     if (this.#hasStarted || !updater) return;
     this.#hasStarted = true;
-    updater.on('notAvailable', () => this.#enter({ phase: 'up-to-date' }));
-    updater.on('available', (release) => this.#releaseFound(release));
-    updater.on('progress', (progress) => this.#downloadGoesOn(progress));
-    updater.on('downloaded', (version) => this.#releaseDownloaded(version));
-    updater.on('error', (error) => this.#updaterFailed(error));
     this.#checkEachHour();
 
     const { version, clock } = this.#options;
@@ -251,6 +257,8 @@ export class UpdateManager {
     }
     this.#enter({ phase: 'downloaded' });
     broadcastToWindows('updater:downloaded', { version });
+    // A program that can't show a window ends by itself, and then installs the release.
+    if (this.#options.hasFailedToShow()) return;
     // A version that has failed is tried again when the player quits, not while he plays.
     const restartsByItself = this.#restartsByItself && !this.#attempts.hasFailed(version);
     if (this.#maker.lock.locked || isForced || restartsByItself) this.#restart.plan();
@@ -283,7 +291,9 @@ export class UpdateManager {
   installOnQuit(): void {
     const version = this.#updater?.staged;
     if (!version || this.#attempts.isStuck(version)) return;
-    this.#attempts.begin(version);
+    // Where no window can be shown, the new version may fail too, and is not to blame for it.
+    if (this.#options.hasFailedToShow()) this.#attempts.clear();
+    else this.#attempts.begin(version);
     this.#save();
     this.#updater?.install();
   }

@@ -11,7 +11,7 @@ import { restart, whenDone, whenIdle } from '../restart.ts';
 import { appSettings } from '../settings.ts';
 import { failStart } from '../steps.ts';
 import { VERSION } from '../version.ts';
-import { isAnyWindowVisible } from '../windows/any-window.ts';
+import { hasFailedToShow, isAnyWindowVisible } from '../windows/any-window.ts';
 import { AppUpdater } from './app-updater.ts';
 import { hasUpdateSources } from './channels.ts';
 import { fetchReleaseManifest } from './release-manifest.ts';
@@ -42,6 +42,7 @@ export const getUpdateManager = service(
       isWorkGoingOn,
       whenIdle,
       whenDone,
+      hasFailedToShow,
       isPlaying: () => getGames().isAnyLaunchingOrRunning(),
       hasUnseenCrash: () => getGames().hasUnseenCrash(),
       restart,
@@ -54,11 +55,11 @@ export const getUpdateManager = service(
 );
 
 /** From here on the running version has to show that it works. */
-export function startTrial(): void {
+export async function startTrial(): Promise<void> {
   const installation = getInstallation();
   if (!installation) return;
   if (installation.isOnTrial && !canBeUpdated()) {
-    failStart(new Error('Players would be left with this version, which can get no updates'));
+    await failStart(new Error('Players would be left with this version, which can get no updates'));
   }
   const manager = getUpdateManager();
   if (manager.isDisabled) return;

@@ -27,3 +27,8 @@ export function isAnyWindowAwake(): boolean {
     .windows.list()
     .some((window) => window.isAwake);
 }
+
+/** Whether the player was told that no window can be shown. The program then only waits for its update. */
+export function hasFailedToShow(): boolean {
+  return process.exitCode !== undefined && getPlatform().windows.list().length === 0;
+}
