@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -7,6 +8,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import type { UpdaterPhase } from '../../bridge/records/updater.ts';
 import { hiddenName } from '../../main/base/files/whole-folders.ts';
 import { writePublicKey } from '../../main/core/updater/release.ts';
+import { processStart } from '../../main/instances/launch/process-start.ts';
 import { makeProgramFolder } from '../../tools/package/program-folder.ts';
 import { writeRelease } from '../../tools/package/release.ts';
 import { startServices, type Services } from '../services/all.ts';
@@ -120,6 +122,30 @@ describe('a packaged program that can’t show its window', () => {
     expect([await second.ended, await program.ended]).toEqual([0, 0]);
     expect(await version()).toBe(OLD);
     await updaterIn('downloaded');
+  });
+
+  test('gives way to the version before at once, although a game still runs', async () => {
+    await start({ env: browser.env });
+    await program.ended;
+    expect([current(), trial()]).toEqual([NEW, ['previous']]);
+
+    const game = spawn('sleep', ['30'], { detached: true });
+    const directory = path.join(program.home, 'played');
+    const note = {
+      instance: { id: 'played', directory },
+      account: {},
+      startTime: 0,
+      nativesDir: path.join(directory, 'natives'),
+      pid: game.pid,
+      processStart: await processStart(game.pid!),
+    };
+    writeFileSync(path.join(program.home, 'running-games.json'), JSON.stringify({ games: [note] }));
+    browser.install('exit 1');
+    await start({ home: program.home, env: browser.env });
+    await waitFor('the old version', async () => current() === OLD || undefined);
+    expect([trial(), game.exitCode, game.signalCode]).toEqual([[], null, null]);
+    game.kill();
+    expect(await program.ended).toBe(1);
   });
 });
 

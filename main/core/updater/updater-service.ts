@@ -75,6 +75,8 @@ export async function startTrial(): Promise<void> {
   app.on('willQuit', () => manager.installOnQuit());
   // The installation comes first: the new version is then on trial in place of this one.
   app.on('willQuit', () => trial.end());
+  // A program that can't show its window goes on for a game. The next start doesn't wait for that.
+  app.on('allWindowsClosed', () => trial.end());
   trial.begin();
 }
 
