@@ -647,6 +647,23 @@ describe('the command after a game', () => {
   });
 });
 
+test('the end of a left game is noticed without a window, which would load the instances', async () => {
+  plan({ stayMs: 60_000 });
+  await runner.launch('one');
+  const pid = await until(() => {
+    const noted = /"pid": ?(\d+)/.exec(readFileSync(RUNNING_GAMES_FILE, 'utf8'));
+    expect(noted).not.toBeNull();
+    return Number(noted![1]);
+  });
+  registerInstanceManager(createInstanceManager);
+  runner = new GameRunner({ java: javaWith({}) });
+  await runner.takeOver();
+  await runDataDirStartup();
+  expect(runner.isRunning('one')).toBe(true);
+  process.kill(pid);
+  await until(() => expect(runner.isRunning('one')).toBe(false));
+});
+
 describe('stopping', () => {
   test('ends a launch before the game starts, together with its pre-launch command', async () => {
     update({ preLaunchCommand: 'sleep 30 & echo $! > sleeper; wait' });

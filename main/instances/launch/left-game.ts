@@ -1,5 +1,6 @@
 import type { Clock } from '../../base/clock.ts';
 import { isThere } from '../../base/processes.ts';
+import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { untilGone } from './end-process.ts';
 import type { GameNote } from './game-notes.ts';
@@ -39,10 +40,12 @@ export function takeOverGame({ pid, instance, account, ...run }: GameNote): Runn
 }
 
 export function whenLeftGameEnds({ process }: RunningGame, clock: Clock, end: () => void): void {
-  const cancel = clock.every(LOOK_AGAIN_MS, () => {
-    // Before the instances are loaded, its play time would be lost.
-    if (isThere(process.pid!) || getInstanceManager().getInstances().length === 0) return;
+  const cancel = clock.every(LOOK_AGAIN_MS, async () => {
+    if (isThere(process.pid!)) return;
     cancel();
+    // Without a window, nobody has had the instances loaded, and the play time would be lost.
+    await waitForDataDirReady();
+    await getInstanceManager().initialize();
     end();
   });
 }
