@@ -235,8 +235,9 @@ function listenToProgram(): void {
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');
     if (hasFailedToShow()) {
-      // Games go on, also one that starts while the update comes.
-      whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnseen)));
+      // Games go on, also one that starts while the update comes. So does the program if a window opens.
+      const end = (): void => void (hasFailedToShow() && app.quit());
+      whenIdle(() => void installUpdate().finally(() => whenIdle(end)));
     } else {
       log.info('Quitting application');
       app.quit();

@@ -7,6 +7,7 @@ import type { DBus } from '../../main/platform/linux/dbus.ts';
 import { Variant } from '../../main/platform/linux/dbus-wire.ts';
 import { hasMessageBus, MessageBus } from '../message-bus.ts';
 import { startServices, type Services } from '../services/all.ts';
+import { OnlyBrowser } from './only-browser.ts';
 import { Program, waitFor } from './program.ts';
 import { hasScreen, Screen } from './screen.ts';
 
@@ -18,6 +19,8 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
   let desktop: DBus;
   let program: Program;
   let screen: Screen;
+  let browser: OnlyBrowser;
+  let clickTray: () => Promise<unknown>;
   const notices: string[] = [];
 
   beforeAll(async () => {
@@ -29,18 +32,29 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
       return ['u', [notices.push(String(args[3]))]];
     });
     const panel = await bus.connect();
-    panel.serve('/StatusNotifierWatcher', ({ member }) =>
-      member === 'Get' ? ['v', [new Variant('b', true)]] : undefined,
-    );
+    panel.serve('/StatusNotifierWatcher', ({ member, args }) => {
+      if (member === 'Get') return ['v', [new Variant('b', true)]];
+      const item = {
+        destination: String(args[0]),
+        path: '/StatusNotifierItem',
+        interface: 'org.kde.StatusNotifierItem',
+      };
+      clickTray = () => panel.call({ ...item, member: 'Activate', signature: 'ii', args: [0, 0] });
+      return undefined;
+    });
     await panel.callBus('RequestName', 'su', ['org.kde.StatusNotifierWatcher', 0]);
     screen = await Screen.start();
-    program = await Program.start(services, { env: { ...bus.env, ...screen.env } });
+    browser = new OnlyBrowser();
+    browser.install();
+    const env = { ...bus.env, ...screen.env, ...browser.env };
+    program = await Program.start(services, { env });
   });
   afterAll(async () => {
     await program.remove();
     await services.stop();
     bus.stop();
     screen.stop();
+    browser.remove();
   });
 
   async function crashGame(): Promise<void> {
@@ -127,9 +141,25 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
     expect(notices).toEqual(['Game crashed', 'Game crashed']);
   });
 
-  test('a launcher in the tray ends with the session of its player', async () => {
+  test('a launcher whose browser failed for a while stays in the tray after the game', async () => {
     const console = await program.window('console.html');
     await console.evaluate('void window.api.windowControls.close()');
+    await program.api((api) => api.game.launch('game'));
+    await hideLauncher();
+    browser.install('exit 1');
+    await clickTray();
+    await waitFor('the message', async () => program.output.includes('be started') || undefined);
+    browser.install();
+    await clickTray();
+    await hideLauncher();
+    await crashGame();
+    await waitFor('the notice', async () => notices.length > 2 || undefined);
+    await sleep(2000);
+    expect(program.process.exitCode).toBeNull();
+    await clickTray();
+  });
+
+  test('a launcher in the tray ends with the session of its player', async () => {
     await hideLauncher();
     expect(program.process.exitCode).toBeNull();
     bus.stop();
