@@ -36,7 +36,7 @@ export async function openDesktop(
 ): Promise<void> {
   openLog(LOG_FILE);
   const steps: Step[] = [
-    // The first, since the updater needs it if a later one fails.
+    // This step comes first: if a later one fails, the updater needs the desktop.
     { name: 'desktop', run: choosePlatform },
     { name: 'folder of the launcher', run: checkUserDataDir },
     { name: 'temporary files', run: findTemporaryRoom },

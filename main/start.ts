@@ -58,7 +58,7 @@ import { registerRequests } from './requests.ts';
 
 const log = createLogger('Startup');
 
-/** In these, a release may still arrive. */
+/** The phases of the updater in which a release may still arrive. */
 const UNSETTLED: UpdaterPhase[] = ['checking', 'available', 'downloading'];
 const LOOK_AGAIN_MS = 100;
 
@@ -234,10 +234,12 @@ function listenToProgram(): void {
   // On macOS too: the dock's icon belongs to the browser and can't bring a window back.
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');
+    const quitUnlessShown = (): void => {
+      if (hasFailedToShow()) app.quit();
+    };
     if (hasFailedToShow()) {
-      // Games go on, also one that starts while the update comes. So does the program if a window opens.
-      const end = (): void => void (hasFailedToShow() && app.quit());
-      whenIdle(() => void installUpdate().finally(() => whenIdle(end)));
+      // Games go on, also one that starts while the update comes. If a window opens, so does the program.
+      whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnlessShown)));
     } else {
       log.info('Quitting application');
       app.quit();

@@ -135,7 +135,7 @@ async function findVersions(
     jars.push(
       isBeside ? file.replace(/\.json$/, '.jar') : clientJarPath(jar, path.join(root, 'versions')),
     );
-    // Without the programs that the installation would run, and the values that these get.
+    // The installation would run the processors, which are programs, with the values in `data`.
     const { processors: _, data: __, ...brought } = theirs;
     return (await findPublished(id)) ?? { ...brought, id, broughtBy: 'launcher' };
   });

@@ -18,8 +18,8 @@ export function instancePackLoaders({
 }
 
 /**
- * The loaders of packs on Modrinth, where the same project may also have mods and shaders. Packs for
- * "vanilla" and "canvas" count there as shaders.
+ * The loaders of packs on Modrinth, where the same project may also have mods and shaders. Modrinth counts
+ * resource packs for "vanilla" and "canvas" as shaders.
  */
 const MODRINTH_PACK_LOADERS: Partial<Record<ContentType, readonly string[]>> = {
   datapack: ['datapack'],

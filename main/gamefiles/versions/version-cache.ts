@@ -40,7 +40,7 @@ const LIST_LIFETIME_MS = 5 * 60 * 1000;
 /** For so long after a list came too late, callers get the stored one at once. */
 const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
-/** Of a description. Real ones have some hundred thousand, and whoever lists them reads them all. */
+/** A longer description isn't stored. Real ones have some hundred thousand, and each list reads all of them. */
 const MAX_VERSION_LETTERS = 10_000_000;
 
 /** Where a version description can be had. Every entry of a version list is one. */

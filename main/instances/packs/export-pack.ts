@@ -130,8 +130,8 @@ async function collectPointers(
 }
 
 /**
- * What the player has changed, or its author has replaced, is no longer the platform's: the pack must hold
- * it itself.
+ * A file that the player has changed, or that its author has replaced, is no longer the platform's: the
+ * pack must hold it itself.
  */
 async function pointTo(
   instance: InstanceRecord,
@@ -173,7 +173,7 @@ function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, Projec
 
 /**
  * Where Modrinth has a file; nothing if the version has other files by now. Without an answer the usual
- * place has to do, and so it does for a version that is gone: that may have been malware.
+ * place has to do. So it does for a version that is gone: no pack should hold what may be malware.
  */
 function addressOf(
   { projectId, versionId, hashes, path: pathInPack }: TarnpackFile,

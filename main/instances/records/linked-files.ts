@@ -27,7 +27,7 @@ const PATIENCE_MS = 10_000;
  * that link is deleted.
  */
 export async function assertNotLinked(id: string, { list, storage }: InstanceTools): Promise<void> {
-  // If the folder of all instances is itself a link, others may name that link, or the place it leads to.
+  // If the folder of all instances is itself a link, other links may name it, or the place it leads to.
   const parents = [
     storage.getInstancesDirectory(),
     await realPlace(storage.getInstancesDirectory()),
