@@ -49,6 +49,7 @@ test.each<[string, string[], string, { host?: string; gameArch?: string; chosen?
   ['the last builds of Forge for 1.16.5', ['cpw.mods:modlauncher:8.1.3'], 'jre-legacy', {}],
   ['Forge for 1.15.2', ['cpw.mods:modlauncher:5.1.2'], 'jre-legacy', {}],
   ['Forge for 1.6.4', ['net.minecraftforge:minecraftforge:9.11.1.1345'], 'jre-legacy-older', {}],
+  ['the same anew', ['net.minecraftforge:forge:1.6.4-9.11.1.1345'], 'jre-legacy-older', {}],
   ['another Java', ['cpw.mods:modlauncher:8.0.9'], 'jre-next', { chosen: 'jre-next' }],
   ['Forge for 1.12.2', FORGE_FOR_1_12, 'jre-legacy', {}],
   ['the same on older Macs', FORGE_FOR_1_12, 'jre-legacy-older', { host: 'osx x64' }],

@@ -11,6 +11,12 @@ import type { Platform } from '../libraries/platform.ts';
 const ORDINARY = 'jre-legacy';
 const OLDER = 'jre-legacy-older';
 
+/**
+ * Forge's library for Minecraft 1.6.4 and before. Installers that were published anew give it the second
+ * name, as those of later games do.
+ */
+const OLD_FORGE = /^net\.minecraftforge:(?:minecraftforge:|forge:1\.[56]\b)/;
+
 /** The older Java 8 in place of the ordinary one; any other runtime stays as it is. */
 export function olderRuntime(runtime: string): string {
   return componentOf(runtime) === ORDINARY ? runtime.replace(ORDINARY, OLDER) : runtime;
@@ -42,8 +48,7 @@ export function needsOlderJava(
 ): boolean {
   const has = (start: string) => libraries.some(({ name }) => name.startsWith(start));
   // Forge for Minecraft 1.6.4 and before, and for 1.16.3 to 1.16.5.
-  if (has('net.minecraftforge:minecraftforge:')) return true;
-  if (libraries.some(({ name }) => isFragileModLauncher(name))) return true;
+  if (libraries.some(({ name }) => OLD_FORGE.test(name) || isFragileModLauncher(name))) return true;
   // With LWJGL 2, macOS ends a changed game at its start, or when it leaves full screen.
   const isChanged = has('net.minecraftforge:') || has('optifine:');
   return isIntelMac(platform) && isChanged && has('org.lwjgl.lwjgl:');
