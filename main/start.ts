@@ -234,16 +234,16 @@ function listenToProgram(): void {
   // On macOS too: the dock's icon belongs to the browser and can't bring a window back.
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');
+    if (!hasFailedToShow()) {
+      log.info('Quitting application');
+      app.quit();
+      return;
+    }
+    // Games go on, also one that starts while the update comes. If a window opens, so does the program.
     const quitUnlessShown = (): void => {
       if (hasFailedToShow()) app.quit();
     };
-    if (hasFailedToShow()) {
-      // Games go on, also one that starts while the update comes. If a window opens, so does the program.
-      whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnlessShown)));
-    } else {
-      log.info('Quitting application');
-      app.quit();
-    }
+    whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnlessShown)));
   });
   // A program that ran on would answer the first start in the next session, but could show no window.
   app.on('sessionEnded', () => {

@@ -4,8 +4,7 @@ import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
-import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
-import { getInstanceManager } from '../records/instance-manager.ts';
+import { getInstanceManager, loadInstances } from '../records/instance-manager.ts';
 import { getGameRunner } from './game-runner.ts';
 
 const log = createLogger('Game');
@@ -19,10 +18,7 @@ const failedStarts = new Map<string, FailedStart>();
 /** Starts the instance that a shortcut or the command line names. Never fails. */
 export async function autoLaunchInstance(id: string, source: LaunchSource): Promise<void> {
   try {
-    // While all windows are hidden, none has had the instances loaded.
-    await waitForDataDirReady();
-    await getInstanceManager().initialize();
-    const instance = getInstanceManager().getInstance(id);
+    const instance = (await loadInstances()).getInstance(id);
     if (!instance) {
       log.warn(`Auto-launch: instance not found (${source}): ${id}`);
       return;

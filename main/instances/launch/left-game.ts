@@ -1,7 +1,6 @@
 import type { Clock } from '../../base/clock.ts';
 import { isThere } from '../../base/processes.ts';
-import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
-import { getInstanceManager } from '../records/instance-manager.ts';
+import { loadInstances } from '../records/instance-manager.ts';
 import { untilGone } from './end-process.ts';
 import type { GameNote } from './game-notes.ts';
 import { processStart } from './process-start.ts';
@@ -43,9 +42,8 @@ export function whenLeftGameEnds({ process }: RunningGame, clock: Clock, end: ()
   const cancel = clock.every(LOOK_AGAIN_MS, async () => {
     if (isThere(process.pid!)) return;
     cancel();
-    // Without a window, nobody has had the instances loaded, and the play time would be lost.
-    await waitForDataDirReady();
-    await getInstanceManager().initialize();
+    // Before that, the play time would be lost.
+    await loadInstances();
     end();
   });
 }

@@ -3,11 +3,10 @@ import { endedOrAborted, unlessAborted } from '../../base/abort.ts';
 import type { Clock } from '../../base/clock.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
-import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { withWorldsLock } from '../../core/instance-lock.ts';
 import { isQuitting } from '../../core/quitting.ts';
 import { appSettings } from '../../core/settings.ts';
-import { getInstanceManager } from '../records/instance-manager.ts';
+import { loadInstances } from '../records/instance-manager.ts';
 import { effectiveLaunchOptions } from './launch-options.ts';
 import type { LaunchTools } from './prepare-launch.ts';
 import { runHook } from './shell.ts';
@@ -52,9 +51,7 @@ export class PostExitCommands {
   makeUp(instanceId: string, { saved, isPlayed, begin }: LeftCommand): Promise<void> {
     const run = async (): Promise<void> => {
       await saved;
-      await waitForDataDirReady();
-      await getInstanceManager().initialize();
-      const instance = getInstanceManager().getInstance(instanceId);
+      const instance = (await loadInstances()).getInstance(instanceId);
       // If the instance is played again by now, the command runs after that game. The minutes count
       // only from here on: the wait for the data folder may have been long.
       if (instance && !isPlayed() && isStillWanted(instance)) await this.run(instance, begin);

@@ -12,6 +12,7 @@ import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
 import { getIconStore, type IconStore } from '../../content/icons/icon-store.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
+import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import {
   CONTENT_MANIFESTS_DIR,
   INSTANCES_DIR,
@@ -323,3 +324,11 @@ export function createInstanceManager(options: { clock?: Clock } = {}): Instance
 export const [getInstanceManager, registerInstanceManager] =
   replaceableService(createInstanceManager);
 provideInstances(getInstanceManager);
+
+/** For work that needs no window: while all are hidden, none has had the instances loaded. */
+export async function loadInstances(): Promise<InstanceManager> {
+  await waitForDataDirReady();
+  const instances = getInstanceManager();
+  await instances.initialize();
+  return instances;
+}
