@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -85,6 +85,18 @@ test('an update that is installed by a program on its way out stays, however tha
   expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe('3.0.0\n');
 });
 
+test.runIf(process.platform === 'linux').each([
+  ['foreground', ''],
+  ['background', ' & wait'],
+])('started in the %s of a terminal, the program outlives it', async (_, ending) => {
+  const trace = path.join(folder, 'trace');
+  addVersion('1.0.0', `sleep 0.5; [ -t 1 ] || echo "runs $3" > "${trace}"`);
+  chmodSync(path.join(folder, 'tarnwick'), 0o644);
+  const command = `set -m; sh "${folder}/tarnwick" "two words"${ending}`;
+  execFileSync('script', ['-qec', command, '/dev/null']);
+  await until(() => expect(readFileSync(trace, 'utf8')).toBe('runs two words\n'));
+});
+
 describe.skipIf(process.platform !== 'linux')('on macOS', () => {
   let trace: string;
   beforeEach(() => {
@@ -99,15 +111,8 @@ describe.skipIf(process.platform !== 'linux')('on macOS', () => {
     // Its terminal closes as soon as the starter has ended.
     execFileSync('script', ['-qec', `"${folder}/tarnwick" "two words"`, '/dev/null']);
     const mark = 'com.apple.quarantine';
-    const lines = [`-p ${mark} ${folder}/current`, `-dr ${mark} ${folder}`];
-    await until(() =>
-      expect(readFileSync(trace, 'utf8').split('\n')).toEqual([
-        ...lines,
-        ...lines,
-        'runs two words',
-        '',
-      ]),
-    );
+    const lines = [`-p ${mark} ${folder}/current`, `-dr ${mark} ${folder}`, 'runs two words', ''];
+    await until(() => expect(readFileSync(trace, 'utf8').split('\n')).toEqual(lines));
   });
 
   test('a runtime that can’t run says what it needs, unless its version is on trial', () => {

@@ -8,12 +8,11 @@ import { compileCSharp } from '../csharp/compile.ts';
 const NEEDED_ON_MACOS =
   'Tarnwick needs macOS 13.5 or newer, and the archive for this kind of Mac: darwin-arm64 for Apple ' +
   'processors, darwin-x64 for Intel processors. If both are right, move the tarnwick folder out of ' +
-  'Downloads, for example to Applications, and start it there.';
+  'Downloads into your home folder, and start it there.';
 
 /**
  * macOS marks all that a browser has downloaded. Once the player has allowed this starter, it would
- * still block the programs and add-ons that it starts, one after the other. And Finder opens it in a
- * terminal, with whose window the launcher would end.
+ * still block the programs and add-ons that it starts, one after the other.
  *
  * Where the runtime can't be run, or read, only this starter can say so. A version on trial gives way to
  * the one before instead.
@@ -21,11 +20,6 @@ const NEEDED_ON_MACOS =
 const ON_MACOS = `
 if xattr -p com.apple.quarantine "$folder/current" >/dev/null 2>&1; then
   xattr -dr com.apple.quarantine "$folder"
-fi
-if [ -t 1 ]; then
-  set -m
-  "$folder/tarnwick" "$@" </dev/null >/dev/null 2>&1 &
-  exit
 fi
 if [ ! -f "$folder/previous" ] &&
   ! "$folder/versions/$(cat "$folder/current")/runtime/node" --version >/dev/null 2>&1; then
@@ -40,9 +34,18 @@ fi
  * version in "previous" comes back. If the player may not write the folder, that happens at each start.
  *
  * On its way out the program may have installed another version, which then stays.
+ *
+ * File managers open the starter in a terminal, with whose window the launcher and the game would end. So
+ * it first starts itself anew in a process group of its own, which "set -m" makes. After "tarnwick &" there
+ * is one already, and some shells would stop at "set -m".
  */
 const shellStarter = (platform: NodeJS.Platform): string => `#!/bin/sh
 file=$(readlink -f "$0" 2>/dev/null || echo "$0")
+if [ -t 1 ]; then
+  case $(ps -o stat= -p $$ 2>/dev/null) in '' | *+*) set -m ;; esac
+  sh "$file" "$@" </dev/null >/dev/null 2>&1 &
+  exit
+fi
 folder=$(cd "$(dirname "$file")" && pwd)${platform === 'darwin' ? ON_MACOS : ''}
 version=$(cat "$folder/current")
 start() {
