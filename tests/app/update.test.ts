@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -30,7 +30,9 @@ let program: Program;
 
 beforeAll(async () => {
   services = await startServices();
-  folder = mkdtempSync(path.join(tmpdir(), 'tarnwick-update-'));
+  // Windows' starter refuses to start the program in the folder for temporary files.
+  const parent = process.platform === 'win32' ? homedir() : tmpdir();
+  folder = mkdtempSync(path.join(parent, 'tarnwick-update-'));
   installed = path.join(folder, 'tarnwick');
   makeProgramFolder(installed, OLD);
   makeProgramFolder(path.join(folder, 'next'), NEW);

@@ -8,7 +8,7 @@ using System.Runtime.InteropServices;
 
 static class Starter
 {
-    const string Advice = "Unpack the whole archive first, then start Tarnwick from its folder.";
+    const string Advice = "Unpack the whole archive into a folder of your own, then start Tarnwick there.";
     const int AnyProcess = -1;
     const uint ErrorIcon = 0x10;
 
@@ -20,6 +20,17 @@ static class Starter
     {
         try
         {
+            if (Folder.IndexOf(@"\AppData\Local\Temp\", StringComparison.OrdinalIgnoreCase) >= 0)
+            {
+                // WinRAR unpacks an archive there to start a file in it, and deletes all once that has ended.
+                Tell(Advice);
+                return;
+            }
+            // Set for the whole computer, for other programs, these may keep the runtime from starting.
+            Environment.SetEnvironmentVariable("OPENSSL_CONF", null);
+            Environment.SetEnvironmentVariable("NODE_OPTIONS", null);
+            // Else the runtime refuses to start in the compatibility mode for Windows 7.
+            Environment.SetEnvironmentVariable("NODE_SKIP_PLATFORM_CHECK", "1");
             // After the user's click only the starter may come to the front. This passes that right on.
             AllowSetForegroundWindow(AnyProcess);
             string version = Read(Current);
@@ -34,10 +45,15 @@ static class Starter
         }
         catch (Exception error)
         {
-            // Else the text is blurred on a scaled screen.
-            SetProcessDPIAware();
-            MessageBoxW(IntPtr.Zero, Advice + "\n\n" + error.Message, "Tarnwick", ErrorIcon);
+            Tell(Advice + "\n\n" + error.Message);
         }
+    }
+
+    static void Tell(string text)
+    {
+        // Else the text is blurred on a scaled screen.
+        SetProcessDPIAware();
+        MessageBoxW(IntPtr.Zero, text, "Tarnwick", ErrorIcon);
     }
 
     static bool EndsWell(string version)
