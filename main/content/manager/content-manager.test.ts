@@ -265,6 +265,47 @@ describe('installing', () => {
     expect(await neededFor({ projectId: 'chainwork' })).toEqual(['project-not-found']);
   });
 
+  /** The number of the version that comes where another mod names this one. */
+  const versionFor = async (id: string, { project, version }: Found) => {
+    const dependencies = [{ versionId: version.id, type: 'required' as const }];
+    const found = await content.mods.resolveDependencies(id, { ...version, dependencies }, project);
+    return found.missingRequired[0]?.version.versionNumber;
+  };
+
+  test.each([
+    ['fabric', 'chainwork', '3.0.0', '3.0.0'],
+    ['fabric', 'chainwork', '3.1.1-forge', '3.1.1'],
+    ['fabric', 'railwright', '4.8.0', '4.8.0'],
+    ['fabric', 'town-crier', '2.0+pack', '2.0+pack'],
+    ['quilt', 'town-crier', '2.0', '2.0'],
+    ['vanilla', 'town-crier', '2.0', '2.0+pack'],
+  ])('where %s needs %s %s, it gets %s', async (id, slug, named, expected) => {
+    expect(await versionFor(id, await find(slug, named))).toBe(expected);
+  });
+
+  test('a named version that does not fit is taken if no other can be looked up', async () => {
+    const named = await find('chainwork', '3.1.1-forge');
+    services.modrinth.trouble(`/v2/project/${named.project.id}/version`, { status: 400 });
+    expect(await versionFor('fabric', named)).toBe('3.1.1-forge');
+  });
+
+  test('an excluded version counts only if it is the installed one', async () => {
+    const { projectId, versionId: installed } = await given('fabric', 'flint-api', '0.92.0');
+    const { project, version } = await find('flint-api', '0.96.4');
+    const isConflict = async (...excluded: (string | null)[]): Promise<boolean> => {
+      const dependencies: ProjectDependency[] = [
+        { projectId, type: 'required' },
+        ...excluded.map((versionId) => ({ projectId, versionId, type: 'incompatible' as const })),
+      ];
+      const wanted = { ...version, dependencies };
+      const found = await content.mods.resolveDependencies('fabric', wanted, project);
+      return found.incompatibleInstalled.length > 0;
+    };
+    expect(await isConflict(version.id)).toBe(false);
+    expect(await isConflict(version.id, installed)).toBe(true);
+    expect(await isConflict(version.id, null)).toBe(true);
+  });
+
   test('tells which dependencies are still missing or switched off afterwards', async () => {
     const { project: chainwork } = await find('chainwork', '3.1.1');
     const flint = await given('fabric', 'flint-api', '0.96.4');

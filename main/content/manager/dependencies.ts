@@ -48,13 +48,14 @@ export async function resolveDependencies(
   const queue = [...version.dependencies];
   for (const dep of queue) {
     const key = dep.projectId ?? dep.versionId;
-    if (!key || handled.has(key)) continue;
+    if (!key) continue;
     const known = findInstalled(key);
-    if (dep.type === 'incompatible' && known) {
-      handled.add(key);
+    // Many authors exclude only one old version.
+    const isMeant = !dep.versionId || dep.versionId === known?.versionId;
+    if (dep.type === 'incompatible' && known && isMeant) {
       resolution.incompatibleInstalled.push({ dep, installed: known });
     }
-    if (dep.type !== 'required') continue;
+    if (dep.type !== 'required' || handled.has(key)) continue;
 
     handled.add(key);
     if (known) {
@@ -167,22 +168,34 @@ class DependencyFinder {
     if (!loaders) return { state: 'unneeded' };
     const gameVersion = await this.#gameVersion();
     const pinned = named?.projectId === project.id ? named : undefined;
-    if (pinned) {
-      if (!takesContent(this.#instance, contentTypeOf(project, pinned))) {
-        return { state: 'unneeded' };
-      }
-      if (!pickInstanceVersion([pinned], gameVersion, loaders)) {
-        log.warn(
-          `Dependency ${project.id} pins version ${pinned.id}, tagged for neither ` +
-            `${gameVersion} nor ${loaders.join('|')}; installing it anyway`,
-        );
-      }
+    if (pinned && this.#fits(project, pinned, gameVersion)) {
       return { state: 'found', project, version: pinned };
     }
-    const version = await this.#chooseVersion(project, { gameVersion, loaders });
-    return version
-      ? { state: 'found', project, version }
-      : { state: 'failed', name: project.name, reason: 'no-compatible-version' };
+    // Many authors pin one version for all builds of their mod.
+    const version = await this.#chooseVersion(project, { gameVersion, loaders }).catch(
+      (error: unknown) => {
+        if (!pinned) throw error;
+        log.warn(`Failed to look up versions of ${project.id}:`, error);
+        return undefined;
+      },
+    );
+    if (version) return { state: 'found', project, version };
+    if (!pinned) return { state: 'failed', name: project.name, reason: 'no-compatible-version' };
+    if (!takesContent(this.#instance, contentTypeOf(project, pinned))) return { state: 'unneeded' };
+    log.warn(
+      `Dependency ${project.id} pins version ${pinned.id}, tagged for neither ` +
+        `${gameVersion} nor ${loaders.join('|')}; installing it anyway`,
+    );
+    return { state: 'found', project, version: pinned };
+  }
+
+  #fits(project: Project, version: ProjectVersion, gameVersion: string): boolean {
+    const type = contentTypeOf(project, version);
+    const loaders = loadersForItem(type, this.#loaders, this.#source);
+    return (
+      takesContent(this.#instance, type) &&
+      pickInstanceVersion([version], gameVersion, loaders) !== undefined
+    );
   }
 
   async #chooseVersion(
