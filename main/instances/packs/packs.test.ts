@@ -1371,6 +1371,21 @@ describe('a pack from a file', () => {
     }
   });
 
+  it('with a long text as its resolution leaves the library small', async () => {
+    const manifest = {
+      formatVersion: 1,
+      game: 'minecraft',
+      name: 'Pack',
+      minecraft: { gameType: 'vanilla', minecraftVersion: '1.20.4' },
+      settings: { resolution: 'x'.repeat(10_000) },
+      files: [],
+    };
+    const filePath = await packFile('text.tarnpack', { 'tarnpack.json': JSON.stringify(manifest) });
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    expect(installations.instances.getInstance(id)?.resolution).toEqual({});
+  });
+
   it('may hold a file both switched on and switched off', async () => {
     const pack = { 'overrides/config/a.json': 'on', 'overrides/config/a.json.disabled': 'off' };
     const localFilePath = await mrpack({}, pack);

@@ -166,9 +166,9 @@ export function registerModpackInstance(
     jvmArgs: notEmpty(settings?.jvmArgs),
     gameArgs: notEmpty(settings?.gameArgs),
     resolution: resolution && {
-      ...resolution,
       width: resolution.width || undefined,
       height: resolution.height || undefined,
+      fullscreen: resolution.fullscreen,
     },
     javaComponent: settings?.javaComponent,
     launcherVisibility: settings?.launcherVisibility,
