@@ -1,4 +1,5 @@
 import { errorMessage } from '../../base/errors.ts';
+import { loadSharp } from '../../base/load-sharp.ts';
 import { createLogger } from '../../base/log.ts';
 import { MAX_SHOWN_PIXELS, readImageDimensions, sniffImageMimeType } from './image-format.ts';
 
@@ -30,8 +31,7 @@ export async function downscaleImage(bytes: Buffer, maxWidth: number): Promise<B
   if (plan === 'refuse') return undefined;
   if (plan === 'keep') return bytes;
   try {
-    // Loaded late: the library is large, and many starts never need it.
-    const { default: sharp } = await import('sharp');
+    const sharp = await loadSharp();
     const image = sharp(bytes, { autoOrient: true, limitInputPixels: MAX_PIXELS }).resize(plan);
     const isJpeg = sniffImageMimeType(bytes) === 'image/jpeg';
     return await (isJpeg ? image.jpeg({ quality: JPEG_QUALITY }) : image.png()).toBuffer();

@@ -7,7 +7,9 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
+import { loadSharp } from '../../base/load-sharp.ts';
 import { createLogger } from '../../base/log.ts';
+import { sniffImageMimeType } from '../../content/icons/image-format.ts';
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { screenshotsDir } from '../records/instance-folders.ts';
@@ -99,10 +101,8 @@ async function describeScreenshot(
 
 /** The only kind of picture that every clipboard takes. */
 async function readAsPng(file: string): Promise<Buffer> {
-  // Loaded late: the library is large, and many starts never need it.
-  const { default: sharp } = await import('sharp');
   const bytes = await readFile(file);
-  const image = sharp(bytes);
-  const { format } = await image.metadata();
-  return format === 'png' ? bytes : image.png().toBuffer();
+  if (sniffImageMimeType(bytes) === 'image/png') return bytes;
+  const sharp = await loadSharp();
+  return sharp(bytes).png().toBuffer();
 }
