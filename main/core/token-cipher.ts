@@ -31,16 +31,19 @@ export const getTokenCipher = service(() => chooseTokenCipher(getPlatform().secr
 class OsKeychainCipher implements TokenCipher {
   readonly #secrets: SecretStore;
   readonly #platform: PlatformName;
-  /** Decrypts what was encrypted before there was a keyring. */
-  readonly #former: TokenCipher | undefined;
+  /** Decrypts what was encrypted without a keyring. */
+  readonly #machineKey: TokenCipher | undefined;
+  #hasUsedMachineKey = false;
 
-  constructor(secrets: SecretStore, platform: PlatformName, former?: TokenCipher) {
+  constructor(secrets: SecretStore, platform: PlatformName, machineKey?: TokenCipher) {
     this.#secrets = secrets;
     this.#platform = platform;
-    this.#former = former;
+    this.#machineKey = machineKey;
   }
 
   encrypt(plain: string): string {
+    // Some systems have their keyring only on some days. What can be read on the others must stay so.
+    if (this.#machineKey && this.#hasUsedMachineKey) return this.#machineKey.encrypt(plain);
     this.#requireSecrets(
       'Cannot securely store tokens. On Linux, ensure you have a keyring installed (gnome-keyring, kwallet, etc.).',
     );
@@ -52,8 +55,10 @@ class OsKeychainCipher implements TokenCipher {
     try {
       return this.#secrets.decrypt(Buffer.from(encrypted, 'base64'));
     } catch (error) {
-      if (!this.#former) throw error;
-      return this.#former.decrypt(encrypted);
+      if (!this.#machineKey) throw error;
+      const plain = this.#machineKey.decrypt(encrypted);
+      this.#hasUsedMachineKey = true;
+      return plain;
     }
   }
 

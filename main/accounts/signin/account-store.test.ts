@@ -108,14 +108,23 @@ it('encrypts with the machine key only on a Linux system without a keyring', () 
   expect(chooseTokenCipher(secrets, 'darwin').describe()).toMatch(/^oskeychain/);
 });
 
-it('still reads what was encrypted before there was a keyring', () => {
+it('encrypts without the keyring what must also be read on days when that is missing', () => {
   const secrets = new RecordingSecrets();
-  secrets.isAvailable = false;
-  const before = chooseTokenCipher(secrets, 'linux').encrypt('token');
+  const today = (isAvailable: boolean) => {
+    secrets.isAvailable = isAvailable;
+    return chooseTokenCipher(secrets, 'linux');
+  };
+  const inKeyring = today(true).encrypt('token');
+  const without = today(false).encrypt('token');
+  const cipher = today(true);
+  expect(cipher.decrypt(inKeyring)).toBe('token');
+  expect(() => today(false).decrypt(cipher.encrypt('token'))).toThrow();
+
   secrets.isAvailable = true;
-  const cipher = chooseTokenCipher(secrets, 'linux');
-  expect(cipher.decrypt(before)).toBe('token');
-  expect(cipher.decrypt(cipher.encrypt('token'))).toBe('token');
+  expect(cipher.decrypt(without)).toBe('token');
+  expect(today(false).decrypt(cipher.encrypt('token'))).toBe('token');
+  secrets.isAvailable = true;
+  expect(cipher.decrypt(inKeyring)).toBe('token');
 });
 
 it('notices a ciphertext that was changed', () => {
