@@ -10,7 +10,8 @@ import { failurePage, successPage } from './result-page.ts';
 const log = createLogger('Accounts/Microsoft');
 
 const LOGIN_REDIRECT_PATH = '/relogin';
-const LOGIN_TIMEOUT_MS = 300_000;
+/** Enough to make an account, or to fetch a parent. */
+const LOGIN_TIMEOUT_MS = 1_800_000;
 
 export interface BrowserSignIn {
   authorizeUrl: string;

@@ -139,15 +139,15 @@ describe('signing in through the browser', () => {
     for (const server of others) server.close();
   });
 
-  it('gives up after five minutes, and gives way to a newer sign-in', async () => {
+  it('gives up after half an hour, and gives way to a newer sign-in', async () => {
     const { auth, login: first, address } = openWithoutBrowser();
     const redirect = (await address).searchParams.get('redirect_uri')!;
     const second = auth.login();
     await expect(first).rejects.toMatchObject({ reason: 'cancelled' });
     await expect(browse(redirect)).rejects.toThrow();
-    while (clock.waits.length === 0) await new Promise(setImmediate);
+    await until(() => expect(clock.waits).toEqual([1_800_000]));
     expect(auth.isSigningIn).toBe(true);
-    clock.advance(300_000);
+    clock.advance(1_800_000);
     await expect(second).rejects.toMatchObject({ reason: 'timeout' });
     expect(auth.isSigningIn).toBe(false);
   });

@@ -81,7 +81,7 @@ export class MicrosoftAuth {
     }
   }
 
-  /** Somebody is signing in, which takes five minutes at most. */
+  /** Somebody is signing in, which takes half an hour at most. */
   get isSigningIn(): boolean {
     return this.#login !== undefined;
   }
