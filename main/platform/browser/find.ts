@@ -53,7 +53,7 @@ export function findBrowsers(): string[] {
   throw new StartError(
     platformInfo.isLinux
       ? `No browser was found to draw the windows. Install Chromium, for example with: ${installAdvice(osRelease())}`
-      : 'No browser was found to draw the windows. Install Google Chrome, Chromium or Microsoft Edge.',
+      : 'No browser was found to draw the windows. Install Google Chrome (google.com/chrome), Chromium or Microsoft Edge.',
   );
 }
 

@@ -58,8 +58,8 @@ test.each<[LoginResult, string | null]>([
   [{ ok: false, reason: 'timeout' }, 'The sign in took too long'],
   [{ ok: false, reason: 'account', xErr: 2148916236 }, 'Adult verification'],
   [{ ok: false, reason: 'account', xErr: 2148916237 }, 'Adult verification'],
-  [{ ok: false, reason: 'account', xErr: 7 }, 'There is a problem with this Microsoft account'],
-  [{ ok: false, reason: 'account' }, 'There is a problem with this Microsoft account'],
+  [{ ok: false, reason: 'account', xErr: 7 }, 'Xbox does not let this account in'],
+  [{ ok: false, reason: 'account' }, 'Xbox does not let this account in'],
   [{ ok: false, reason: 'unknown' }, 'Microsoft login failed'],
 ])('a Microsoft login that ends with %o shows the error %j', async (result, error) => {
   fakeApi.answer({ auth: { loginMicrosoft: () => result } });
