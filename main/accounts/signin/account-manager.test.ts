@@ -304,14 +304,16 @@ describe('while the launcher runs', () => {
     expect(refreshCount()).toBe(2);
   });
 
-  it('waits as long as the service asks, but no longer than half an hour', async () => {
-    await accounts.loginMicrosoft();
-    services.trouble('/oauth20_token.srf', { status: 429, headers: { 'retry-after': '7200' } }, 1);
+  it('leaves a service with too many requests alone until the next pass', async () => {
+    const { id } = await accounts.loginMicrosoft();
+    services.trouble('/oauth20_token.srf', { status: 429, headers: { 'retry-after': '1' } }, 1);
     clock.advance(3_600_000);
-    await until(() => expect(clock.waits).toEqual([1_800_000, 1_800_000]));
+    // Joins the refresh that has just begun.
+    await expect(accounts.refreshToken(id)).rejects.toMatchObject({ reason: 'rate_limited' });
+    await new Promise(setImmediate);
+    expect(clock.waits).toEqual([1_800_000]);
     clock.advance(1_800_000);
     await until(() => expect(accounts.isTokenExpired()).toBe(false));
-    expect(refreshCount()).toBe(2);
   });
 
   it.each([

@@ -8,15 +8,13 @@ export class AuthError extends Error {
   readonly code?: number;
   /** The HTTP status, when an answer caused the failure. */
   readonly status?: number;
-  /** How long the service asks to wait. */
-  readonly retryAfterMs?: number;
   /** The Microsoft session has ended for good: only a new sign-in helps. */
   readonly isSessionOver?: boolean;
 
   constructor(
     message: string,
     reason: AuthFailureReason = 'unknown',
-    details: Partial<Pick<AuthError, 'code' | 'status' | 'retryAfterMs' | 'isSessionOver'>> = {},
+    details: Partial<Pick<AuthError, 'code' | 'status' | 'isSessionOver'>> = {},
   ) {
     super(message);
     this.reason = reason;

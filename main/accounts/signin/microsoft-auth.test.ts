@@ -213,7 +213,7 @@ describe('a sign-in that a service refuses', () => {
     ['/xsts/authorize', { status: 401 }, 'unknown', 'XSTS auth failed: HTTP 401'],
     [
       '/authentication/login_with_xbox',
-      { status: 429, headers: { 'retry-after': '7' } },
+      { status: 429 },
       'rate_limited',
       'Minecraft auth failed: HTTP 429',
     ],
@@ -224,7 +224,6 @@ describe('a sign-in that a service refuses', () => {
       .login()
       .catch((error: unknown) => error);
     expect(error).toMatchObject({ reason, message: expect.stringContaining(message) });
-    if (reason === 'rate_limited') expect(error).toMatchObject({ status: 429, retryAfterMs: 7000 });
   });
 
   it.each([

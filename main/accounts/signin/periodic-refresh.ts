@@ -2,14 +2,12 @@ import type { AccountSummary } from '../../../bridge/records/accounts.ts';
 import type { CancelTimer, Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
-import { AuthError } from './auth-error.ts';
 
 const log = createLogger('Accounts');
 
 const PASS_INTERVAL_MS = 1_800_000;
 /** Tokens that live longer than this are left for the next pass. */
 const AHEAD_OF_EXPIRY_MS = 300_000;
-const RATE_LIMIT_WAIT_MS = { usual: 60_000, most: 1_800_000 };
 const MAX_COUNTED_FAILURES = 10;
 const MAX_FAILURE_STEP_MS = 300_000;
 
@@ -23,8 +21,6 @@ export class PeriodicRefresh {
   readonly #accounts: RefreshedAccounts;
   readonly #clock: Clock;
   readonly #failures = new Map<string, { attempts: number; lastRetryTime: number }>();
-  /** Refreshes that wait because the service asked for it, at most one per account. */
-  readonly #delayed = new Map<string, CancelTimer>();
   #followed: string | undefined;
   #timers: CancelTimer[] = [];
 
@@ -52,50 +48,25 @@ export class PeriodicRefresh {
   /** The account was removed. */
   forget(accountId: string): void {
     this.#failures.delete(accountId);
-    this.#delayed.get(accountId)?.();
-    this.#delayed.delete(accountId);
   }
 
   #pass(accountId: string): void {
     const expiry = this.#accounts.getTokenExpiry(accountId);
     if (expiry !== undefined && this.#clock.now() < expiry - AHEAD_OF_EXPIRY_MS) return;
-    this.#refresh(accountId);
-  }
-
-  #refresh(accountId: string): void {
     this.#accounts
       .refreshToken(accountId)
       .then(({ username }) => {
         log.info(`Refreshed Microsoft token for ${username}`);
         this.forget(accountId);
       })
-      .catch((error: unknown) => this.#handleFailure(accountId, error));
+      .catch((error: unknown) => this.#countFailure(accountId, error));
   }
 
   /**
-   * A player who is refused stays signed in, and hears of it at the next launch: signed out, he
-   * would go on as the next account in the list without knowing it.
+   * Whatever the failure, the next pass tries again; the count only keeps the log short. A player who
+   * is refused stays signed in, and hears of it at the next launch: signed out, he would go on as the
+   * next account in the list without knowing it.
    */
-  #handleFailure(accountId: string, error: unknown): void {
-    if (error instanceof AuthError && error.status === 429) {
-      this.#refreshLater(accountId, error.retryAfterMs);
-    } else {
-      this.#countFailure(accountId, error);
-    }
-  }
-
-  #refreshLater(accountId: string, retryAfterMs = RATE_LIMIT_WAIT_MS.usual): void {
-    const wait = Math.min(retryAfterMs, RATE_LIMIT_WAIT_MS.most);
-    const seconds = Math.round(wait / 1000);
-    log.warn(`Token refresh rate-limited for account ${accountId}; retrying in ${seconds}s`);
-    this.#delayed.get(accountId)?.();
-    this.#delayed.set(
-      accountId,
-      this.#clock.after(wait, () => this.#refresh(accountId)),
-    );
-  }
-
-  /** The count only keeps the log short: the next pass tries again in any case. */
   #countFailure(accountId: string, error: unknown): void {
     const { attempts, lastRetryTime } = this.#failures.get(accountId) ?? {
       attempts: 0,

@@ -106,8 +106,7 @@ export class TokenChain {
     const answer = await this.#request(label, endpointTable.XSTS_AUTH_URL, postJson(body));
     const code = answer.status === 401 ? xboxErrorNumber(answer) : undefined;
     if (code === undefined) return read(label, answer, isXboxToken);
-    const { status, retryAfterMs } = answer;
-    throw new AuthError(xstsErrorMessage(code), 'account', { code, status, retryAfterMs });
+    throw new AuthError(xstsErrorMessage(code), 'account', { code, status: answer.status });
   }
 
   async #request(label: string, url: string, options: RequestOptions): Promise<ServiceAnswer> {
@@ -141,11 +140,11 @@ function read<T>(
   answer: ServiceAnswer,
   isExpected: (value: unknown) => value is T,
 ): T {
-  const { status, statusText, retryAfterMs, body } = answer;
+  const { status, statusText, body } = answer;
   if (!isSuccess(answer)) {
     const words = body || `HTTP ${status} ${statusText}`;
     const isSessionOver = isInvalidGrant(answer);
-    const details = { status, retryAfterMs, ...(isSessionOver && { isSessionOver }) };
+    const details = { status, ...(isSessionOver && { isSessionOver }) };
     throw new AuthError(`${label}: ${words}`, reasonOfStatus(status), details);
   }
   const value = parseJson(body);
