@@ -248,15 +248,29 @@ describe('refreshing tokens', () => {
     accounts.loginOffline('Steve');
     const token = accounts.getAccessToken(id);
     clock.advance(86_400_000);
-    for (const status of [503, 429]) {
+    for (const status of [503, 429, 404, 410]) {
       services.trouble('/user/authenticate', { status }, 1);
       await accounts.ensureValidToken(id);
     }
     services.trouble('/xsts', { status: 403 }, 1);
     await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({ status: 403 });
+    services.trouble('/minecraft/profile', { status: 404 }, 1);
+    await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({ reason: 'no_game' });
     await services.stop();
     await accounts.ensureValidToken(id);
     expect(accounts.getAccessToken(id)).toBe(token);
+  });
+
+  it.each([
+    [400, 'unauthorized_client'],
+    [401, 'invalid_client'],
+  ])('is not needed to play once Microsoft answers %i, %s', async (status, error) => {
+    const token = accounts.getAccessToken(id);
+    clock.advance(86_400_000);
+    services.trouble('/oauth20_token.srf', { status, body: { error } });
+    await accounts.ensureValidToken(id);
+    expect(accounts.getAccessToken(id)).toBe(token);
+    await expect(accounts.loginMicrosoft()).rejects.toMatchObject({ reason: 'not_configured' });
   });
 
   it.each([

@@ -34,6 +34,7 @@ const PASSING_TROUBLE: readonly AuthFailureReason[] = [
   'network',
   'service_unavailable',
   'rate_limited',
+  'not_configured',
 ];
 
 type ActiveAccountListener = (account: AccountSummary | null) => void;

@@ -27,6 +27,7 @@ const PASSING_TROUBLE: Partial<Record<AuthFailureReason, NoAnswer>> = {
   network: 'CONNECTION_ISSUE',
   service_unavailable: 'SERVICE_NOT_AVAILABLE',
   rate_limited: 'TOO_MANY_REQUESTS',
+  not_configured: 'SERVICE_NOT_AVAILABLE',
 };
 
 /**

@@ -1,3 +1,4 @@
+import type { AuthFailureReason } from '../../../bridge/records/accounts.ts';
 import { errorMessage } from '../../base/errors.ts';
 import type { RequestOptions } from '../../base/network/net-fetch.ts';
 import { endpointTable, XBOX_RELYING_PARTY } from '../../core/endpoints.ts';
@@ -10,6 +11,9 @@ import {
   requestService,
   type ServiceAnswer,
 } from './service-request.ts';
+
+/** The identity platform's words for an application that it doesn't know, or no longer. */
+const UNKNOWN_APPLICATION: unknown[] = ['invalid_client', 'unauthorized_client'];
 
 /** What the services answer, as far as it is read. Times are seconds. */
 
@@ -143,9 +147,9 @@ function read<T>(
   const { status, statusText, body } = answer;
   if (!isSuccess(answer)) {
     const words = body || `HTTP ${status} ${statusText}`;
-    const isSessionOver = isInvalidGrant(answer);
+    const isSessionOver = status === 400 && errorName(answer) === 'invalid_grant';
     const details = { status, ...(isSessionOver && { isSessionOver }) };
-    throw new AuthError(`${label}: ${words}`, reasonOfStatus(status), details);
+    throw new AuthError(`${label}: ${words}`, reasonOf(answer), details);
   }
   const value = parseJson(body);
   if (isExpected(value)) return value;
@@ -162,16 +166,17 @@ function unusable(label: string, answer: ServiceAnswer): AuthError {
   return new AuthError(message, 'service_unavailable');
 }
 
-function reasonOfStatus(status: number): 'rate_limited' | 'service_unavailable' | 'unknown' {
+function reasonOf(answer: ServiceAnswer): AuthFailureReason {
+  const { status } = answer;
+  if (UNKNOWN_APPLICATION.includes(errorName(answer))) return 'not_configured';
   if (status === 429) return 'rate_limited';
-  return status >= 500 ? 'service_unavailable' : 'unknown';
+  // "Not found" and "gone" speak of the service's address, not of the player.
+  return status >= 500 || status === 404 || status === 410 ? 'service_unavailable' : 'unknown';
 }
 
-/** The identity platform's word for a refresh token that has expired or was revoked. */
-function isInvalidGrant({ status, body }: ServiceAnswer): boolean {
-  return (
-    status === 400 && (parseJson(body) as { error?: unknown } | null)?.error === 'invalid_grant'
-  );
+/** The identity platform's word for why it refuses, such as "invalid_grant". */
+function errorName({ body }: ServiceAnswer): unknown {
+  return (parseJson(body) as { error?: unknown } | null)?.error;
 }
 
 /** The number with which XSTS says why it refuses an account. */
