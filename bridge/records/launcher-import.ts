@@ -50,7 +50,7 @@ export interface ImportSelection {
 
 export type ImportRunResult =
   | { id: string; success: true; instanceId: string }
-  /** `code` tells of some failures what they are: "ENOSPC", "VERSION_NOT_FOUND". */
+  /** `code` tells of some failures what they are: "ENOSPC", "VERSION_NOT_FOUND", "unreadable". */
   | { id: string; success: false; error: string; code?: string };
 
 export type ImportPhase = 'version' | 'gamedata' | 'finalizing';

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -419,6 +419,7 @@ it('imports profiles of the Modrinth App while the app runs', async () => {
     ['ill', 'quarantined'],
     ['lite', 'unknown-loader'],
   ]);
+  mkdirSync(path.join(root, 'ModrinthApp/profiles/rails'));
   expect(await run('modrinth', 'lanterns', 'rails', "' OR 1=1 --")).toMatchObject([
     { instanceId: 'lanterns' },
     { instanceId: 'rails' },
@@ -429,6 +430,13 @@ it('imports profiles of the Modrinth App while the app runs', async () => {
   expect(loadContentManifest('lanterns').content).toHaveLength(1);
   await installations.ended('lanterns');
   await installations.ended('rails');
+});
+
+it('makes no instance of a profile of the Modrinth App whose files are away', async () => {
+  using _ = writeModrinthApp(root, {});
+  const before = installations.instances.getInstances();
+  expect(await run('modrinth', 'lanterns')).toMatchObject([{ success: false, code: 'unreadable' }]);
+  expect(installations.instances.getInstances()).toEqual(before);
 });
 
 it('tells how much each profile would import from a folder that they share', async () => {

@@ -49,6 +49,12 @@ export const MODRINTH_APP: ImportSource = {
     if (!mcVersion) throw new Error('Profile has no Minecraft version');
     const gameType = gameTypeOf(row);
     if (!gameType) throw new Error('Profile uses an unsupported modloader');
+    const source = profileDir(row, dataDir);
+    // The player may have moved the profiles to a drive that is away.
+    if (!existsSync(source)) {
+      const code: ImportReason = 'unreadable';
+      throw Object.assign(new Error(`Profile has no folder: ${source}`), { code });
+    }
 
     onStep({ phase: 'version' });
     // The app may call a build as its repository does: "1.20.1-47.2.0".
@@ -59,7 +65,6 @@ export const MODRINTH_APP: ImportSource = {
       versionEntry: await buildImportVersionEntry({ gameType, mcVersion, loaderVersion }),
       icon: await imageFileToDataUrl(row.iconPath),
     });
-    const source = profileDir(row, dataDir);
     await copyIntoInstance(instance, { source, keep: keepForModrinthImport, onStep });
     onStep({ phase: 'finalizing' });
     await identifyCopiedContent(instance, { launcher: 'Modrinth', log });

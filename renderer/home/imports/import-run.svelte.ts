@@ -8,6 +8,7 @@ import type {
 import { api } from '../../base/api.ts';
 import { fileFailureText } from '../../base/file-failure-text.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
+import { importReasonText } from './import-reason-text.ts';
 import { launcherImportStore } from './launcher-import-store.svelte.ts';
 
 /** How far an item is when the phase begins. */
@@ -65,9 +66,11 @@ export class ImportRun {
           void downloadsStore.nameStartedDownload(result.instanceId, name || 'Instance');
           imported.push(name || result.id);
         } else {
-          const reason = fileFailureText(
-            new BackEndError(result.error || 'Unknown error', result.code),
-          );
+          const { error, code } = result;
+          const reason =
+            code === 'unreadable'
+              ? importReasonText(code)
+              : fileFailureText(new BackEndError(error || 'Unknown error', code));
           failures.push(`${name || result.id}: ${reason}`);
         }
       }

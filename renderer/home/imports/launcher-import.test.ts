@@ -62,6 +62,7 @@ test('only the chosen profile of a shared folder is imported, and failures are s
           { id: 'b', success: true, instanceId: 'b' },
           { id: 'c', success: false, error: 'No such version' },
           { id: 'd', success: false, error: 'ENOSPC: no space left', code: 'ENOSPC' },
+          { id: 'e', success: false, error: 'No such folder', code: 'unreadable' },
         ],
       },
     },
@@ -85,6 +86,7 @@ test('only the chosen profile of a shared folder is imported, and failures are s
   expect(dialogText()).toContain('c: No such version');
   expect(dialogText()).toContain('Imported: b');
   expect(dialogText()).toContain('d: Could not write files to disk');
+  expect(dialogText()).toContain('e: Instance files could not be read');
   expect(counts).toEqual([1]);
   unsubscribe();
 });
