@@ -110,6 +110,26 @@ it.runIf(process.platform === 'linux')(
   },
 );
 
+it.skipIf(process.platform === 'win32')(
+  'a copy fails if the drive is away for a moment, and leaves out no file',
+  async () => {
+    const [from, away] = [inside('from'), inside('away')];
+    await expect(
+      copyToDrive(`
+        const { copyFileSync, existsSync } = fs;
+        fs.copyFileSync = (...args) => {
+          fs.renameSync('${from}', '${away}');
+          copyFileSync(...args);
+        };
+        fs.existsSync = (file) => {
+          const isThere = existsSync(file);
+          if (existsSync('${away}')) fs.renameSync('${away}', '${from}');
+          return isThere;
+        };`),
+    ).rejects.toThrow('ENOENT');
+  },
+);
+
 it('a copy that fails gives the error code of the system', async () => {
   const missing = { source: inside('missing'), destination: inside('to/missing') };
   await expect(copyTrees([tree, missing])).rejects.toMatchObject({ code: 'ENOENT' });

@@ -92,8 +92,9 @@ function copyFile(source: string, destination: string): void {
   } catch (error) {
     const code = errorCode(error);
     if (code === 'EEXIST') return;
-    // A running game may have renamed the file meanwhile.
-    if (code === 'ENOENT' && !existsSync(source)) return;
+    // A running game may have renamed the file meanwhile. But if the folder is missing too, the drive is
+    // away. The folder is looked for first, since the drive may be back a moment later.
+    if (code === 'ENOENT' && existsSync(path.dirname(source)) && !existsSync(source)) return;
     throw error;
   }
   countOne();
