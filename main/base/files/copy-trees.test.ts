@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import {
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -129,6 +130,18 @@ it.skipIf(process.platform === 'win32')(
     ).rejects.toThrow('ENOENT');
   },
 );
+
+it('only a copy that follows links takes away the write protection of files', async () => {
+  chmodSync(inside('from/inner/a'), 0o555);
+  await copyTrees([tree]);
+  await copyTrees([{ ...tree, destination: inside('to/own') }], { followLinks: true });
+  const isProtected = (name: string) => (statSync(inside(name)).mode & 0o200) === 0;
+  expect(['from/inner/a', 'to/copy/inner/a', 'to/own/inner/a'].map(isProtected)).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});
 
 it('a copy that fails gives the error code of the system', async () => {
   const missing = { source: inside('missing'), destination: inside('to/missing') };

@@ -15,7 +15,10 @@ export interface CopiedTree {
 export interface CopyTreesOptions {
   /** Files with such names stay behind. */
   leaveOut?: RegExp;
-  /** Copies what a link leads to in place of the link. Else links stay links where they can. */
+  /**
+   * Copies what a link leads to in place of the link, and lifts the write protection of files. Else links
+   * stay links where they can, and files keep all rights.
+   */
   followLinks?: boolean;
   /** Ends the copy after the file that is being written. What was copied stays. */
   signal?: AbortSignal;

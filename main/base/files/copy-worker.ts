@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   constants,
   copyFileSync,
   existsSync,
@@ -23,6 +24,7 @@ import { findFreeName } from './free-name.ts';
 // program's other work must not wait for them.
 
 const TELL_EVERY = 50;
+const OWNER_WRITES = 0o200;
 const MAYBE = { throwIfNoEntry: false } as const;
 
 type Kind = 'file' | 'folder' | 'link' | undefined;
@@ -88,7 +90,9 @@ function freeNameIn(folder: string, name: string): string {
 function copyFile(source: string, destination: string): void {
   try {
     copyFileSync(source, destination, constants.COPYFILE_EXCL);
-    setDate(destination, statSync(source));
+    const status = statSync(source);
+    if (followLinks) makeWritable(destination, status);
+    setDate(destination, status);
   } catch (error) {
     const code = errorCode(error);
     if (code === 'EEXIST') return;
@@ -120,6 +124,16 @@ function makeLink(text: string, target: string, destination: string): void {
 function copyTarget(link: string, destination: string): void {
   const target = statSync(link, MAYBE);
   if (target) copy(link, destination, kindOf(target), path.basename(link));
+}
+
+/** Another launcher may have write-protected its mods, and some games crash with such files. */
+function makeWritable(file: string, { mode }: Stats): void {
+  if (mode & OWNER_WRITES) return;
+  try {
+    chmodSync(file, mode | OWNER_WRITES);
+  } catch {
+    // Some drives keep rights of their own; the content is there.
+  }
 }
 
 function setDate(file: string, { atimeMs, mtimeMs }: Stats): void {
