@@ -206,6 +206,8 @@ describe('the start', () => {
     await sleep(50);
     expect([hasEnded, list(old)]).toEqual([false, ['instances', 'instances.json', 'note.txt']]);
     writeFileSync(library, 'awake');
+    // Whoever reads the pipe once more would wait for another writer.
+    rmSync(library);
     await starting;
     expect(list(old)).toContain('.tarnwick');
   });
@@ -247,6 +249,22 @@ describe('the start', () => {
     const startup = startWith(old);
     await startup.run();
     expect(startup.status.phase).toBe('idle');
+    expect(list(old)).toContain('.tarnwick');
+  });
+
+  test('waits for a library that can’t be read, unless its backup can', async () => {
+    // A folder can't be read as a file, like what lies in a cloud whose program doesn't run yet.
+    rmSync(path.join(old, 'instances.json'));
+    mkdirSync(path.join(old, 'instances.json'));
+    writeBootConfig(bootFile, { dataDir: old, isMarked: true });
+    const startup = startWith(old);
+    const running = startup.run();
+    const reason = expect.stringContaining('EISDIR');
+    await hasError(startup, { kind: 'unavailable', path: old, reason });
+    expect(list(old)).not.toContain('.tarnwick');
+    fill(old, { 'instances.json.bak': 'list' });
+    startup.recover('retry');
+    await running;
     expect(list(old)).toContain('.tarnwick');
   });
 

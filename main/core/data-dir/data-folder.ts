@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { opendir } from 'node:fs/promises';
+import { opendir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { DEFAULT_INSTANCE_IDS } from '../../../bridge/default-instances.ts';
 import { errorCode } from '../../base/errors.ts';
+import { backupPath } from '../../base/files/json-backup.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 
 /** An empty file that says whose folder it is. */
@@ -14,6 +15,22 @@ const ALWAYS_THERE = new Set<string>(DEFAULT_INSTANCE_IDS);
 /** Whether a folder holds our data: while a drive is missing, an empty folder may be in its place. */
 export function holdsData(folder: string): boolean {
   return [DATA_MARK, LIBRARY].some((name) => existsSync(path.join(folder, name)));
+}
+
+/**
+ * Fails when neither the library that lies in a folder nor its backup can be read, as in a cloud's folder
+ * while the cloud's program doesn't run. The library would pass for an empty one, and be replaced by that.
+ */
+export async function assertReadableLibrary(folder: string): Promise<void> {
+  const library = path.join(folder, LIBRARY);
+  try {
+    await readFile(library);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return;
+    await readFile(backupPath(library)).catch(() => {
+      throw error;
+    });
+  }
 }
 
 /**

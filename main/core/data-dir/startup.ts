@@ -12,7 +12,7 @@ import { getGames } from '../registry.ts';
 import { restartNow } from '../restart.ts';
 import { showMainWindow } from '../windows/main-window.ts';
 import { hasBootBackup, readBootConfig, writeBootConfig } from './boot-config.ts';
-import { DATA_MARK, holdsData, LIBRARY } from './data-folder.ts';
+import { assertReadableLibrary, DATA_MARK, holdsData, LIBRARY } from './data-folder.ts';
 import { moveDataDirEntries } from './move-entries.ts';
 
 const log = createLogger('DataDir');
@@ -176,7 +176,9 @@ export class DataDirStartup {
     for (;;) {
       try {
         if (isKnown && !holdsData(dataDir)) throw new Error(`There is no data in ${dataDir}`);
-        await writeFile(path.join(dataDir, DATA_MARK), '');
+        await assertReadableLibrary(dataDir);
+        // Appended to: the mark may be hidden, and Windows lets nobody overwrite a hidden file.
+        await writeFile(path.join(dataDir, DATA_MARK), '', { flag: 'a' });
         this.#wasSeen = true;
         if (this.#status.phase === 'error') this.#setStatus({ phase: 'complete', percent: 100 });
         return;
