@@ -45,6 +45,8 @@ test('the data moves, is waited for when its drive is gone, and is found again',
   writeFileSync(path.join(home, 'instances/latest-release/options.txt'), 'fov:1');
 
   expect(await change(path.join(home, 'inside'))).toEqual({ success: false, error: 'nested' });
+  const inProgram = path.join(import.meta.dirname, 'data');
+  expect(await change(inProgram)).toEqual({ success: false, error: 'invalid' });
   expect(await change(moved)).toEqual({ success: true });
   await dataIn(moved);
   expect(await instanceFolders()).toContain(path.join(moved, 'instances/latest-release'));

@@ -5,10 +5,11 @@ import { errorCode, isDiskFull } from '../../base/errors.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
+import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
-import { isLibrary } from './data-folder.ts';
+import { holdsData, isLibrary } from './data-folder.ts';
 
 const log = createLogger('DataDir');
 
@@ -18,6 +19,8 @@ export interface DataDirChange {
   bootFile: string;
   dataDir: string;
   defaultDataDir: string;
+  /** The folder with the program, which players delete to install it anew. No data may go there. */
+  programDir: string;
   isInstalling: () => boolean;
   /** Whether Java can read files in a folder of this name. The folder must exist. */
   isReadableName: (folder: string) => Promise<boolean>;
@@ -32,7 +35,7 @@ export async function changeDataDir(
   folder: unknown,
   options: DataDirChange,
 ): Promise<DataDirChangeResult> {
-  const { bootFile, dataDir, defaultDataDir, isInstalling, restart } = options;
+  const { bootFile, dataDir, defaultDataDir, programDir, isInstalling, restart } = options;
   if (typeof folder !== 'string' || !folder.trim()) return { success: false, error: 'invalid' };
   const target = path.resolve(folder);
   const current = path.resolve(dataDir);
@@ -43,8 +46,13 @@ export async function changeDataDir(
   if (isInsidePath(target, current) || isInsidePath(current, target)) {
     return { success: false, error: 'nested' };
   }
-  if (isInstalling()) return { success: false, error: 'busy' };
   const isDefault = isSamePath(target, defaultDataDir);
+  // A library that lies in the program's folder already can still be opened.
+  const isNew = !isDefault && !holdsData(target);
+  if (isNew && isInsidePath(await realPlace(target), await realPlace(programDir))) {
+    return { success: false, error: 'invalid' };
+  }
+  if (isInstalling()) return { success: false, error: 'busy' };
   let holdsLibrary = false;
   try {
     await mkdir(target, { recursive: true });

@@ -359,7 +359,8 @@ describe('a change of the folder', () => {
     changeDataDir(folder, {
       bootFile,
       dataDir: old,
-      defaultDataDir: path.join(home, 'default'),
+      defaultDataDir: path.join(home, 'program/default'),
+      programDir: path.join(home, 'program'),
       isInstalling: () => isInstalling,
       makeRoom: async () => void (hasMadeRoom = true),
       isReadableName: async (folder) => !folder.includes('Łódź'),
@@ -394,6 +395,18 @@ describe('a change of the folder', () => {
     expect(await isReadableName(path.join(home, name))).toBe(isReadable);
   });
 
+  test.each([
+    ['the program’s own folder', 'program'],
+    ['it through a link', 'link'],
+  ])('into %s is refused, and makes nothing', async (_, name) => {
+    const program = path.join(home, 'program');
+    mkdirSync(program);
+    symlinkSync(program, path.join(home, 'link'), 'junction');
+    const answer = await change(path.join(home, name, 'new'));
+    expect(answer).toEqual({ success: false, error: 'invalid' });
+    expect(list(program)).toEqual([]);
+  });
+
   test('is refused while something is installed', async () => {
     expect(await change(path.join(home, 'new'), true)).toEqual({ success: false, error: 'busy' });
   });
@@ -402,8 +415,8 @@ describe('a change of the folder', () => {
     const target = path.join(home, 'new/data');
     expect(await change(target)).toEqual({ success: true });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, prevDataDir: old });
-    fill(path.join(home, 'default'), { 'instances.json': '' });
-    expect(await change(path.join(home, 'default'))).toEqual({ success: true });
+    fill(path.join(home, 'program/default'), { 'instances.json': '' });
+    expect(await change(path.join(home, 'program/default'))).toEqual({ success: true });
     expect(readBootConfig(bootFile)).toEqual({ prevDataDir: old });
     expect(restarts).toBe(2);
   });
@@ -426,16 +439,17 @@ describe('a change of the folder', () => {
 
   test.each([
     ['a folder that holds a library', 'drive', 'instances.json', true],
-    ['the default one with an instance', 'default', 'instances/a/.empty', true],
-    ['the default one that was played', 'default', 'instances/latest-release/options.txt', true],
-    ['the never used default one', 'default', 'instances/latest-release/.shown', false],
+    ['one in the program’s folder', 'program/games', 'instances.json', true],
+    ['the default one with an instance', 'program/default', 'instances/a/.empty', true],
+    ['the played default one', 'program/default', 'instances/latest-release/options.txt', true],
+    ['the never used default one', 'program/default', 'instances/latest-release/.shown', false],
   ])('to %s opens the library there: $3', async (_, name, file, isOpened) => {
     const folder = path.join(home, name);
     fill(folder, { 'instances.json': 'earlier', [file]: '' });
-    expect(await isLibrary(folder, path.join(home, 'default'))).toBe(isOpened);
+    expect(await isLibrary(folder, path.join(home, 'program/default'))).toBe(isOpened);
     expect(await change(folder)).toEqual({ success: true });
     expect(readBootConfig(bootFile)).toEqual({
-      ...(name === 'drive' && { dataDir: folder }),
+      ...(name !== 'program/default' && { dataDir: folder }),
       ...(!isOpened && { prevDataDir: old }),
     });
   });

@@ -3,8 +3,9 @@ import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import { systemClock } from '../../base/clock.ts';
 import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
+import { Installation } from '../../platform/installation.ts';
 import { serve } from '../bridge.ts';
-import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR } from '../paths.ts';
+import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR, PROGRAM_DIR } from '../paths.ts';
 import { getInstallations } from '../registry.ts';
 import { restart, whenIdle } from '../restart.ts';
 import { changeDataDir } from './change.ts';
@@ -12,8 +13,8 @@ import { isLibrary } from './data-folder.ts';
 import { isReadableName } from './readable-name.ts';
 import { getDataDirStartup } from './startup.ts';
 
-/** The answer reaches the page before that. */
-const RESTART_DELAY_MS = 150;
+/** The answer reaches the page before that, also on a busy machine. */
+const RESTART_DELAY_MS = 500;
 
 /** Where the data folder lies, and whether it is being moved. */
 export function registerDataDirRequests(): void {
@@ -26,6 +27,7 @@ export function registerDataDirRequests(): void {
         bootFile: BOOT_FILE,
         dataDir: DATA_DIR,
         defaultDataDir: DEFAULT_DATA_DIR,
+        programDir: programFolder(),
         isInstalling: () => getInstallations().getAllJobs().length > 0,
         isReadableName,
         makeRoom,
@@ -35,6 +37,12 @@ export function registerDataDirRequests(): void {
     recover: (choice) => startup.recover(choice),
   });
   serve(API.migration, { getInitialStateSync: () => startup.status });
+}
+
+/** That with the starter and all versions; for a program that runs from its sources, theirs. */
+function programFolder(): string {
+  const installation = Installation.of(PROGRAM_DIR);
+  return installation ? path.dirname(installation.executable) : PROGRAM_DIR;
 }
 
 /** Deletes what the runtime has compiled: the next start only takes a moment longer. */
