@@ -172,13 +172,32 @@ test('a list of versions that could not be had is asked for again', async () => 
   expect(findButton('Create Instance')?.disabled).toBe(false);
 });
 
-test('no instance can be created until the network is back', async () => {
+test('without a network, instances can be created as long as the versions are known', async () => {
+  const open = async () => {
+    document.body.replaceChildren();
+    show(NewInstanceDialog, { isOpen: true, defaultMinecraftVersion: '1.21.4' });
+    await fakeApi.settled();
+    flushSync();
+  };
+  const notice = () => document.querySelector('[role=status]')?.textContent;
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+
   fakeApi.setOnline(false);
-  flushSync();
-  expect(document.querySelector('[role=status]')?.textContent).toContain("You're offline");
+  await open();
+  expect(notice()).toBeUndefined();
+  expect(findButton('Create Instance')?.disabled).toBe(false);
+
+  const { getVanilla } = sampleAnswers.versions;
+  const fail = () => {
+    throw new Error('offline: the list was never loaded');
+  };
+  fakeApi.answer({ versions: { getVanilla: fail } });
+  await open();
+  expect(notice()).toContain("You're offline");
   expect(findButton('Create Instance')?.disabled).toBe(true);
+
+  fakeApi.answer({ versions: { getVanilla } });
   fakeApi.setOnline(true);
-  flushSync();
   await fakeApi.settled();
   flushSync();
   expect(findButton('Create Instance')?.disabled).toBe(false);
