@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
+import { systemClock } from '../../base/clock.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { DATA_DIR, INSTANCES_DIR, INSTANCES_FILE, VERSIONS_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
@@ -203,4 +204,13 @@ it.each([
   expect(Object.keys(records)).toEqual(expected);
   expect(records['latest-release']?.icon).toBe('Grass');
   expect(existsSync(path.join(INSTANCES_DIR, 'latest-snapshot'))).toBe(true);
+});
+
+it('makes both built-in instances at one time, so that lists by age keep them in order', async () => {
+  let time = 0;
+  const clock = { ...systemClock, now: () => time++ };
+  registerInstanceManager(() => createInstanceManager({ clock }));
+  await getInstanceManager().initialize();
+  const [release, snapshot] = getInstanceManager().getInstances();
+  expect(snapshot!.createdAt).toBe(release!.createdAt);
 });

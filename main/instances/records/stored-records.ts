@@ -240,6 +240,8 @@ async function newestOnDisk(
 }
 
 function ensureDefaultInstances({ list, storage, now }: Services): void {
+  // One time for both: the navigation would show the later one first.
+  const time = now();
   for (const { id, icon } of DEFAULT_INSTANCES) {
     const directory = storage.getInstanceDirectory(id);
     list.rewrite((records) => {
@@ -248,7 +250,7 @@ function ensureDefaultInstances({ list, storage, now }: Services): void {
       );
       if (known.some((record) => record.type === id)) return known;
       const place = known.findLastIndex(isDefaultInstance) + 1;
-      return known.toSpliced(place, 0, createDefaultInstance(id, { directory, now: now() }));
+      return known.toSpliced(place, 0, createDefaultInstance(id, { directory, now: time }));
     });
     storage.ensureInstanceDirectory(id);
   }
