@@ -5,10 +5,13 @@ import { navigationStore, navigateTo } from '../../base/routing/navigation-store
 import { until } from '../../../tests/until.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleInstance, sampleProgress, sampleServer } from '../../base/testing/sample-records.ts';
+import { press, show } from '../../base/testing/shown-components.ts';
+import { installTargetStore } from '../../discover/install/install-target-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { JoinServerDialogStore } from './join-server-dialog-store.svelte.ts';
+import ServerEntrance from './ServerEntrance.svelte';
 
 const server = sampleServer({
   version: { min: '1.20', max: '1.20.4' },
@@ -55,6 +58,12 @@ test('instances of the server’s modpack are offered first, then others that fi
   expect(offered()).toEqual(['pack', 'plain']);
   store.open({ ...server, modpack: undefined });
   expect(offered()).toEqual(['plain', 'pack']);
+});
+
+test('a new instance for a server starts with the newest version that it takes', () => {
+  show(ServerEntrance, { server: sampleServer({ version: { min: '1.8', max: '1.12.2' } }) });
+  press('Create Instance');
+  expect(installTargetStore.defaultMinecraftVersion).toBe('1.12.2');
 });
 
 test('the game joins the server once its modpack is installed, and only then', async () => {
