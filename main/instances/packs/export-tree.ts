@@ -37,8 +37,10 @@ const NEVER_OFFERED = new Set([
 const SIGN_INS = [
   '_ias_accounts_do_not_send_to_anyone',
   'profilekeys',
+  'config/accountsx',
   'config/ias.json',
   'config/oauth/profiles.json',
+  'config/opsec-accounts.json',
   'essential/microsoft_accounts.json',
   'meteor-client/accounts.nbt',
   'liquidbounce/accounts.json',

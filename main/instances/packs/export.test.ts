@@ -217,6 +217,8 @@ it('no pack holds how the player signs in', async () => {
     'profilekeys/0123.json',
     'config/IAS.json',
     'config/oauth/profiles.json',
+    'config/accountsX/accounts.json',
+    'config/opsec-accounts.json',
     'essential/microsoft_accounts.json',
     'meteor-client/accounts.nbt',
     'LiquidBounce/accounts.json',
