@@ -75,7 +75,13 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
     output: 'output-out-of-memory',
     findings: [{ id: 'out_of_memory', actions: [] }],
   },
-  ...['failed-allocation', 'failed-resize', 'lwjgl-allocation', 'java-allocation'].map((name) => ({
+  ...[
+    'failed-allocation',
+    'failed-resize',
+    'lwjgl-allocation',
+    'java-allocation',
+    'lowered-heap',
+  ].map((name) => ({
     name: `too little memory: ${name}`,
     output: `output-${name}`,
     findings: [{ id: 'insufficient_memory', actions: [] }],
@@ -138,6 +144,7 @@ it.each([
   'java.lang.OutOfMemoryError: unable to create native thread: possibly out of memory',
   'java.lang.OutOfMemoryError: unable to create new native thread',
   'Could not reserve enough space for 16777216KB object heap',
+  'Failed to allocate initial Java heap (512M)',
 ])('gives one advice for a computer without memory: %s', async (line) => {
   expect(await analyse([line])).toEqual([{ id: 'insufficient_memory', actions: [] }]);
 });

@@ -48,7 +48,7 @@ const DRIVER_RULES: CrashRule[] = [
 
 /** What Java prints when the computer, and not the game's share of it, is short of memory. */
 const MACHINE_IS_FULL =
-  /unable to create (?:new )?native thread|Could not reserve enough space for/;
+  /unable to create (?:new )?native thread|Could not reserve enough space for|Forced to lower max Java heap size|Failed to allocate initial Java heap/;
 
 /** The computer is short of memory here too, unless the game's own share is full (`HEAP_IS_FULL`). */
 const ALLOCATION_FAILED =
