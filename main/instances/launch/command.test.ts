@@ -7,11 +7,16 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { VERSION } from '../../core/version.ts';
 import { shortCommand } from '../../gamefiles/java/java-command.ts';
 import type { Platform } from '../../gamefiles/libraries/platform.ts';
+import { setPlatform } from '../../platform/current.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
 import { LaunchCommandBuilder, type LaunchCommandOptions } from './command.ts';
 import { effectiveLaunchOptions, keepLastCollector, parseEnvVars } from './launch-options.ts';
 
 const LINUX: Platform = { os: 'linux', arch: 'x64', version: '6.1' };
 const WINDOWS: Platform = { os: 'windows', arch: 'x64', version: '10.0' };
+
+const desktop = new RecordingPlatform();
+setPlatform(desktop);
 
 let home: string;
 const at = (...parts: string[]) => path.join(home, ...parts);
@@ -120,6 +125,7 @@ test('all arguments stand in their order', () => {
   expect(command.args).toEqual([
     '-Xmx4096M',
     '-Xms512M',
+    '-XX:+IgnoreUnrecognizedVMOptions',
     '-XX:+UseZGC',
     `-javaagent:${at('agent.jar')}`,
     '-Dtarnwick.dns=true',
@@ -157,9 +163,9 @@ describe('options of the JVM', () => {
       ['-Xmx4096M', '-Xms512M', '-XX:+Suggested', HARDENING[0]!],
     ],
     [
-      'nothing, when the player set only heap sizes',
+      'nothing that is suggested, when the player set only heap sizes',
       { version: { arguments: suggested }, instance: { jvmArgs: ['-Xms1G'] } },
-      ['-Xmx4096M', '-Xms512M', HARDENING[0]!],
+      ['-Xmx4096M', '-Xms512M', '-XX:+IgnoreUnrecognizedVMOptions', HARDENING[0]!],
     ],
     [
       'the usual collector, when nobody says anything',
@@ -174,6 +180,22 @@ describe('options of the JVM', () => {
   ])('take %s', (_, setup, expected) => {
     expect(build(setup).args.slice(0, expected.length)).toEqual(expected);
   });
+});
+
+test.each([
+  ['tr-TR', true],
+  ['az-Latn-AZ', true],
+  ['ar', true],
+  ['fa-IR', true],
+  ['arn-CL', false],
+  ['en-US', false],
+])('mods get English rules for names on a system in %s: %s', (locale, isEnglish) => {
+  desktop.system.locale = locale;
+  const { args } = build({ instance: { jvmArgs: ['-Duser.language=de'] } });
+  const languages = args.filter((arg) => arg.startsWith('-Duser.'));
+  const english = isEnglish ? ['-Duser.language=en', '-Duser.country=GB'] : [];
+  // Of equal options, Java takes the last one.
+  expect(languages).toEqual([...english, '-Duser.language=de']);
 });
 
 test.each([

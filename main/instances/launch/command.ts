@@ -18,6 +18,7 @@ import { withoutJavaOptions } from '../../gamefiles/java/java-command.ts';
 import { hostPlatform, type Platform } from '../../gamefiles/libraries/platform.ts';
 import { getClasspath, resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
+import { getPlatform } from '../../platform/current.ts';
 import {
   classpathSeparator,
   LAUNCHER_NAME,
@@ -42,6 +43,12 @@ const HARDENING_JVM_ARGS: readonly string[] = [
   '-Dcom.sun.jndi.rmi.object.trustURLCodebase=false',
   '-Dcom.sun.jndi.cosnaming.object.trustURLCodebase=false',
 ];
+
+/**
+ * Turkish, Azeri, Arabic and Persian. Many mods make up names by the rules of the system's language. With
+ * these, "I" becomes "ı" or "1" another digit, and the game crashes, since nothing has such a name.
+ */
+const LANGUAGES_THAT_BREAK_MODS = ['tr', 'az', 'ar', 'fa'];
 
 export interface LaunchCommand {
   executable: string;
@@ -120,6 +127,7 @@ export class LaunchCommandBuilder {
       args: [
         ...keepLastCollector([
           ...this.#heapSize(),
+          ...this.#language(),
           ...this.#jvmOptions(),
           ...this.#skinAgent(),
           ...HARDENING_JVM_ARGS,
@@ -157,9 +165,17 @@ export class LaunchCommandBuilder {
     return [`-Xmx${max}M`, `-Xms${Math.min(MIN_GAME_MEMORY_MB, max)}M`];
   }
 
+  #language(): string[] {
+    const [language = ''] = getPlatform().system.locale.split('-');
+    return LANGUAGES_THAT_BREAK_MODS.includes(language)
+      ? ['-Duser.language=en', '-Duser.country=GB']
+      : [];
+  }
+
   #jvmOptions(): string[] {
     const { jvmArgs } = this.#effectiveOptions();
-    if (jvmArgs) return stripHeapArgs(jvmArgs);
+    // Options from a guide for another Java would else keep this one from starting.
+    if (jvmArgs) return ['-XX:+IgnoreUnrecognizedVMOptions', ...stripHeapArgs(jvmArgs)];
     const suggested = this.#arguments.buildDefaultUserJvmArguments();
     return stripHeapArgs(suggested.length > 0 ? suggested : DEFAULT_G1_JVM_ARGS);
   }
