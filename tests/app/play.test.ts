@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -151,6 +151,17 @@ describe('an instance that is installed', () => {
       findings: [{ id: 'out_of_memory', actions: [] }],
       exitCode: 1,
     });
+  });
+
+  test('runs with the launcher’s Java where the player’s own is too old', async () => {
+    const home = path.join(program.home, 'java-11');
+    mkdirSync(path.join(home, 'bin'), { recursive: true });
+    writeFileSync(path.join(home, 'release'), 'JAVA_VERSION="11.0.2"');
+    const own = path.join(home, 'bin', 'java');
+    writeFileSync(own, '');
+    await program.api((api, javaPath) => api.instances.update('fragile', { javaPath }), own);
+    expect(await launch('fragile')).toEqual({ success: true });
+    expect(await untilState('fragile', 'stopped')).toMatchObject({ lines: ['Hello'] });
   });
 
   test.skipIf(!hasJava())('runs with a real Java', async () => {

@@ -14,7 +14,13 @@ import { Installations } from '../../../tests/installations.ts';
 import { fileRecord, zip } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
 import { readAllZipEntries } from '../../base/files/zip-read.ts';
-import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import {
+  ASSETS_DIR,
+  DATA_DIR,
+  INSTANCES_DIR,
+  LIBRARIES_DIR,
+  VERSIONS_DIR,
+} from '../../core/paths.ts';
 import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
@@ -220,6 +226,19 @@ describe('an installation', () => {
         'Custom Java executable not found at "/no/such/java". Please verify the path in instance settings.',
     });
     expect(existsSync(clientJar)).toBe(false);
+  });
+
+  it('brings a Java runtime if the one that the player chose is too old', async () => {
+    const home = path.join(DATA_DIR, 'java-8');
+    mkdirSync(path.join(home, 'bin'), { recursive: true });
+    writeFileSync(path.join(home, 'release'), 'JAVA_VERSION="1.8.0_392"');
+    const javaPath = path.join(home, 'bin', 'java');
+    writeFileSync(javaPath, '');
+    const id = await create('Test');
+    instances.updateInstance(id, { javaPath });
+    await ended(id);
+    expect(ends).toEqual([id]);
+    expect(getJavaRuntimeManager().isInstalled('java-runtime-gamma')).toBe(true);
   });
 
   it('leaves an instance playable when its repair fails', async () => {

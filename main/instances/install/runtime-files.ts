@@ -6,7 +6,7 @@ import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
-import { customJavaPath } from '../records/custom-java.ts';
+import { customJavaFor } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { COLLECTING_REPORTS } from './game-files.ts';
 import type { InstallRun } from './install-job.ts';
@@ -29,7 +29,7 @@ export async function findNeededRuntime(
   const figures = { filesTotal: COLLECTING_REPORTS };
   onProgress(phaseProgress('collecting_files', 'Checking Java...', figures));
   const record = getInstanceManager().getInstance(instanceId);
-  const customPath = record && customJavaPath(record);
+  const customPath = record && customJavaFor(record, version);
   if (customPath) {
     if (!existsSync(customPath)) {
       throw new Error(

@@ -26,13 +26,15 @@ export function wantsDedicatedGpu(instance: InstanceRecord, settings: GpuSetting
   return instance.useDedicatedGpu ?? settings.preferDedicatedGpu;
 }
 
-/** Whether the game starts with the wrapper, which asks for the dedicated card. */
+/** Whether a game with this Java starts with the wrapper, which asks for the dedicated card. */
 export function useGpuWrapper(
   instance: InstanceRecord,
   settings: GpuSettings,
+  javaPath: string,
   platform: PlatformName = platformInfo.platform,
 ): boolean {
-  return platform === 'win32' && wantsDedicatedGpu(instance, settings) && !customJavaPath(instance);
+  const isOwn = javaPath === customJavaPath(instance);
+  return platform === 'win32' && wantsDedicatedGpu(instance, settings) && !isOwn;
 }
 
 /** Whether the player would gain something by asking for the dedicated card. */

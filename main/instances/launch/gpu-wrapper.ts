@@ -44,7 +44,9 @@ export async function prepareGpuWrapper(
   if (!platformInfo.isWindows) return undefined;
   // The wrapper is built for this machine, and can't load a Java for another processor.
   const canLoadJava = gameArch === hostPlatform().arch;
-  if (canLoadJava && useGpuWrapper(instance, appSettings)) return placeGpuWrapper(javaPath, tools);
+  if (canLoadJava && useGpuWrapper(instance, appSettings, javaPath)) {
+    return placeGpuWrapper(javaPath, tools);
+  }
   await restoreJavaw(path.dirname(javaPath));
   return undefined;
 }

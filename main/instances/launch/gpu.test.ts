@@ -120,8 +120,10 @@ test('the instance decides about the card, else the setting; a Java of one’s o
   const on = { preferDedicatedGpu: true };
   const ownJava = { javaPath: 'C:\\java.exe' } as InstanceRecord;
   expect(wantsDedicatedGpu({ useDedicatedGpu: false } as InstanceRecord, on)).toBe(false);
-  expect(useGpuWrapper(instance, on, 'win32')).toBe(true);
-  expect(useGpuWrapper(ownJava, on, 'win32')).toBe(false);
+  expect(useGpuWrapper(instance, on, 'javaw.exe', 'win32')).toBe(true);
+  expect(useGpuWrapper(ownJava, on, 'C:\\java.exe', 'win32')).toBe(false);
+  // Too old for the game, which has another.
+  expect(useGpuWrapper(ownJava, on, 'javaw.exe', 'win32')).toBe(true);
   expect(canEnableDedicatedGpu(instance, on, true, 'linux')).toBe(false);
   expect(canEnableDedicatedGpu(instance, off, true, 'linux')).toBe(true);
   expect(canEnableDedicatedGpu(instance, off, false, 'linux')).toBe(false);

@@ -7,7 +7,7 @@ import { createLogger } from '../../base/log.ts';
 import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
 import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
-import { customJavaPath } from '../records/custom-java.ts';
+import { customJavaFor } from '../records/custom-java.ts';
 import { GameRunnerError } from './launch-error.ts';
 import type { RuntimeChecks } from './runtime-checks.ts';
 
@@ -37,7 +37,7 @@ export async function prepareJava(
   version: ResolvedVersion,
   tools: JavaTools,
 ): Promise<string> {
-  const custom = customJavaPath(instance);
+  const custom = customJavaFor(instance, version);
   if (custom) {
     if (existsSync(custom)) return using(custom);
     throw javaNotFound(

@@ -12,7 +12,7 @@ import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { markVersionChainManaged } from '../../gamefiles/versions/version-folders.ts';
 import { getInstallationManager } from '../install/installation-manager.ts';
 import { assertNotPlaying } from '../records/busy.ts';
-import { customJavaPath } from '../records/custom-java.ts';
+import { customJavaFor } from '../records/custom-java.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { reinstallByKind } from '../records/reinstall.ts';
@@ -103,10 +103,9 @@ async function repairVersionMarks({ versionId }: InstanceRecord): Promise<void> 
 }
 
 async function repairRuntime(instance: InstanceRecord): Promise<boolean> {
-  if (customJavaPath(instance)) return true;
   try {
     const version = await getInstanceManager().resolveInstanceVersion(instance.id);
-    if (!version) return true;
+    if (!version || customJavaFor(instance, version)) return true;
     const java = getJavaRuntimeManager();
     const chosen = instance.javaComponent;
     const { wanted, present: component = wanted } = await findGameRuntime(version, java, {

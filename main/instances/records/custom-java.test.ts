@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { platformInfo } from '../../base/platform-info.ts';
-import { customJavaPath } from './custom-java.ts';
+import { customJavaFor, customJavaPath } from './custom-java.ts';
 
 const JAVA = platformInfo.isWindows ? 'javaw.exe' : 'java';
 
@@ -17,6 +17,7 @@ beforeAll(() => {
   for (const folder of ['jdk/bin', 'jdk.bundle/Contents/Home/bin']) {
     writeFileSync(path.join(home, folder, JAVA), '');
   }
+  symlinkSync(path.join(home, 'jdk/bin'), path.join(home, 'link'), 'junction');
 });
 afterAll(() => rmSync(home, { recursive: true }));
 
@@ -37,4 +38,20 @@ test.each([
 
 test.each([undefined, '', '  ', '""'])('%j chooses no custom Java', (javaPath) => {
   expect(customJavaPath(javaPath === undefined ? {} : { javaPath })).toBeUndefined();
+});
+
+test.each([
+  ['1.8.0_392', { game: 17 }, false],
+  ['17.0.9', { game: 21 }, false],
+  ['21', { game: 21 }, true],
+  ['11.0.2', { game: 8, mods: 17 }, true],
+  ['1.7.0_80', { game: 8 }, true],
+  ['', { game: 17 }, true],
+])('a custom Java "%s" for a game with the needs %j is taken: %s', (version, needs, isTaken) => {
+  writeFileSync(path.join(home, 'jdk/release'), `IMPLEMENTOR="A"\nJAVA_VERSION="${version}"\n`);
+  const javaPath = path.join(home, 'link', JAVA);
+  const java = (majorVersion: number) => ({ component: '', majorVersion });
+  const { game, mods } = { mods: needs.game, ...needs };
+  const asked = { javaVersion: java(mods), gameJavaVersion: java(game) };
+  expect(customJavaFor({ javaPath }, asked)).toBe(isTaken ? javaPath : undefined);
 });

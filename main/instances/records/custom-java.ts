@@ -1,7 +1,13 @@
+import { readFileSync, realpathSync } from 'node:fs';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { statusAtOnce } from '../../base/files/status.ts';
+import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { javaMajorFromVersionName } from '../../gamefiles/java/components.ts';
+
+const log = createLogger('Instances/Java');
 
 const JAVA = platformInfo.isWindows ? 'javaw.exe' : 'java';
 
@@ -15,4 +21,35 @@ export function customJavaPath({ javaPath }: Pick<InstanceRecord, 'javaPath'>): 
   if (!chosen || !statusAtOnce(chosen)?.isDirectory()) return chosen || undefined;
   const files = PLACES.map((place) => path.join(chosen, place));
   return files.find((file) => statusAtOnce(file)?.isFile()) ?? files[0];
+}
+
+/**
+ * The Java executable that the player chose, unless it is too old for the game: it was chosen for an earlier
+ * version then. It counts where it doesn't tell its own version, and where the game asks for Java 8.
+ */
+export function customJavaFor(
+  instance: Pick<InstanceRecord, 'javaPath'>,
+  {
+    javaVersion,
+    gameJavaVersion = javaVersion,
+  }: Pick<ResolvedVersion, 'javaVersion' | 'gameJavaVersion'>,
+): string | undefined {
+  const executable = customJavaPath(instance);
+  const needed = gameJavaVersion.majorVersion;
+  const major = executable && needed > 8 ? majorVersionOf(executable) : null;
+  if (major === null || major >= needed) return executable;
+  log.info(`Passing over ${executable}: it is Java ${major}, and the game needs Java ${needed}`);
+  return undefined;
+}
+
+function majorVersionOf(executable: string): number | null {
+  try {
+    const home = path.dirname(path.dirname(realpathSync(executable)));
+    const release = readFileSync(path.join(home, 'release'), 'utf8');
+    const [, version = ''] = /^JAVA_VERSION="?([^"\s]+)/m.exec(release) ?? [];
+    return javaMajorFromVersionName(version);
+  } catch {
+    // Not every Java has this file.
+    return null;
+  }
 }

@@ -7,7 +7,7 @@ import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { getGames } from '../../core/registry.ts';
 import { readVersionJson } from '../../gamefiles/versions/version-folders.ts';
-import { customJavaPath } from './custom-java.ts';
+import { customJavaFor } from './custom-java.ts';
 import { isInstallComplete } from './install-complete.ts';
 import type { InstanceTools } from './instance-tools.ts';
 import { javaArchitecture } from './java-architecture.ts';
@@ -44,7 +44,10 @@ export async function resolveInstanceVersion(
     }
   }
   const version = await getInstanceVersion(id, tools);
-  return version && resolver.resolve(version, versions, { gameArch: await gameArchOf(record) });
+  if (!version) return null;
+  const resolved = await resolver.resolve(version, versions);
+  const gameArch = await gameArchOf(record, resolved);
+  return gameArch ? resolver.resolve(version, versions, { gameArch }) : resolved;
 }
 
 /** What a launch starts: for a built-in instance, the version that was last installed, if any. */
@@ -119,8 +122,11 @@ export function newestVersion(
 }
 
 /** The player's own Java, if he has chosen one, decides for which processor a Mac runs the game. */
-async function gameArchOf(record: InstanceRecord): Promise<string | undefined> {
+async function gameArchOf(
+  record: InstanceRecord,
+  version: ResolvedVersion,
+): Promise<string | undefined> {
   // Only asked on a Mac: a path on a drive that is gone could keep every page waiting.
-  const executable = platformInfo.isMacOS && customJavaPath(record);
+  const executable = platformInfo.isMacOS && customJavaFor(record, version);
   return executable ? javaArchitecture(executable) : undefined;
 }
