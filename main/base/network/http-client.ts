@@ -1,6 +1,19 @@
+import { setDefaultResultOrder } from 'node:dns';
 import { createRequire } from 'node:module';
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+import tls from 'node:tls';
 import type Undici from 'undici';
 import type { Dispatcher } from 'undici';
+
+// Three defaults of the runtime suit servers, but not players at home. These hold for the whole process.
+
+// While files download, connecting can take longer than the usual 250 ms, after which an address is given up.
+setDefaultAutoSelectFamilyAttemptTimeout(1500);
+// An IPv6 that leads nowhere would cost that time with each connection.
+setDefaultResultOrder('ipv4first');
+// The usual list also offers a key against quantum computers. The first message then takes two packets, and
+// some routers, VPNs and virus scanners drop those.
+tls.DEFAULT_ECDH_CURVE = 'X25519:P-256:P-384:P-521';
 
 // The package's own entry also loads a browser's way to fetch, web sockets, caches and stand-ins for
 // tests: twice the memory, and a tenth of a second at each start. These files may move with any version:

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { connect, type AddressInfo, type Socket } from 'node:net';
+import { connect, createServer as createTcpServer, type AddressInfo, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
@@ -138,4 +138,19 @@ test('only permitted services are asked without encryption, also after a redirec
     await expect(netFetch(address)).rejects.toThrow();
   }
   expect(other.requests).toEqual([]);
+});
+
+test('the first message of an encrypted connection fits into one packet', async () => {
+  const first = Promise.withResolvers<Buffer>();
+  const server = createTcpServer((socket) => {
+    socket.once('data', (message: Buffer) => {
+      first.resolve(message);
+      socket.destroy();
+    });
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  await expect(plainFetch(`https://127.0.0.1:${port}/`)).rejects.toThrow();
+  expect((await first.promise).length).toBeLessThan(1200);
+  server.close();
 });
