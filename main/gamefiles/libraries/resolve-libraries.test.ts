@@ -26,6 +26,11 @@ describe('resolveLibraries', () => {
       { path: 'own/path.jar', url: 'https://maven.example/own/path.jar' },
     ],
     [
+      'the coordinate in Forge’s repository, which has moved',
+      { url: 'http://files.minecraftforge.net/maven/' },
+      { path: 'g/a/1/a-1.jar', url: 'https://maven.minecraftforge.net/g/a/1/a-1.jar' },
+    ],
+    [
       'the coordinate in the game’s repository',
       {},
       { path: 'g/a/1/a-1.jar', url: `${endpointTable.MINECRAFT_LIBRARIES_URL}g/a/1/a-1.jar` },

@@ -121,7 +121,7 @@ function resolveLibrary(library: LibraryEntry): ResolvedLibrary {
   const { name, downloads, url: repository = endpointTable.MINECRAFT_LIBRARIES_URL } = library;
   const artifact = downloads?.artifact;
   const pathThere = artifact?.path ?? mavenToPath(name);
-  const url = overHttps(artifact?.url || joinRepositoryUrl(repository, pathThere));
+  const url = currentAddress(artifact?.url || joinRepositoryUrl(repository, pathThere));
   const path = placeOf(library, pathThere);
   // Without a hash the record proves nothing; the download then asks the repository for one.
   return { name, path, url, ...(artifact?.sha1 && { artifact }), ...whetherBrought(library) };
@@ -137,10 +137,18 @@ function resolveNative(library: LibraryEntry, classifier: string): ResolvedNativ
   return {
     name,
     path: placeOf(library, artifact.path ?? path),
-    artifact: { ...artifact, url: overHttps(artifact.url) },
+    artifact: { ...artifact, url: currentAddress(artifact.url) },
     ...whetherBrought(library),
     ...(extract && { extractRules: extract }),
   };
+}
+
+/** Old installers and packs name Forge's former repository, where files can no longer be had. */
+function currentAddress(address: string): string {
+  return overHttps(address).replace(
+    'https://files.minecraftforge.net/maven/',
+    'https://maven.minecraftforge.net/',
+  );
 }
 
 function whetherBrought({ folder }: LibraryEntry): { isBrought?: boolean } {
