@@ -3,6 +3,7 @@ import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
+import { publishedSha1 } from '../downloads/task-kinds.ts';
 import type { LoaderBuild } from './loader-build.ts';
 
 const log = createLogger('Version/NeoForge');
@@ -59,29 +60,49 @@ export function withoutGameVersion(version: string): string {
   return version.startsWith(prefix) ? version.slice(prefix.length) : version;
 }
 
+/** A build that the repository has but doesn't list: now and then, most are missing there for a day. */
+export async function findUnlistedNeoForge(
+  mcVersion: string,
+  loaderVersion: string,
+): Promise<LoaderBuild | undefined> {
+  // A pack may name anything, and the name becomes a part of an address.
+  if (!VERSION.test(loaderVersion)) return undefined;
+  const build =
+    mcVersion === FIRST_GAME_VERSION
+      ? buildOf('forge', `${mcVersion}-${loaderVersion}`)
+      : buildOf('neoforge', loaderVersion);
+  if (build?.mcVersion !== mcVersion) return undefined;
+  return (await publishedSha1(build.installerUrl)) ? build : undefined;
+}
+
 /** Oldest first. */
 async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
-  const folder = `${endpointTable.NEOFORGE_MAVEN_BASE}/${artifact}`;
-  const document = await fetchText(`${folder}/maven-metadata.xml`).catch((error: unknown) => {
+  const address = `${folderOf(artifact)}/maven-metadata.xml`;
+  const document = await fetchText(address).catch((error: unknown) => {
     // The repository answers so for an artifact that it doesn't have (any more).
     if (error instanceof FetchError && error.status === 404) return '';
     throw error;
   });
-  return versionsIn(document).flatMap((raw): LoaderBuild[] => {
-    const mcVersion = BROKEN.has(raw) ? undefined : gameVersionOf(artifact, raw);
-    if (mcVersion === undefined) return [];
-    const loaderVersion = withoutGameVersion(raw);
-    return [
-      {
-        raw,
-        loaderVersion,
-        mcVersion,
-        stable: !loaderVersion.includes('-'),
-        installerUrl: `${folder}/${raw}/${artifact}-${raw}-installer.jar`,
-        loader: 'neoforge',
-      },
-    ];
-  });
+  return versionsIn(document).flatMap((raw) => buildOf(artifact, raw) ?? []);
+}
+
+/** Undefined for a build that can't be installed. */
+function buildOf(artifact: Artifact, raw: string): LoaderBuild | undefined {
+  const mcVersion = BROKEN.has(raw) ? undefined : gameVersionOf(artifact, raw);
+  if (mcVersion === undefined) return undefined;
+  const loaderVersion = withoutGameVersion(raw);
+  return {
+    raw,
+    loaderVersion,
+    mcVersion,
+    stable: !loaderVersion.includes('-'),
+    installerUrl: `${folderOf(artifact)}/${raw}/${artifact}-${raw}-installer.jar`,
+    loader: 'neoforge',
+  };
+}
+
+function folderOf(artifact: Artifact): string {
+  return `${endpointTable.NEOFORGE_MAVEN_BASE}/${artifact}`;
 }
 
 function gameVersionOf(artifact: Artifact, raw: string): string | undefined {

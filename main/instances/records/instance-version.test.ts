@@ -145,6 +145,20 @@ describe('a repair of version data', () => {
     expect(installs).toMatchObject([{ wanted: { rawLoaderVersion: '1.20.4-49.0.14' } }]);
   });
 
+  it.each([
+    ['1.20.4', '20.4.80-beta', { repaired: true }, '20.4.80-beta'],
+    ['1.20.1', '47.1.99', { repaired: true }, '1.20.1-47.1.99'],
+    // The repository doesn't have it either.
+    ['1.20.4', '20.4.1', { repaired: false }, undefined],
+  ])('finds NeoForge for %s, %s, while the list lacks it', async (game, loader, result, raw) => {
+    add({ gameType: 'neoforge', minecraftVersion: game, loaderVersion: loader });
+    const body = '<versions><version>20.4.237</version></versions>';
+    services.neoforge.trouble('/releases/neoforge/maven-metadata.xml', { body });
+    services.neoforge.trouble('/releases/forge/maven-metadata.xml', { status: 404 });
+    expect(await instances.repairVersionManifest('one')).toMatchObject(result);
+    expect(installs).toMatchObject(raw ? [{ wanted: { rawLoaderVersion: raw } }] : []);
+  });
+
   it.each<[Partial<InstanceRecord>, string]>([
     [{ versionId: '0.0.1' }, 'version 0.0.1 not in vanilla manifest'],
     [{ gameType: 'custom' }, 'unsupported game type: custom'],

@@ -2,6 +2,7 @@ import type { GameType, InstallerLoader } from '../../../bridge/game-types.ts';
 import type { LibraryEntry } from '../../../bridge/records/version-json.ts';
 import { mavenVersion } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { findUnlistedNeoForge } from '../../gamefiles/versions/neoforge-builds.ts';
 import { ornitheGameVersion } from '../../gamefiles/versions/ornithe.ts';
 import type { VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import {
@@ -73,9 +74,9 @@ export async function resolveLoaderInstaller(
   cache: VersionCache,
 ): Promise<LoaderInstallerInfo> {
   const { versions } = await cache.getModdedManifest(gameType);
-  const build = versions.find(
-    ({ minecraft, loader }) => minecraft === mcVersion && loader === loaderVersion,
-  );
+  const build =
+    versions.find(({ minecraft, loader }) => minecraft === mcVersion && loader === loaderVersion) ??
+    (gameType === 'neoforge' ? await findUnlistedNeoForge(mcVersion, loaderVersion) : undefined);
   const { installerUrl, raw } = build ?? {};
   if (!installerUrl || !raw) {
     throw new VersionManagerError(
