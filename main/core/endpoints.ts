@@ -50,6 +50,8 @@ const table = {
   BABRIC_META_BASE_URL: 'https://meta.babric.glass-launcher.net/v2',
   CLOUDFLARE_DNS_URL: 'https://cloudflare-dns.com/dns-query',
   CURSEFORGE_API_BASE: 'https://api.curseforge.com/v1',
+  /** Files and pictures lie on hosts below this one. */
+  CURSEFORGE_FILES_BASE: 'https://forgecdn.net',
   DISCO_API_BASE: 'https://api.foojay.io/disco/v3.0',
   FABRIC_META_BASE_URL: 'https://meta.fabricmc.net/v2',
   FORGE_FILES_BASE: 'https://files.minecraftforge.net/net/minecraftforge/forge',

@@ -1,15 +1,17 @@
+import { getCurseforgeApiKey } from './curseforge-key.ts';
+import { endpointTable } from './endpoints.ts';
 import { browserUserAgent, productUserAgent } from './user-agents.ts';
-
-/** File servers that answer 403 to programs that don't look like a browser. */
-const BROWSERS_ONLY = ['forgecdn.net'];
 
 /** What every request sends: services want to know which program calls. */
 export function requestHeadersFor(address: URL): Record<string, string> {
-  return {
-    'user-agent': needsBrowserUserAgent(address) ? browserUserAgent() : productUserAgent(),
-  };
+  if (!isCurseforgeFileServer(address)) return { 'user-agent': productUserAgent() };
+  // These servers answer 403 to programs that don't look like a browser, and 401 without the key.
+  const key = getCurseforgeApiKey();
+  return { 'user-agent': browserUserAgent(), ...(key && { 'x-api-key': key }) };
 }
 
-function needsBrowserUserAgent({ hostname }: URL): boolean {
-  return BROWSERS_ONLY.some((domain) => hostname === domain || hostname.endsWith(`.${domain}`));
+/** Only these get the key. Over plain http, anybody on the way could read it. */
+function isCurseforgeFileServer({ protocol, host }: URL): boolean {
+  const base = new URL(endpointTable.CURSEFORGE_FILES_BASE);
+  return protocol === base.protocol && `.${host}`.endsWith(`.${base.host}`);
 }

@@ -87,7 +87,8 @@ export class CurseforgeService extends StandIn {
     this.#api('GET', '/categories', ({ query }) =>
       dataOf(this.#categories(Number(query.get('classId')))),
     );
-    this.on('GET', '/files/:id/:name', async ({ params }) => {
+    this.on('GET', '/files/:id/:name', async ({ params, headers }) => {
+      if (headers['x-api-key'] !== this.apiKey) return { status: 401 };
       const release = this.#shelf.releases.find((each) => String(fileId(each)) === params.id);
       return release ? { body: (await this.#shelf.file(release)).bytes } : NOT_FOUND;
     });
@@ -95,7 +96,10 @@ export class CurseforgeService extends StandIn {
 
   override async start(): Promise<this> {
     await super.start();
-    this.endpoints = { CURSEFORGE_API_BASE: `${this.url}/v1` };
+    this.endpoints = {
+      CURSEFORGE_API_BASE: `${this.url}/v1`,
+      CURSEFORGE_FILES_BASE: this.url,
+    };
     return this;
   }
 

@@ -53,8 +53,8 @@ test('every file that the content platforms name is there, the same on both', as
   const { modrinth, curseforge } = services;
   const read = async <T>(address: string, init?: RequestInit): Promise<T> =>
     (await (await fetch(address, init)).json()) as T;
-  const checked = async (url: string, sha1: string): Promise<string> => {
-    const bytes = Buffer.from(await (await fetch(url)).arrayBuffer());
+  const checked = async (url: string, sha1: string, init?: RequestInit): Promise<string> => {
+    const bytes = Buffer.from(await (await fetch(url, init)).arrayBuffer());
     expect([url, hashOf(bytes)]).toEqual([url, sha1]);
     return sha1;
   };
@@ -70,13 +70,14 @@ test('every file that the content platforms name is there, the same on both', as
   const here = versions.flat().map(({ files: [file] }) => checked(file.url, file.hashes.sha1));
   expect(here.length).toBeGreaterThan(100);
 
+  const withKey = { headers: { 'x-api-key': curseforge.apiKey } };
   type File = { downloadUrl: string | null; hashes: [{ value: string }] };
   const { data } = await read<{ data: { latestFiles: [File] }[] }>(
     `${curseforge.url}/v1/mods/search?gameId=432`,
-    { headers: { 'x-api-key': curseforge.apiKey } },
+    withKey,
   );
   const there = data.flatMap(({ latestFiles: [{ downloadUrl, hashes }] }) =>
-    downloadUrl ? [checked(downloadUrl, hashes[0].value)] : [],
+    downloadUrl ? [checked(downloadUrl, hashes[0].value, withKey)] : [],
   );
   const onModrinth = new Set(await Promise.all(here));
   const onBoth = (await Promise.all(there)).filter((sha1) => onModrinth.has(sha1));

@@ -34,6 +34,7 @@ import { zip } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { setCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { withWorldsLock } from '../../core/instance-lock.ts';
 import {
@@ -44,7 +45,6 @@ import {
 } from '../../core/registry.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { getCurseforgeClient } from '../platforms/curseforge-client.ts';
-import { setCurseforgeApiKey } from '../platforms/curseforge-key.ts';
 import { getModrinthClient } from '../platforms/modrinth-client.ts';
 import { getApiResponseCache } from '../platforms/response-cache.ts';
 import { getContentManager } from './content-manager.ts';

@@ -11,8 +11,8 @@ import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
+import { getCurseforgeApiKey, isOwnCurseforgeKey } from '../../core/curseforge-key.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { getCurseforgeApiKey, isOwnCurseforgeKey } from './curseforge-key.ts';
 import {
   CURSEFORGE_GAME_ID,
   curseforgeClassIdFor,

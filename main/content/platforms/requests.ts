@@ -3,10 +3,10 @@ import type { SearchQuery, VersionQuery } from '../../../bridge/records/content.
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
+import { setCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { appSettings } from '../../core/settings.ts';
 import { getVersionCache, type VersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getCurseforgeClient } from './curseforge-client.ts';
-import { setCurseforgeApiKey } from './curseforge-key.ts';
 import { getModrinthClient } from './modrinth-client.ts';
 
 const log = createLogger('Content');

@@ -19,12 +19,12 @@ import {
 } from '../../../tests/services/catalogue/catalogue.ts';
 import type { ProjectPlan } from '../../../tests/services/catalogue/plans.ts';
 import { startContentPlatforms } from '../../../tests/services/content-platforms.ts';
+import { setCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
-import { setCurseforgeApiKey } from '../platforms/curseforge-key.ts';
 import { getApiResponseCache } from '../platforms/response-cache.ts';
 import { diffModpackFiles } from './modpack-diff.ts';
 import { registerUpdateRequests } from './requests.ts';

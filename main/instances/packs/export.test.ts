@@ -14,6 +14,7 @@ import { Installations } from '../../../tests/installations.ts';
 import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
 import { readAllZipEntries, readZipEntry } from '../../base/files/zip-read.ts';
+import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import type { TarnpackManifest } from '../../content/packs/tarnpack-manifest.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
@@ -285,8 +286,7 @@ it('an export names the mods that others must fetch from CurseForge’s own page
   const { filename } = version!.files[0]!;
   const address = `${services.curseforge.url}/files/${version!.id}/${encodeURIComponent(filename)}`;
   mkdirSync(inInstance('mods'), { recursive: true });
-  const file = Buffer.from(await (await fetch(address)).arrayBuffer());
-  writeFileSync(inInstance('mods', filename), file);
+  writeFileSync(inInstance('mods', filename), await fetchBytes(address));
   await getContentManager().reconcileInstalling(id);
   expect(await exportChosen()).toMatchObject({ success: true, withheld: ['Gilded Compass'] });
   expect(await readZipEntry(PACK, `overrides/mods/${filename}`)).toBeUndefined();

@@ -26,6 +26,7 @@ import { hashesOf } from '../../../tests/other-launchers.ts';
 import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
 import { TINY_PICTURE } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
+import { fetchBytes } from '../../base/network/fetch-with-retry.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { isHidden } from '../../base/files/whole-folders.ts';
 import {
@@ -559,11 +560,11 @@ describe('files that CurseForge keeps to itself', () => {
     const { hits } = await getCurseforgeClient().search({ query: 'gilded compass' });
     const [version] = await getCurseforgeClient().getVersions(hits[0]!.id);
     const { filename } = version!.files[0]!;
-    const file = await fetch(
+    const file = await fetchBytes(
       `${services.curseforge.url}/files/${version!.id}/${encodeURIComponent(filename)}`,
     );
     mkdirSync(inInstance(id, 'mods'), { recursive: true });
-    writeFileSync(inInstance(id, 'mods', filename), Buffer.from(await file.arrayBuffer()));
+    writeFileSync(inInstance(id, 'mods', filename), file);
     expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
     const origins = loadContentManifest(id).content.map(({ origin }) => origin);
     expect(origins).toEqual(['modpack', 'modpack', 'modpack']);

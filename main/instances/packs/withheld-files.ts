@@ -3,7 +3,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
-import { getCurseforgeApiKey } from '../../content/platforms/curseforge-key.ts';
+import { getCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { findSources } from './find-sources.ts';
 import { labelOf, log } from './modpack.ts';
 import { openTarnpack } from './tarnpack.ts';

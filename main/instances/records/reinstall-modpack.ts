@@ -5,7 +5,7 @@ import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
-import { getCurseforgeApiKey } from '../../content/platforms/curseforge-key.ts';
+import { getCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
 

@@ -1,5 +1,5 @@
-import { buildSettings } from '../../core/build-settings.ts';
-import { appSettings, saveSettings } from '../../core/settings.ts';
+import { buildSettings } from './build-settings.ts';
+import { appSettings, saveSettings } from './settings.ts';
 
 /** The player's own key, else the one that this copy was set up with; empty switches CurseForge off. */
 export function getCurseforgeApiKey(): string {
