@@ -76,6 +76,18 @@ export class BrowserProcess {
 /** A port of this machine that nothing listens on. */
 const NOBODY = 'http://127.0.0.1:9/';
 
+const DISABLED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'NetworkTimeServiceQuerying',
+  // Edge of schools and firms may want a sign-in before its window.
+  'msForceBrowserSignIn',
+  // At each start, a copy of Chrome, 1 GB, may stay on a Mac's disk.
+  'MacAppCodeSignClone',
+];
+
 const ARGUMENTS = [
   '--remote-debugging-pipe',
   '--no-first-run',
@@ -92,7 +104,7 @@ const ARGUMENTS = [
   '--disable-extensions',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',
+  `--disable-features=${DISABLED_FEATURES.join()}`,
   // In spite of the above, the browser would call its maker at each start, for accounts and for updates
   // of components. With these addresses it finds nobody.
   `--gaia-url=${NOBODY}`,
