@@ -4,20 +4,27 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { BrowserChoice } from './choice.ts';
 
-test('a browser that doesn’t answer comes last from then on, a broken one only this time', () => {
+test('of two browsers the one that failed last comes last, only this time or also later', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'choice-'));
   const choose = (): BrowserChoice =>
-    new BrowserChoice(path.join(folder, 'silent.json'), () => ['/a', '/b']);
-  for (const isSilent of [false, true]) {
-    const first = choose();
-    expect(first.file).toBe('/a');
-    expect(first.passOver('/a', { isSilent })).toBe(true);
-    expect(first.file).toBe('/b');
+    new BrowserChoice(path.join(folder, 'failed.json'), () => ['/a', '/b']);
+  const failures = [
+    { failed: '/a', other: '/b', alsoLater: false },
+    { failed: '/a', other: '/b', alsoLater: true },
+    { failed: '/b', other: '/a', alsoLater: true },
+    { failed: '/a', other: '/b', alsoLater: true },
+  ];
+  for (const { failed, other, alsoLater } of failures) {
+    const choice = choose();
+    expect(choice.file).toBe(failed);
+    expect(choice.passOver(failed, { alsoLater })).toBe(true);
+    expect(choice.file).toBe(other);
   }
 
-  const later = choose();
-  expect(later.file).toBe('/b');
-  expect(later.passOver('/b', { isSilent: true })).toBe(true);
-  expect(later.passOver('/a', { isSilent: true })).toBe(false);
+  const last = choose();
+  expect(last.file).toBe('/b');
+  expect(last.passOver('/b', { alsoLater: true })).toBe(true);
+  expect(last.passOver('/a', { alsoLater: true })).toBe(false);
+  expect(last.file).toBe('/a');
   rmSync(folder, { recursive: true });
 });

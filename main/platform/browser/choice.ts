@@ -6,17 +6,15 @@ import { findBrowsers } from './find.ts';
 
 const log = createLogger('Windows/Browser');
 
-/**
- * Chooses among the machine's browsers. One that could not be started is tried again by the next run of
- * the program; one that opened no window in time comes last from then on.
- */
+/** Chooses among the machine's browsers. One that has failed is passed over while the program runs. */
 export class BrowserChoice {
-  readonly #silentFile: string;
+  /** Names the browsers that come last, the one that failed last at its end. */
+  readonly #failedFile: string;
   readonly #find: () => string[];
   #files: string[] | undefined;
 
-  constructor(silentFile: string, find = findBrowsers) {
-    this.#silentFile = silentFile;
+  constructor(failedFile: string, find = findBrowsers) {
+    this.#failedFile = failedFile;
     this.#find = find;
   }
 
@@ -30,37 +28,38 @@ export class BrowserChoice {
     return (this.#files?.length ?? 0) > 1;
   }
 
-  /** Returns whether there is another browser to try. */
-  passOver(file: string, { isSilent }: { isSilent: boolean }): boolean {
+  /** Returns whether there is another browser to try. With `alsoLater`, this one comes last from then on. */
+  passOver(file: string, { alsoLater }: { alsoLater: boolean }): boolean {
     this.#files = this.#files?.filter((other) => other !== file);
     if (!this.#files?.length) {
       // The next window tries all browsers again.
       this.#files = undefined;
       return false;
     }
-    if (isSilent) this.#noteSilent(file);
+    if (alsoLater) this.#noteFailed(file);
     return true;
   }
 
   #sorted(): string[] {
-    const silent = this.#readSilent();
-    return this.#find().toSorted((a, b) => +silent.includes(a) - +silent.includes(b));
+    const failed = this.#readFailed();
+    return this.#find().toSorted((a, b) => failed.indexOf(a) - failed.indexOf(b));
   }
 
-  #noteSilent(file: string): void {
+  #noteFailed(file: string): void {
     try {
-      writeJsonAtomic(this.#silentFile, [...new Set([...this.#readSilent(), file])]);
+      const others = this.#readFailed().filter((other) => other !== file);
+      writeJsonAtomic(this.#failedFile, [...others, file]);
     } catch (error) {
       log.debug('The next start tries it again:', errorMessage(error));
     }
   }
 
-  #readSilent(): string[] {
+  #readFailed(): string[] {
     try {
-      const silent: unknown = JSON.parse(readFileSync(this.#silentFile, 'utf8'));
-      return Array.isArray(silent) ? silent : [];
+      const failed: unknown = JSON.parse(readFileSync(this.#failedFile, 'utf8'));
+      return Array.isArray(failed) ? failed : [];
     } catch {
-      // So far all have answered.
+      // So far none has failed.
       return [];
     }
   }

@@ -29,6 +29,11 @@ const LAST_PATIENCE_SECONDS = 90;
 const ASK_PATIENCE_MS = 3_000;
 /** A browser that ends so soon after its start is likely to do so again. */
 const EARLY_END_MS = 20_000;
+/**
+ * On Windows, a parent's filter ends every browser but Edge, with any exit code, and asks the parent each
+ * time. So one that has failed there comes last from then on.
+ */
+const FAILS_AGAIN = platformInfo.isWindows;
 
 export interface BrowserHostOptions {
   profileDir: string;
@@ -215,6 +220,7 @@ export class BrowserHost {
       if (this.#browser) await this.#browser.ended;
       const address = await this.#waiting.open();
       if (this.#isEndingForGood) throw new BrowserGoneError('The program is ending');
+      this.#isUnseenRun = isUnseen;
       let browser: BrowserProcess;
       try {
         prepareProfile(this.profileDir, {
@@ -233,7 +239,6 @@ export class BrowserHost {
       this.#browser = browser;
       this.#startedAt = performance.now();
       this.#isEnding = false;
-      this.#isUnseenRun = isUnseen;
       void browser.connection.ended.then(() => this.#endDeaf(browser));
       const ended = browser.ended.then((end) => {
         this.#forget(browser, end);
@@ -258,7 +263,8 @@ export class BrowserHost {
       }
       // If another process has the profile, a browser ends with code 0, or names its "process singleton".
       const isTaken = !outcome.hasCrashed || /process_?singleton/i.test(outcome.output);
-      if (isTaken && attempt < START_ATTEMPTS) {
+      // A browser that ends with the program hasn't failed. The next attempt is then broken off.
+      if ((isTaken && attempt < START_ATTEMPTS) || this.#isEndingForGood) {
         await sleep(START_RETRY_MS);
       } else {
         this.#replaceBroken(outcome.output);
@@ -283,7 +289,8 @@ export class BrowserHost {
     const reason = output.split('\n').at(-1) || 'it ended at once';
     const message = `The browser ${broken} could not be started: ${reason}`;
     log.warn(message);
-    if (!this.#choice.passOver(broken, { isSilent: false })) throw new StartError(message);
+    const alsoLater = FAILS_AGAIN && !this.#isUnseenRun;
+    if (!this.#choice.passOver(broken, { alsoLater })) throw new StartError(message);
   }
 
   /**
@@ -294,7 +301,7 @@ export class BrowserHost {
     const silent = this.file;
     log.warn(`The browser ${silent} opens no window`);
     browser.kill();
-    if (this.#choice.passOver(silent, { isSilent: true })) return;
+    if (this.#choice.passOver(silent, { alsoLater: true })) return;
     throw new StartError(
       `The browser ${silent} opens no window. Whoever looks after this computer may have restricted it. Install another one: Chromium, Google Chrome or Microsoft Edge.`,
     );
@@ -414,9 +421,10 @@ export class BrowserHost {
     if (pages.length > 0 && !this.#isEnding) {
       log.warn('The browser has ended while windows were open:', end.output);
       const hasJustStarted = performance.now() - this.#startedAt < EARLY_END_MS;
+      const hasFailed = (end.hasCrashed || FAILS_AGAIN) && hasJustStarted && this.mayStart;
       // An unseen browser is kept: it may only have lacked the memory that a game takes.
-      if (end.hasCrashed && hasJustStarted && !this.#isUnseenRun)
-        this.#choice.passOver(this.file, { isSilent: false });
+      if (hasFailed && !this.#isUnseenRun)
+        this.#choice.passOver(this.file, { alsoLater: FAILS_AGAIN });
     }
     for (const page of pages) page.reportGone(this.#isEnding ? 'closed' : 'crashed');
   }
