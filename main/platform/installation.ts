@@ -50,6 +50,11 @@ export class Installation {
     return path.join(this.#folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
   }
 
+  /** The version that the starter opens. */
+  get current(): string {
+    return readFileSync(this.#currentFile, 'utf8').trim();
+  }
+
   /** Notes that this process runs its version: no update removes that until the process has ended. */
   noteRun(): void {
     const note = path.join(this.#folder, `run-${process.pid}`);
@@ -97,10 +102,7 @@ export class Installation {
 
   /** Whether the running version is on trial: if it fails, the starter opens the one before. */
   get isOnTrial(): boolean {
-    return (
-      existsSync(this.#previousFile) &&
-      readFileSync(this.#currentFile, 'utf8').trim() === this.#runningVersion
-    );
+    return existsSync(this.#previousFile) && this.current === this.#runningVersion;
   }
 
   /** From now on, the running version may end in any way, and doesn't count as failed. */

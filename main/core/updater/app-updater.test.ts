@@ -1,14 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -74,10 +66,15 @@ test('an archive for whose content there was no place is not downloaded again', 
     expect(readdirSync(versions)).toEqual(['2.0.0']);
     expect(maker.requestsTo('/release.zip')).toHaveLength(1);
 
+    // The player has unpacked a newer one over the running one.
+    const current = path.join(folder, 'current');
+    writeFileSync(current, '2.1.0');
+    expect(updater.install()).toBe(true);
+
     // Another user of the computer has updated further.
     rmSync(path.join(versions, '2.0.0'), { recursive: true });
     expect([updater.staged, updater.install()]).toEqual([undefined, false]);
-    expect(existsSync(path.join(folder, 'current'))).toBe(false);
+    expect(readFileSync(current, 'utf8')).toBe('2.1.0');
   } finally {
     await maker.stop();
   }

@@ -103,6 +103,9 @@ export class AppUpdater {
   install(): boolean {
     const version = this.staged;
     if (!version) return false;
+    const { current } = this.#installation;
+    // The player may have unpacked a newer version over the running one: that one starts.
+    if (current !== this.#version && isOlder(version, current)) return true;
     this.#installation.activate(version);
     log.info(`Version ${version} starts from now on`);
     this.#staged = undefined;
