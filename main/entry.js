@@ -13,8 +13,9 @@ if (args.includes(WITHOUT_CONSOLE)) goOnWithoutConsole(args);
 
 const { openDesktop } = await import('./open-desktop.ts');
 const { failStart } = await import('./core/steps.ts');
-await openDesktop(args, (later) => {
-  void import('./start.ts').then(({ receiveSecondCopy }) => receiveSecondCopy(later));
+await openDesktop(args, async (later) => {
+  const { receiveSecondCopy } = await import('./start.ts');
+  receiveSecondCopy(later);
 });
 
 // Lets the start of the browser go on first: loading the rest blocks this process for a while.

@@ -19,9 +19,11 @@ import {
 import { appSettings } from './core/settings.ts';
 import { appDataDir } from './core/user-data-dir.js';
 import { failStart, runSteps, type Step } from './core/steps.ts';
+import { VERSION } from './core/version.ts';
 import { getPlatform, setPlatform } from './platform/current.ts';
 import { createDesktopPlatform } from './platform/desktop.ts';
 import { Installation } from './platform/installation.ts';
+import type { OnSecondCopy } from './platform/platform.ts';
 
 const TEMPORARY_BYTES = 1024 ** 2;
 
@@ -30,10 +32,7 @@ const TEMPORARY_BYTES = 1024 ** 2;
  * that draws the windows, so that the rest of the program loads while the browser does. Hence this
  * module imports little.
  */
-export async function openDesktop(
-  args: string[],
-  onSecondCopy: (args: string[]) => void,
-): Promise<void> {
+export async function openDesktop(args: string[], onSecondCopy: OnSecondCopy): Promise<void> {
   openLog(LOG_FILE);
   const steps: Step[] = [
     // This step comes first: if a later one fails, the updater needs the desktop.
@@ -90,9 +89,12 @@ function choosePlatform(): void {
   );
 }
 
-/** Another copy may run already; it then takes over what this one was asked to do. */
-async function takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<void> {
-  const isFirst = await getPlatform().app.takeLock(args, onSecondCopy);
+/**
+ * Another copy may run already; it then takes over what this one was asked to do, or ends for a newer one.
+ * So the version comes first. That must never change: copies of all versions meet here.
+ */
+async function takeLock(args: string[], onSecondCopy: OnSecondCopy): Promise<void> {
+  const isFirst = await getPlatform().app.takeLock([VERSION, ...args], onSecondCopy);
   if (!isFirst) process.exit(0);
 }
 

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { UpdaterPhase } from '../bridge/records/updater.ts';
 import { getFriendsService } from './accounts/friends/friends-service.ts';
@@ -15,18 +16,21 @@ import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID, isServiceAddress, secureDnsResolvers } from './core/endpoints.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
-import { PROGRAM_DIR } from './core/paths.ts';
+import { PAGES_DIR, PROGRAM_DIR } from './core/paths.ts';
 import { setQuitting } from './core/quitting.ts';
+import { wouldRestartBreakOff } from './core/registry.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
 import { isRestarting, whenIdle } from './core/restart.ts';
 import { appSettings } from './core/settings.ts';
 import { failStart, runSteps, type Step } from './core/steps.ts';
+import { isOlder } from './core/updater/channels.ts';
 import {
   getUpdateManager,
   pauseTrialInTray,
   startTrial,
   startUpdater,
 } from './core/updater/updater-service.ts';
+import { VERSION } from './core/version.ts';
 import { hasFailedToShow } from './core/windows/any-window.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import {
@@ -167,23 +171,41 @@ async function describeMachine(): Promise<void> {
   await logGraphicsCards();
 }
 
-/** Another copy was started; its arguments say what for. */
-export function receiveSecondCopy(args: string[]): void {
+/**
+ * Another copy was started, maybe of another version. Its arguments say what for. If this one ends, the
+ * other one goes on in its place.
+ */
+export function receiveSecondCopy([version, ...args]: string[]): void {
+  const { app, windows } = getPlatform();
   if (hasFailedToShow()) {
-    log.info('Second instance launched, starting anew');
+    log.info('Second instance launched, giving way to it');
     // The player may have installed a browser meanwhile.
-    const { app } = getPlatform();
-    app.relaunch(args);
     app.exitNow();
+  }
+  if (isOutdated(version) && mayGiveWay()) {
+    log.info('Second instance launched, giving way to it');
+    app.quit();
+    return;
   }
   if (args.includes(HIDDEN_ARGUMENT)) {
     log.info('Second instance launched hidden, staying in tray');
   } else {
     log.info('Second instance launched, focusing main window');
     // Without any window, the program is still starting. With a console alone, the main one is made anew.
-    if (getPlatform().windows.list().length > 0) showMainWindow();
+    if (windows.list().length > 0) showMainWindow();
   }
   launchNamed(args, 'second-instance');
+}
+
+/** Whether the player has a newer version by now, or has moved or deleted the folder of this one. */
+function isOutdated(laterVersion: string | undefined): boolean {
+  return isOlder(VERSION, laterVersion) || !existsSync(PAGES_DIR);
+}
+
+/** A sign-in that waits doesn't count: it may be what the newer version mends. */
+function mayGiveWay(): boolean {
+  const isStarting = getPlatform().windows.list().length === 0;
+  return !isStarting && !getGameRunner().isAnyLaunchingOrRunning() && !wouldRestartBreakOff();
 }
 
 /** Shortcuts and the jump list start the program with the instance to play. */

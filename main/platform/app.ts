@@ -5,7 +5,7 @@ import { Emitter } from './emitter.ts';
 import type { Installation } from './installation.ts';
 import { takeSessionDisplay, withSessionDisplay } from './linux/session-display.ts';
 import { systemLoginItems, type LoginItem } from './login-item.ts';
-import type { AppEvent, AppLife, Support, Unsubscribe } from './platform.ts';
+import type { AppEvent, AppLife, OnSecondCopy, Support, Unsubscribe } from './platform.ts';
 import { startAfterEnd } from './relaunch.ts';
 import type { SingleCopy } from './single-copy.ts';
 import type { ProgramIdentity } from './win32/taskbar.ts';
@@ -51,7 +51,7 @@ export class DesktopApp implements AppLife {
       : { file: process.execPath, args: [...process.execArgv, ...process.argv.slice(1, 2)] };
   }
 
-  takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
+  takeLock(args: string[], onSecondCopy: OnSecondCopy): Promise<boolean> {
     if (!platformInfo.isLinux) return this.#copy.take(args, onSecondCopy);
     return this.#copy.take(withSessionDisplay(args), (theirs) =>
       onSecondCopy(takeSessionDisplay(theirs)),

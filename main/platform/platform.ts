@@ -23,13 +23,19 @@ export type Support = 'done' | 'not-supported';
  */
 export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume' | 'sessionEnded';
 
+/**
+ * Hears the arguments of a later copy, which waits for the answer. If the program quits meanwhile, the
+ * later copy starts in its place.
+ */
+export type OnSecondCopy = (args: string[]) => unknown;
+
 export interface AppLife {
   /**
    * One copy per user. When another copy holds the lock, that copy receives `args` and this
    * returns false; one that is about to end is waited for. Otherwise the arguments of later copies
    * reach `onSecondCopy`.
    */
-  takeLock(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean>;
+  takeLock(args: string[], onSecondCopy: OnSecondCopy): Promise<boolean>;
   /**
    * Starts what windows need. Fails with a `StartError` that names what is missing. `showsWindow` says
    * that a window is certain to be shown: it then opens at once, empty, while the program still loads.

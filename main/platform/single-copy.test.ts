@@ -58,6 +58,21 @@ test('a copy that starts while the last one ends waits for that, and keeps its a
   expect(await next).toBe(true);
 });
 
+test('a copy that ends for a later one leaves its place to it; one that only fails to serve it goes on', async () => {
+  const received: string[] = [];
+  const first = makeCopy();
+  await first.take([], async ([wish]) => {
+    received.push(wish!);
+    await setImmediate();
+    if (wish === 'fail') throw new Error('A fault');
+    first.stopListening();
+    setTimeout(() => first.release(), 300);
+  });
+  expect(await makeCopy().take(['fail'], () => undefined)).toBe(false);
+  expect(await makeCopy().take(['end'], () => undefined)).toBe(true);
+  expect(received).toEqual(['fail', 'end']);
+});
+
 test('of many copies that start at once exactly one wins, and hears of all others', async () => {
   const received: string[][] = [];
   const answers = await Promise.all(

@@ -11,13 +11,13 @@ import { removeFileSync } from '../base/files/held-files.ts';
 import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
 import { letNextComeToFront } from './opener.ts';
+import type { OnSecondCopy } from './platform.ts';
 
 const log = createLogger('Startup/SingleCopy');
 
-/** How long a second copy waits for a first one that starts or ends at this moment. */
-const PATIENCE_MS = 10_000;
+/** How long a second copy waits for a first one that starts or ends at this moment, even on a slow disk. */
+const PATIENCE_MS = 30_000;
 const RETRY_MS = 100;
-const ANSWER_MS = 3_000;
 const MAX_MESSAGE = 1024 * 1024;
 /** The systems' limit for a socket's path, less a margin. */
 const MAX_SOCKET_FOLDER = 80;
@@ -49,7 +49,7 @@ export class SingleCopy {
   }
 
   /** Returns false once another copy has taken over the arguments. */
-  async take(args: string[], onSecondCopy: (args: string[]) => void): Promise<boolean> {
+  async take(args: string[], onSecondCopy: OnSecondCopy): Promise<boolean> {
     const deadline = performance.now() + this.#patience;
     for (;;) {
       if (this.#tryLock()) {
@@ -103,7 +103,7 @@ export class SingleCopy {
     }
   }
 
-  async #listen(onSecondCopy: (args: string[]) => void): Promise<void> {
+  async #listen(onSecondCopy: OnSecondCopy): Promise<void> {
     const server = net.createServer((socket) => receive(socket, server, onSecondCopy));
     try {
       const address = this.#newAddress();
@@ -155,11 +155,7 @@ export class SingleCopy {
   }
 }
 
-function receive(
-  socket: net.Socket,
-  server: net.Server,
-  onSecondCopy: (args: string[]) => void,
-): void {
+function receive(socket: net.Socket, server: net.Server, onSecondCopy: OnSecondCopy): void {
   let text = '';
   socket.setEncoding('utf8');
   socket.on('error', (error) => log.debug('A second copy went away:', error.message));
@@ -167,11 +163,24 @@ function receive(
     text += chunk;
     if (text.length > MAX_MESSAGE) socket.destroy();
     if (!text.endsWith('\n')) return;
-    // A copy that is about to end takes no arguments: the later one gets no answer, and waits.
-    const args = server.listening ? parseArguments(text) : undefined;
-    socket.end(args ? CONFIRMED : '');
-    if (args) onSecondCopy(args);
+    void answer(text, server, onSecondCopy).then((reply) => socket.end(reply));
   });
+}
+
+/** A copy that is about to end takes no arguments: the later one gets no answer, and waits. */
+async function answer(
+  text: string,
+  server: net.Server,
+  onSecondCopy: OnSecondCopy,
+): Promise<string> {
+  const args = server.listening ? parseArguments(text) : undefined;
+  if (!args) return '';
+  try {
+    await onSecondCopy(args);
+  } catch (error) {
+    log.error('What a second copy was to do has failed:', error);
+  }
+  return server.listening ? CONFIRMED : '';
 }
 
 function parseArguments(text: string): string[] | undefined {
@@ -189,7 +198,8 @@ function send(address: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     let answer = '';
     const socket = net.connect(address, () => socket.write(`${JSON.stringify(args)}\n`));
-    socket.setTimeout(ANSWER_MS, () => socket.destroy());
+    // Asked again, a copy that was only slow would do all twice.
+    socket.setTimeout(PATIENCE_MS, () => socket.destroy());
     socket.setEncoding('utf8').on('data', (chunk: string) => (answer += chunk));
     // The address of a copy that has ended: the next attempt takes the lock or finds a new one.
     socket.on('error', () => undefined);

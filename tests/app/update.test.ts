@@ -1,6 +1,14 @@
 import { spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -110,18 +118,15 @@ describe('a packaged program that can’t show its window', () => {
     expect([current(), versions(), trial()]).toEqual([NEW, [OLD, NEW], ['previous']]);
   });
 
-  test('starts anew when the player has installed a browser before the update is there', async () => {
+  test('gives way to the next start if the player has installed a browser before the update is there', async () => {
     maker.trouble('/stable/releases.json', 'hang');
     await start({ env: browser.env });
     await waitFor('the message', async () => program.output.includes('No browser') || undefined);
     browser.install();
     maker.recover();
-    const second = await Program.start(services, {
-      command: [path.join(installed, 'tarnwick')],
-      home: program.home,
-      env: { ...env, ...browser.env },
-    });
-    expect([await second.ended, await program.ended]).toEqual([0, 0]);
+    const failed = program;
+    await start({ home: failed.home, env: browser.env });
+    expect(await failed.ended).toBe(0);
     expect(await version()).toBe(OLD);
     await updaterIn('downloaded');
   });
@@ -225,6 +230,19 @@ test('an updated program in the tray is on trial only when its window is wanted'
   writeFileSync(judged(), '');
   await waitFor('the end of the trial', async () => versions().length === 1 || undefined);
   expect([current(), versions(), trial()]).toEqual([NEW, [NEW], []]);
+});
+
+test('a launcher gives way to a newer one, and to one in the folder to which its own was moved', async () => {
+  const newer = path.join(folder, 'newer');
+  const moved = path.join(folder, 'moved');
+  makeProgramFolder(newer, '4.1.0');
+  for (const place of [newer, moved]) {
+    if (place === moved) renameSync(newer, moved);
+    const last = program;
+    await start({ home: last.home, command: [path.join(place, 'tarnwick')] });
+    expect(await last.ended).toBe(0);
+    expect(await version()).toBe('4.1.0');
+  }
 });
 
 test.each([
