@@ -177,7 +177,8 @@ async function describeMachine(): Promise<void> {
  */
 export function receiveSecondCopy([version, ...args]: string[]): void {
   const { app, windows } = getPlatform();
-  if (hasFailedToShow()) {
+  const hasFailed = hasFailedToShow();
+  if (hasFailed && !wouldRestartBreakOff()) {
     log.info('Second instance launched, giving way to it');
     // The player may have installed a browser meanwhile.
     app.exitNow();
@@ -192,7 +193,7 @@ export function receiveSecondCopy([version, ...args]: string[]): void {
   } else {
     log.info('Second instance launched, focusing main window');
     // Without any window, the program is still starting. With a console alone, the main one is made anew.
-    if (windows.list().length > 0) showMainWindow();
+    if (hasFailed || windows.list().length > 0) showMainWindow();
   }
   launchNamed(args, 'second-instance');
 }

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { findBrowsers } from '../../main/platform/browser/find.ts';
 import { startServices, type Services } from '../services/all.ts';
+import { OnlyBrowser } from './only-browser.ts';
 import { Program, waitFor, type ProgramOptions } from './program.ts';
 import { hasScreen, Screen } from './screen.ts';
 
@@ -93,6 +94,30 @@ test.skipIf(!hasScreen)('a launcher that outlived a logout opens in the next ses
   expect(await hidden.api((api) => api.app.getVersion())).toBe(version);
   await hidden.end();
   next.stop();
+});
+
+test('a launcher whose window failed goes on with an installation when the player starts it again', async () => {
+  const browser = new OnlyBrowser();
+  browser.install();
+  const first = await start({ env: browser.env });
+  services.mojang.trouble('/v1/objects', 'hang');
+  await first.api(async (api) => {
+    await api.instances.initialize();
+    const { versions } = await api.versions.getVanilla();
+    await api.instances.create({ name: 'Game', versionEntry: versions[0]! });
+  });
+  browser.install('exit 1');
+  const session = await (await first.window()).createCDPSession();
+  session.send('Browser.crash').catch(() => undefined);
+  await waitFor('the message', async () => first.output.includes('be started') || undefined);
+
+  browser.install();
+  const second = await start({ home: first.home, env: browser.env });
+  expect(await second.ended).toBe(0);
+  expect(await first.api((api) => api.installation.getAll())).toHaveLength(1);
+  expect(first.process.exitCode).toBeNull();
+  services.mojang.recover();
+  browser.remove();
 });
 
 test('settings survive a restart', async () => {
