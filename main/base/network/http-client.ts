@@ -5,7 +5,7 @@ import tls from 'node:tls';
 import type Undici from 'undici';
 import type { Dispatcher } from 'undici';
 
-// Three defaults of the runtime suit servers, but not players at home. These hold for the whole process.
+// Three defaults of the runtime suit servers, but not players at home. The whole process gets others here.
 
 // While files download, connecting can take longer than the usual 250 ms, after which an address is given up.
 setDefaultAutoSelectFamilyAttemptTimeout(1500);
