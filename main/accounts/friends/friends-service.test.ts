@@ -182,6 +182,15 @@ describe('a refused token', () => {
     expect(await friends.getFriends()).toEqual({ code: 'SERVICE_NOT_AVAILABLE' });
     expect(await friends.getFriends({ force: true })).toMatchObject({ code: 'SUCCESS' });
   });
+
+  it('is not sent again and again while Microsoft doesn’t know the application', async () => {
+    clock.advance(300_000);
+    services.revoke('minecraft');
+    services.trouble('/oauth20_token.srf', { status: 401, body: { error: 'invalid_client' } });
+    expect(await friends.getFriends()).toEqual({ code: 'ERROR' });
+    expect(await friends.getFriends({ force: true })).toEqual({ code: 'ERROR' });
+    expect(requests('GET', '/friends')).toHaveLength(1);
+  });
 });
 
 it('returns an error code when the service has trouble', async () => {

@@ -19,7 +19,7 @@ export interface AccountRequest extends RequestOptions {
 /** Why there is no answer: no usable token, or no connection. */
 export type NoAnswer = Extract<
   ServiceResultCode,
-  'SIGN_IN_NEEDED' | 'CONNECTION_ISSUE' | 'SERVICE_NOT_AVAILABLE' | 'TOO_MANY_REQUESTS'
+  'SIGN_IN_NEEDED' | 'CONNECTION_ISSUE' | 'SERVICE_NOT_AVAILABLE' | 'TOO_MANY_REQUESTS' | 'ERROR'
 >;
 
 /** Why a refused token could not be replaced for now. After any other reason only a sign-in helps. */
@@ -27,7 +27,8 @@ const PASSING_TROUBLE: Partial<Record<AuthFailureReason, NoAnswer>> = {
   network: 'CONNECTION_ISSUE',
   service_unavailable: 'SERVICE_NOT_AVAILABLE',
   rate_limited: 'TOO_MANY_REQUESTS',
-  not_configured: 'SERVICE_NOT_AVAILABLE',
+  // This may last for weeks. After an "ERROR" the launcher asks less and less often.
+  not_configured: 'ERROR',
 };
 
 /**
