@@ -56,7 +56,9 @@ export class BrowserProcess {
         this.connection.close();
         resolve({ hasCrashed, output: output.trim() });
       };
-      child.on('exit', (code) => end(code !== 0));
+      // Windows may report the end before the last messages, such as that the user has closed the window.
+      // These must be heard first.
+      child.on('exit', (code) => setImmediate(end, code !== 0));
       child.on('error', (error) => {
         output = error.message;
         end(true);
