@@ -85,16 +85,28 @@ test('an update that is installed by a program on its way out stays, however tha
   expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe('3.0.0\n');
 });
 
-test.runIf(process.platform === 'linux').each([
-  ['foreground', ''],
-  ['background', ' & wait'],
-])('started in the %s of a terminal, the program outlives it', async (_, ending) => {
-  const trace = path.join(folder, 'trace');
-  addVersion('1.0.0', `sleep 0.5; [ -t 1 ] || echo "runs $3" > "${trace}"`);
-  chmodSync(path.join(folder, 'tarnwick'), 0o644);
-  const command = `set -m; sh "${folder}/tarnwick" "two words"${ending}`;
-  execFileSync('script', ['-qec', command, '/dev/null']);
-  await until(() => expect(readFileSync(trace, 'utf8')).toBe('runs two words\n'));
+describe.runIf(process.platform === 'linux')('in a terminal on Linux', () => {
+  test('the program leaves its session, and so outlives it', async () => {
+    vi.stubEnv('DISPLAY', ':0');
+    const trace = path.join(folder, 'trace');
+    const run = `sleep 0.5; [ $(ps -o sid= -p $$) = $$ ] && echo "runs $3" > "${trace}"`;
+    addVersion('1.0.0', `[ "$1" = --version ] && exit; ${run}`);
+    chmodSync(path.join(folder, 'tarnwick'), 0o644);
+    execFileSync('script', ['-qec', `sh "${folder}/tarnwick" "two words"`, '/dev/null']);
+    await until(() => expect(readFileSync(trace, 'utf8')).toBe('runs two words\n'));
+  });
+
+  test.each([
+    ['there is no display', '', 'echo "no display"', 'no display'],
+    ['the runtime can’t be run', ':0', 'echo "wrong system"; exit 1', 'wrong system'],
+  ])('the terminal says so if %s', (_, display, script, message) => {
+    vi.stubEnv('DISPLAY', display);
+    vi.stubEnv('WAYLAND_DISPLAY', '');
+    addVersion('1.0.0', script);
+    const command = `"${folder}/tarnwick" || true`;
+    const printed = execFileSync('script', ['-qec', command, '/dev/null'], { encoding: 'utf8' });
+    expect(printed.trim()).toBe(message);
+  });
 });
 
 describe.skipIf(process.platform !== 'linux')('on macOS', () => {

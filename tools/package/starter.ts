@@ -10,6 +10,8 @@ const NEEDED_ON_MACOS =
   'processors, darwin-x64 for Intel processors. If both are right, move the tarnwick folder out of ' +
   'Downloads into your home folder, and start it there.';
 
+const CAN_RUN = `"$folder/versions/$(cat "$folder/current")/runtime/node" --version >/dev/null 2>&1`;
+
 /**
  * macOS marks all that a browser has downloaded. Once the player has allowed this starter, it would
  * still block the programs and add-ons that it starts, one after the other.
@@ -21,12 +23,14 @@ const ON_MACOS = `
 if xattr -p com.apple.quarantine "$folder/current" >/dev/null 2>&1; then
   xattr -dr com.apple.quarantine "$folder"
 fi
-if [ ! -f "$folder/previous" ] &&
-  ! "$folder/versions/$(cat "$folder/current")/runtime/node" --version >/dev/null 2>&1; then
+if [ ! -f "$folder/previous" ] && ! ${CAN_RUN}; then
   osascript -e 'display alert "Tarnwick" message "${NEEDED_ON_MACOS}"' >/dev/null
   exit 1
 fi
 `;
+
+/** Where there is no display, or the runtime can't be run, only the terminal can say so. */
+const MAY_LEAVE_ON_LINUX = ` && [ "$DISPLAY$WAYLAND_DISPLAY" ] && ${CAN_RUN}`;
 
 /**
  * Starts the version that the file "current" names; no update replaces this starter. As long as there is
@@ -36,17 +40,18 @@ fi
  * On its way out the program may have installed another version, which then stays.
  *
  * File managers open the starter in a terminal, with whose window the launcher and the game would end. So
- * it first starts itself anew in a process group of its own, which "set -m" makes. After "tarnwick &" there
- * is one already, and some shells would stop at "set -m".
+ * it first starts itself anew outside the terminal: with "setsid", or with "set -m" on macOS, which lacks
+ * that command. "trap" is for a terminal that closes before the new one has got there.
  */
 const shellStarter = (platform: NodeJS.Platform): string => `#!/bin/sh
 file=$(readlink -f "$0" 2>/dev/null || echo "$0")
-if [ -t 1 ]; then
-  case $(ps -o stat= -p $$ 2>/dev/null) in '' | *+*) set -m ;; esac
-  sh "$file" "$@" </dev/null >/dev/null 2>&1 &
+folder=$(cd "$(dirname "$file")" && pwd)
+if [ -t 1 ]${platform === 'darwin' ? '' : MAY_LEAVE_ON_LINUX}; then
+  trap '' HUP
+  setsid=$(command -v setsid) || set -m
+  $setsid sh "$file" "$@" </dev/null >/dev/null 2>&1 &
   exit
-fi
-folder=$(cd "$(dirname "$file")" && pwd)${platform === 'darwin' ? ON_MACOS : ''}
+fi${platform === 'darwin' ? ON_MACOS : ''}
 version=$(cat "$folder/current")
 start() {
   program=$folder/versions/$version
