@@ -89,7 +89,7 @@ describe.runIf(process.platform === 'linux')('in a terminal on Linux', () => {
   test('the program leaves its session, and so outlives it', async () => {
     vi.stubEnv('DISPLAY', ':0');
     const trace = path.join(folder, 'trace');
-    const run = `sleep 0.5; [ $(ps -o sid= -p $$) = $$ ] && echo "runs $3" > "${trace}"`;
+    const run = `sleep 0.5; [ $(cut -d ' ' -f 6 /proc/$$/stat) = $$ ] && echo "runs $3" > "${trace}"`;
     addVersion('1.0.0', `[ "$1" = --version ] && exit; ${run}`);
     chmodSync(path.join(folder, 'tarnwick'), 0o644);
     execFileSync('script', ['-qec', `sh "${folder}/tarnwick" "two words"`, '/dev/null']);

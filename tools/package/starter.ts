@@ -41,7 +41,7 @@ const MAY_LEAVE_ON_LINUX = ` && [ "$DISPLAY$WAYLAND_DISPLAY" ] && ${CAN_RUN}`;
  *
  * File managers open the starter in a terminal, with whose window the launcher and the game would end. So
  * it first starts itself anew outside the terminal: with "setsid", or with "set -m" on macOS, which lacks
- * that command. "trap" is for a terminal that closes before the new one has got there.
+ * that command. The terminal may close before that is done; "trap" keeps it from ending the new start.
  */
 const shellStarter = (platform: NodeJS.Platform): string => `#!/bin/sh
 file=$(readlink -f "$0" 2>/dev/null || echo "$0")
