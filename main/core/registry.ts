@@ -100,7 +100,7 @@ export interface Imports {
 
 /** What others ask of the accounts. */
 export interface SignIns {
-  /** The browser shows the sign-in, and will come back to this program. */
+  /** The browser shows the sign-in, and will probably come back to this program. */
   readonly isSigningIn: boolean;
 }
 

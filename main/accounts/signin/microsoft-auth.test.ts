@@ -147,9 +147,12 @@ describe('signing in through the browser', () => {
     await expect(browse(redirect)).rejects.toThrow();
     await until(() => expect(clock.waits).toEqual([1_800_000]));
     expect(auth.isSigningIn).toBe(true);
-    clock.advance(1_800_000);
-    await expect(second).rejects.toMatchObject({ reason: 'timeout' });
+    // The player may have closed the page by now, so that no restart waits for him any longer.
+    clock.advance(300_000);
     expect(auth.isSigningIn).toBe(false);
+    expect(clock.waits).toEqual([1_500_000]);
+    clock.advance(1_500_000);
+    await expect(second).rejects.toMatchObject({ reason: 'timeout' });
   });
 
   it('signs nobody in who has cancelled after the browser came back', async () => {
@@ -160,6 +163,7 @@ describe('signing in through the browser', () => {
     await until(() => expect(services.requestsTo('/minecraft/profile')).toHaveLength(1));
     auth.cancel();
     await expect(login).rejects.toMatchObject({ reason: 'cancelled' });
+    expect(auth.isSigningIn).toBe(false);
   });
 
   it('goes on in a browser that the player opens himself when none came up', async () => {

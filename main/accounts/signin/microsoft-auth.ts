@@ -1,3 +1,4 @@
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { MinecraftProfile } from '../../../bridge/records/accounts.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
@@ -20,6 +21,8 @@ const log = createLogger('Accounts/Microsoft');
 
 const LOGIN_REDIRECT_PORTS = [25585, 25586, 25587, 25588, 25589];
 const PROFILE_CHECK_TIMEOUT_MS = 8000;
+/** Whoever takes longer has probably closed the sign-in page, of which the launcher doesn't hear. */
+const USUAL_LOGIN_MS = 300_000;
 
 /** Times are milliseconds since the epoch. */
 export interface AuthTokens {
@@ -53,6 +56,7 @@ export class MicrosoftAuth {
   readonly #options: Required<MicrosoftAuthOptions>;
   readonly #chain: TokenChain;
   #login: AbortController | undefined;
+  #loginBeganAt = 0;
 
   constructor(options: MicrosoftAuthOptions) {
     this.#options = {
@@ -72,6 +76,7 @@ export class MicrosoftAuth {
     this.cancel();
     const login = new AbortController();
     this.#login = login;
+    this.#loginBeganAt = this.#options.clock.now();
     const { signal } = login;
     try {
       // A sign-in that was cancelled must sign nobody in, even if the services still answer it.
@@ -81,9 +86,10 @@ export class MicrosoftAuth {
     }
   }
 
-  /** Somebody is signing in, which takes half an hour at most. */
+  /** Whether somebody is signing in, and has probably not given it up. */
   get isSigningIn(): boolean {
-    return this.#login !== undefined;
+    const { clock } = this.#options;
+    return this.#login !== undefined && isFresh(this.#loginBeganAt, USUAL_LOGIN_MS, clock.now());
   }
 
   async #signIn(clientId: string, signal: AbortSignal): Promise<SignedIn> {
