@@ -248,7 +248,7 @@ describe('refreshing tokens', () => {
     accounts.loginOffline('Steve');
     const token = accounts.getAccessToken(id);
     clock.advance(86_400_000);
-    for (const status of [503, 429, 404, 410]) {
+    for (const status of [503, 429, 404, 408, 410]) {
       services.trouble('/user/authenticate', { status }, 1);
       await accounts.ensureValidToken(id);
     }

@@ -170,8 +170,8 @@ function reasonOf(answer: ServiceAnswer): AuthFailureReason {
   const { status } = answer;
   if (UNKNOWN_APPLICATION.includes(errorName(answer))) return 'not_configured';
   if (status === 429) return 'rate_limited';
-  // "Not found" and "gone" speak of the service's address, not of the player.
-  return status >= 500 || status === 404 || status === 410 ? 'service_unavailable' : 'unknown';
+  // "Not found", "request timeout" and "gone" speak of the service, not of the player.
+  return status >= 500 || [404, 408, 410].includes(status) ? 'service_unavailable' : 'unknown';
 }
 
 /** The identity platform's word for why it refuses, such as "invalid_grant". */
