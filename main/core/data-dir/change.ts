@@ -9,7 +9,7 @@ import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
-import { holdsData, isLibrary } from './data-folder.ts';
+import { isLibrary } from './data-folder.ts';
 
 const log = createLogger('DataDir');
 
@@ -47,18 +47,17 @@ export async function changeDataDir(
     return { success: false, error: 'nested' };
   }
   const isDefault = isSamePath(target, defaultDataDir);
-  // A library that lies in the program's folder already can still be opened.
-  const isNew = !isDefault && !holdsData(target);
-  if (isNew && isInsidePath(await realPlace(target), await realPlace(programDir))) {
-    return { success: false, error: 'invalid' };
-  }
-  if (isInstalling()) return { success: false, error: 'busy' };
   let holdsLibrary = false;
   try {
-    await mkdir(target, { recursive: true });
     holdsLibrary = await isLibrary(target, defaultDataDir);
-    const isFree = isDefault || holdsLibrary || (await readdir(target)).length === 0;
-    if (!isFree) return { success: false, error: 'not-empty' };
+    const isNew = !isDefault && !holdsLibrary;
+    // A library that lies in the program's folder already can still be opened.
+    if (isNew && isInsidePath(await realPlace(target), await realPlace(programDir))) {
+      return { success: false, error: 'invalid' };
+    }
+    if (isInstalling()) return { success: false, error: 'busy' };
+    await mkdir(target, { recursive: true });
+    if (isNew && (await readdir(target)).length > 0) return { success: false, error: 'not-empty' };
     if (!(await options.isReadableName(target)))
       return { success: false, error: 'unreadable-name' };
     const shortage = holdsLibrary ? undefined : await findShortage(current, target);
