@@ -27,11 +27,12 @@ const RUN = /^run-(\d+)$/;
  * called after its process, and nobody's update removes that version meanwhile.
  */
 export class Installation {
-  readonly #folder: string;
+  /** Holds the starter and all versions. */
+  readonly folder: string;
   readonly #runningVersion: string;
 
   constructor(folder: string, runningVersion: string) {
-    this.#folder = folder;
+    this.folder = folder;
     this.#runningVersion = runningVersion;
   }
 
@@ -47,7 +48,7 @@ export class Installation {
 
   /** Starts the current version, whichever that is by then. */
   get executable(): string {
-    return path.join(this.#folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
+    return path.join(this.folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
   }
 
   /** The version that the starter opens. */
@@ -57,7 +58,7 @@ export class Installation {
 
   /** Notes that this process runs its version: no update removes that until the process has ended. */
   noteRun(): void {
-    const note = path.join(this.#folder, `run-${process.pid}`);
+    const note = path.join(this.folder, `run-${process.pid}`);
     try {
       // An earlier process with this id may have left a note, which only its own user could overwrite.
       removeFileSync(note);
@@ -82,12 +83,12 @@ export class Installation {
   }
 
   get versionsDir(): string {
-    return path.join(this.#folder, VERSIONS);
+    return path.join(this.folder, VERSIONS);
   }
 
   /** Fails, with the reason, where this copy can't update itself. */
   checkWritable(): void {
-    for (const folder of [this.#folder, this.versionsDir]) checkWritable(folder);
+    for (const folder of [this.folder, this.versionsDir]) checkWritable(folder);
   }
 
   /** From the next start on, this version runs. It must have its folder already. */
@@ -129,21 +130,21 @@ export class Installation {
   }
 
   get #runs(): { file: string; pid: number }[] {
-    return readdirSync(this.#folder).flatMap((name) => {
+    return readdirSync(this.folder).flatMap((name) => {
       const pid = RUN.exec(name)?.[1];
-      return pid ? [{ file: path.join(this.#folder, name), pid: Number(pid) }] : [];
+      return pid ? [{ file: path.join(this.folder, name), pid: Number(pid) }] : [];
     });
   }
 
   get #currentFile(): string {
-    return path.join(this.#folder, 'current');
+    return path.join(this.folder, 'current');
   }
 
   get #previousFile(): string {
-    return path.join(this.#folder, 'previous');
+    return path.join(this.folder, 'previous');
   }
 
   get #waitingFile(): string {
-    return path.join(this.#folder, 'previous-waiting');
+    return path.join(this.folder, 'previous-waiting');
   }
 }

@@ -27,7 +27,7 @@ export function registerDataDirRequests(): void {
         bootFile: BOOT_FILE,
         dataDir: DATA_DIR,
         defaultDataDir: DEFAULT_DATA_DIR,
-        programDir: programFolder(),
+        programDir: Installation.of(PROGRAM_DIR)?.folder ?? PROGRAM_DIR,
         isInstalling: () => getInstallations().getAllJobs().length > 0,
         isReadableName,
         makeRoom,
@@ -37,12 +37,6 @@ export function registerDataDirRequests(): void {
     recover: (choice) => startup.recover(choice),
   });
   serve(API.migration, { getInitialStateSync: () => startup.status });
-}
-
-/** That with the starter and all versions; for a program that runs from its sources, theirs. */
-function programFolder(): string {
-  const installation = Installation.of(PROGRAM_DIR);
-  return installation ? path.dirname(installation.executable) : PROGRAM_DIR;
 }
 
 /** Deletes what the runtime has compiled: the next start only takes a moment longer. */
