@@ -91,6 +91,9 @@ export class JobProgress {
 
   /** Forgets the bytes of an attempt that failed. */
   takeBack(task: DownloadTask): void {
+    // Without a network nothing else reports, and players would go on seeing the last speed.
+    this.#updateSpeed(0);
+    this.report();
     this.#bytesDone -= this.#reported.get(task) ?? 0;
     this.#reported.delete(task);
   }

@@ -12,7 +12,17 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import { logged } from '../../../tests/logged.ts';
 import { until } from '../../../tests/until.ts';
 import { hashOf, jar } from '../../../tests/services/archives.ts';
@@ -306,6 +316,18 @@ describe('a job', () => {
     reports.length = 0;
     await run([file()], { onProgress: (progress) => void reports.push(progress) });
     expect(reports.at(-1)).toMatchObject({ percentage: 100, filesCompleted: 1, currentFile: '' });
+  });
+
+  test('shows no speed any more once the network is gone', async () => {
+    const secondsPassed = () => service.requests.length;
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => secondsPassed() * 1000);
+    onTestFinished(() => clock.mockRestore());
+    service.trouble('/file', { cutAfterBytes: 5 }, 1);
+    service.trouble('/file', { cutAfterBytes: 0 });
+    const speeds: number[] = [];
+    await run([file()], { onProgress: ({ speed }) => void speeds.push(speed) });
+    expect(speeds).toContain(5);
+    expect(speeds.at(-1)).toBe(0);
   });
 
   test('that is cancelled ends at once, and the next one goes on from there', async () => {

@@ -214,8 +214,8 @@ export class DownloadJob {
       return 'ended';
     }
 
-    progress.takeBack(task);
     if (this.#isCancelled) return 'ended';
+    progress.takeBack(task);
     const { error } = result;
     if (DISK_REFUSES.has(errorCode(error) ?? '')) {
       this.#diskFailure = error;
