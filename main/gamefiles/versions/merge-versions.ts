@@ -1,5 +1,5 @@
 import type { LibraryEntry, VersionJson } from '../../../bridge/records/version-json.ts';
-import { mavenGroupArtifact } from '../libraries/maven.ts';
+import { mavenClassifier, mavenGroupArtifact } from '../libraries/maven.ts';
 import { argumentLists } from './legacy-arguments.ts';
 
 /** Libraries that hold the same classes under another name: the first pushes the second out. */
@@ -71,12 +71,16 @@ function mergeArguments(
 function mergeLibraries(parent: LibraryEntry[], child: LibraryEntry[]): LibraryEntry[] {
   const onClasspath = child
     .filter((library) => library.includeInClasspath !== false)
-    .map((library) => mavenGroupArtifact(library.name));
+    .map(classpathKey);
   const taken = new Set(onClasspath.flatMap((key) => [key, CLASSPATH_ALIASES[key] ?? key]));
   const inherited = parent.map((library) =>
-    taken.has(mavenGroupArtifact(library.name))
-      ? { ...library, includeInClasspath: false }
-      : library,
+    taken.has(classpathKey(library)) ? { ...library, includeInClasspath: false } : library,
   );
   return [...child, ...inherited];
+}
+
+/** Natives are jars of their own: they share the library's name, and differ in the classifier. */
+function classpathKey({ name }: LibraryEntry): string {
+  const classifier = mavenClassifier(name);
+  return mavenGroupArtifact(name) + (classifier ? `:${classifier}` : '');
 }

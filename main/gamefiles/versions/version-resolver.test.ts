@@ -176,6 +176,8 @@ describe('merging', () => {
         libraries: [
           { name: 'org.ow2.asm:asm-all:5.2' },
           { name: 'g:shared:1' },
+          { name: 'g:shared:1:natives-linux' },
+          { name: 'g:shared:1:natives-windows' },
           { name: 'g:tool:1' },
         ],
       },
@@ -183,6 +185,7 @@ describe('merging', () => {
         libraries: [
           { name: 'org.ow2.asm:asm:9.6' },
           { name: 'g:shared:2' },
+          { name: 'g:shared:2:natives-linux' },
           { name: 'g:tool:2', includeInClasspath: false },
         ],
       },
@@ -190,9 +193,11 @@ describe('merging', () => {
     expect(libraries?.filter((library) => library.includeInClasspath !== false)).toEqual([
       { name: 'org.ow2.asm:asm:9.6' },
       { name: 'g:shared:2' },
+      { name: 'g:shared:2:natives-linux' },
+      { name: 'g:shared:1:natives-windows' },
       { name: 'g:tool:1' },
     ]);
-    expect(libraries).toHaveLength(6);
+    expect(libraries).toHaveLength(9);
   });
 
   test('downloads are replaced by kind, and jar mods are not inherited', () => {
