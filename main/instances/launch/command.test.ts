@@ -187,6 +187,7 @@ test.each([
   ['az-Latn-AZ', true],
   ['ar', true],
   ['fa-IR', true],
+  ['ckb-IQ', true],
   ['arn-CL', false],
   ['en-US', false],
 ])('mods get English rules for names on a system in %s: %s', (locale, isEnglish) => {

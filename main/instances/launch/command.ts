@@ -45,10 +45,11 @@ const HARDENING_JVM_ARGS: readonly string[] = [
 ];
 
 /**
- * Turkish, Azeri, Arabic and Persian. Many mods make up names by the rules of the system's language. With
- * these, "I" becomes "ı" or "1" another digit, and the game crashes, since nothing has such a name.
+ * Many mods make up names by the rules of the system's language. In Turkish and Azeri, "I" becomes
+ * "ı"; in the other languages here, "1" is written with another sign. The game then crashes, since
+ * nothing has such a name.
  */
-const LANGUAGES_THAT_BREAK_MODS = ['tr', 'az', 'ar', 'fa'];
+const LANGUAGES_THAT_BREAK_MODS = 'tr az ar as bn ckb fa mr my ne ps sd'.split(' ');
 
 export interface LaunchCommand {
   executable: string;
