@@ -99,7 +99,9 @@ function addLoader(service: StandIn, loader: Loader, repository: string): void {
     const game = params.game!;
     if (!gameVersions.includes(game)) return loader.unknown ?? { body: [] };
     const intermediary = { maven: `${mappings}:${game}`, version: game, stable: true };
-    return { body: loaderVersions.map((version) => ({ loader: version, intermediary })) };
+    const builds = loaderVersions.map((version) => ({ loader: version, intermediary }));
+    // Quilt's service lists the builds for one game version in no order.
+    return { body: loader === LOADERS.quilt ? builds.toReversed() : builds };
   });
   service.on('GET', `${base}/${route}/:game/:version/profile/json`, ({ params }) => {
     const { game, version } = params as { game: string; version: string };

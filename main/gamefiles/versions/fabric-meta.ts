@@ -3,6 +3,7 @@ import type {
   ModdedVersionList,
   VersionManifest,
 } from '../../../bridge/records/versions.ts';
+import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable, ORNITHE_INTERMEDIARY_GENERATION } from '../../core/endpoints.ts';
@@ -89,7 +90,10 @@ export async function latestFabricMetaLoader(
   const address = `${loaderUrl(config)}/${encodeURIComponent(gameVersion)}`;
   try {
     const builds = await fetchJson<{ loader: { version: string } }[]>(address);
-    const versions = builds.map(({ loader }) => loader.version);
+    // Quilt's service lists the builds for one game version in no order.
+    const versions = builds
+      .map(({ loader }) => loader.version)
+      .toSorted((a, b) => compareVersionStrings(b, a));
     return newestBehindBetas(versions) ?? versions[0];
   } catch (error) {
     // With these statuses some services say that they have no loader for this version.
