@@ -141,6 +141,15 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
 });
 
 it.each([
+  ['amdvlk64.dll', 'gpu_driver_amd'],
+  ['igvk64.dll', 'gpu_driver_intel_modern'],
+])('recognises a driver for Vulkan by its module %s', async (module, id) => {
+  const hsErr = readFileSync(fixture('hs-err-amd'), 'utf8').replace('atio6axx.dll', module);
+  writeFileSync(path.join(directory, 'hs_err_pid1.log'), hsErr);
+  expect(await analyse([])).toMatchObject([{ id }]);
+});
+
+it.each([
   'java.lang.OutOfMemoryError: unable to create native thread: possibly out of memory',
   'java.lang.OutOfMemoryError: unable to create new native thread',
   'Could not reserve enough space for 16777216KB object heap',

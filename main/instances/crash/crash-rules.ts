@@ -18,12 +18,15 @@ interface CrashRule {
   actions?: (context: CrashContext) => CrashAction[];
 }
 
-/** The OpenGL drivers of Windows, by the modules in which they crash. */
+/**
+ * The drivers of Windows for OpenGL and Vulkan, by the modules in which they crash. NVIDIA has one
+ * module for both.
+ */
 const DRIVER_RULES: CrashRule[] = [
   {
     id: 'gpu_driver_amd',
     priority: 50,
-    matches: diedIn('atio6axx.dll'),
+    matches: diedIn('atio6axx.dll', 'amdvlk64.dll'),
     actions: (context) => [link('amd_drivers'), ...dedicatedGpuOffer(context)],
   },
   {
@@ -41,7 +44,7 @@ const DRIVER_RULES: CrashRule[] = [
   {
     id: 'gpu_driver_intel_modern',
     priority: 50,
-    matches: diedIn('igxelpicd64.dll', 'igxe2hpgicd64.dll'),
+    matches: diedIn('igxelpicd64.dll', 'igxe2hpgicd64.dll', 'igvk64.dll'),
     actions: (context) => [link('intel_drivers'), ...dedicatedGpuOffer(context)],
   },
 ];
