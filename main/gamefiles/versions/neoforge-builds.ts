@@ -3,7 +3,6 @@ import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { publishedSha1 } from '../downloads/task-kinds.ts';
 import type { LoaderBuild } from './loader-build.ts';
 
 const log = createLogger('Version/NeoForge');
@@ -72,18 +71,26 @@ export async function findUnlistedNeoForge(
       ? buildOf('forge', `${mcVersion}-${loaderVersion}`)
       : buildOf('neoforge', loaderVersion);
   if (build?.mcVersion !== mcVersion) return undefined;
-  return (await publishedSha1(build.installerUrl)) ? build : undefined;
+  return fetchText(`${build.installerUrl}.sha1`).then(
+    () => build,
+    // After any other failure the build may be there, and its installer may even be kept here.
+    (error: unknown) => (isNotFound(error) ? undefined : build),
+  );
 }
 
 /** Oldest first. */
 async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
   const address = `${folderOf(artifact)}/maven-metadata.xml`;
   const document = await fetchText(address).catch((error: unknown) => {
-    // The repository answers so for an artifact that it doesn't have (any more).
-    if (error instanceof FetchError && error.status === 404) return '';
+    if (isNotFound(error)) return '';
     throw error;
   });
   return versionsIn(document).flatMap((raw) => buildOf(artifact, raw) ?? []);
+}
+
+/** The repository answers so for what it doesn't have (any more). */
+function isNotFound(error: unknown): boolean {
+  return error instanceof FetchError && error.status === 404;
 }
 
 /** Undefined for a build that can't be installed. */

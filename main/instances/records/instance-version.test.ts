@@ -146,15 +146,17 @@ describe('a repair of version data', () => {
   });
 
   it.each([
-    ['1.20.4', '20.4.80-beta', { repaired: true }, '20.4.80-beta'],
-    ['1.20.1', '47.1.99', { repaired: true }, '1.20.1-47.1.99'],
+    ['1.20.4', '20.4.80-beta', 3, { repaired: true }, '20.4.80-beta'],
+    ['1.20.1', '47.1.99', 0, { repaired: true }, '1.20.1-47.1.99'],
     // The repository doesn't have it either.
-    ['1.20.4', '20.4.1', { repaired: false }, undefined],
-  ])('finds NeoForge for %s, %s, while the list lacks it', async (game, loader, result, raw) => {
+    ['1.20.4', '20.4.1', 1, { repaired: false }, undefined],
+  ])('finds NeoForge for %s, %s, while the list lacks it', async (...each) => {
+    const [game, loader, failures, result, raw] = each;
     add({ gameType: 'neoforge', minecraftVersion: game, loaderVersion: loader });
     const body = '<versions><version>20.4.237</version></versions>';
     services.neoforge.trouble('/releases/neoforge/maven-metadata.xml', { body });
     services.neoforge.trouble('/releases/forge/maven-metadata.xml', { status: 404 });
+    services.neoforge.trouble(`/releases/neoforge/${loader}`, { status: 503 }, failures);
     expect(await instances.repairVersionManifest('one')).toMatchObject(result);
     expect(installs).toMatchObject(raw ? [{ wanted: { rawLoaderVersion: raw } }] : []);
   });
