@@ -164,7 +164,7 @@ describe('a repair of version data', () => {
   it.each<[Partial<InstanceRecord>, string]>([
     [{ versionId: '0.0.1' }, 'version 0.0.1 not in vanilla manifest'],
     [{ gameType: 'custom' }, 'unsupported game type: custom'],
-    [{ gameType: 'forge' }, 'unsupported game type: forge'],
+    [{ gameType: 'forge' }, 'instance is missing loader version'],
     [{ gameType: 'neoforge', loaderVersion: '1' }, 'Loader version 1 not found for 1.20.4'],
     [{ gameType: 'quilt', minecraftVersion: '0.0.1' }, 'could not resolve a loader version'],
   ])('says why it fails for %j', async (fields, reason) => {

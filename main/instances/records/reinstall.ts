@@ -35,9 +35,10 @@ export async function reinstallByKind(
   }
   if (gameType !== 'optifine' && !isInstallerLoader(gameType)) return undefined;
   if (!loaderVersion) {
-    // No installer has made it here: a client of the player's own has what it needs in its folder.
     const stored = await versions.readStoredVersion(versionId);
-    if (!force || !stored?.processors?.length) return undefined;
+    // No installer has made such a client here: its folder holds what it needs.
+    const isOwnClient = stored && !stored.processors?.length;
+    if (!force || isOwnClient) return undefined;
     throw new Error('instance is missing loader version');
   }
   if (gameType === 'optifine')
