@@ -73,7 +73,7 @@ export async function findUnlistedNeoForge(
   if (build?.mcVersion !== mcVersion) return undefined;
   return fetchText(`${build.installerUrl}.sha1`).then(
     () => build,
-    // After any other failure the build may be there, and its installer may even be kept here.
+    // A failed request doesn't mean that there is no such build: its installer may be kept here.
     (error: unknown) => (isNotFound(error) ? undefined : build),
   );
 }

@@ -36,7 +36,7 @@ export async function reinstallByKind(
   if (gameType !== 'optifine' && !isInstallerLoader(gameType)) return undefined;
   if (!loaderVersion) {
     const stored = await versions.readStoredVersion(versionId);
-    // No installer has made such a client here: its folder holds what it needs.
+    // A client of the player's own comes from no installer: its folder holds what it needs.
     const isOwnClient = stored && !stored.processors?.length;
     if (!force || isOwnClient) return undefined;
     throw new Error('instance is missing loader version');
