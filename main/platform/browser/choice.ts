@@ -9,12 +9,12 @@ const log = createLogger('Windows/Browser');
 /** Chooses among the machine's browsers. One that has failed is passed over while the program runs. */
 export class BrowserChoice {
   /** Names the browsers that come last, the one that failed last at its end. */
-  readonly #failedFile: string;
+  readonly #listFile: string;
   readonly #find: () => string[];
   #files: string[] | undefined;
 
-  constructor(failedFile: string, find = findBrowsers) {
-    this.#failedFile = failedFile;
+  constructor(listFile: string, find = findBrowsers) {
+    this.#listFile = listFile;
     this.#find = find;
   }
 
@@ -48,7 +48,7 @@ export class BrowserChoice {
   #noteFailed(file: string): void {
     try {
       const others = this.#readFailed().filter((other) => other !== file);
-      writeJsonAtomic(this.#failedFile, [...others, file]);
+      writeJsonAtomic(this.#listFile, [...others, file]);
     } catch (error) {
       log.debug('The next start tries it again:', errorMessage(error));
     }
@@ -56,7 +56,7 @@ export class BrowserChoice {
 
   #readFailed(): string[] {
     try {
-      const failed: unknown = JSON.parse(readFileSync(this.#failedFile, 'utf8'));
+      const failed: unknown = JSON.parse(readFileSync(this.#listFile, 'utf8'));
       return Array.isArray(failed) ? failed : [];
     } catch {
       // So far none has failed.
