@@ -1,9 +1,12 @@
 import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import path from 'node:path';
+import { errorMessage } from '../../base/errors.ts';
 import { writeTextAtomic } from '../../base/files/atomic.ts';
+import { removeFileSync } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import type { Bounds } from '../platform.ts';
 
 const log = createLogger('Windows/Profile');
@@ -31,6 +34,7 @@ type Json = Record<string, unknown>;
 export function prepareProfile(profileDir: string, options: ProfileOptions): void {
   mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
   removeForeignLock(profileDir);
+  if (platformInfo.isWindows) forgetDownloads(profileDir);
   const preferences = path.join(profileDir, 'Default', 'Preferences');
   change(preferences, {
     browser: {
@@ -123,5 +127,17 @@ function removeForeignLock(profileDir: string): void {
   if (owner.slice(0, owner.lastIndexOf('-')) === hostname()) return;
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(path.join(profileDir, name), { force: true });
+  }
+}
+
+/**
+ * On Windows, Chrome and Edge may crash when a page saves a file, if their list of downloads tells of an
+ * earlier run. That list is part of the history, which the program doesn't need.
+ */
+function forgetDownloads(profileDir: string): void {
+  try {
+    removeFileSync(path.join(profileDir, 'Default', 'History'));
+  } catch (error) {
+    log.debug('The list of downloads stays:', errorMessage(error));
   }
 }
