@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { platformInfo } from '../../base/platform-info.ts';
 import { findBrowsers } from './find.ts';
 import { argumentsForOwnBrowser, BrowserHost } from './host.ts';
@@ -17,35 +18,69 @@ test.each([
   expect(argumentsForOwnBrowser(address, { isMacOS })).toEqual(args);
 });
 
-test.runIf(platformInfo.isLinux)(
-  'a browser that answers but opens no window gives way to another one',
-  async () => {
-    const folder = mkdtempSync(path.join(tmpdir(), 'host-'));
-    const host = new BrowserHost({
-      profileDir: path.join(folder, 'profile'),
+describe.runIf(platformInfo.isLinux)('with a script in the place of the browser', () => {
+  let folder: string;
+  let profileDir: string;
+  let browser: string;
+  let script: string;
+  let host: BrowserHost;
+
+  beforeEach(() => {
+    folder = mkdtempSync(path.join(tmpdir(), 'host-'));
+    profileDir = path.join(folder, 'profile');
+    browser = findBrowsers()[0]!;
+    script = path.join(folder, 'chromium');
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+    host = new BrowserHost({
+      profileDir,
       isHeadless: true,
       debuggingPort: undefined,
       onStart: () => undefined,
       onEvent: () => undefined,
     });
-    const other = findBrowsers()[0]!;
-    const windowless = path.join(folder, 'chromium');
-    const script = `#!/bin/sh
+  });
+  afterEach(async () => {
+    vi.unstubAllEnvs();
+    await host.close();
+    rmSync(folder, { recursive: true });
+  });
+
+  test('a browser that answers but opens no window gives way to another one', async () => {
+    const windowless = `#!/bin/sh
 for argument; do
   shift
   case $argument in --app=*) argument=--no-startup-window ;; esac
   set -- "$@" "$argument"
 done
-exec "${other}" "$@"
+exec "${browser}" "$@"
 `;
-    writeFileSync(windowless, script, { mode: 0o755 });
-    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
-    expect(host.file).toBe(windowless);
+    writeFileSync(script, windowless, { mode: 0o755 });
+    expect(host.file).toBe(script);
     host.startEarly();
-    await vi.waitUntil(() => host.file === other, { timeout: 50_000 });
-    vi.unstubAllEnvs();
+    await vi.waitUntil(() => host.file === browser, { timeout: 50_000 });
+  }, 60_000);
+
+  test('the browser calls nobody at its start', async () => {
+    const calls = path.join(folder, 'calls.json');
+    const logged = `#!/bin/sh\nexec "${browser}" --log-net-log="${calls}" "$@"\n`;
+    writeFileSync(script, logged, { mode: 0o755 });
+    // Most browsers search with Google, but not those of some Linux systems.
+    const google = {
+      short_name: 'Google',
+      keyword: 'google.com',
+      prepopulate_id: 1,
+      url: 'https://www.google.com/search?q={searchTerms}',
+    };
+    const preferences = { default_search_provider_data: { template_url_data: google } };
+    mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
+    writeFileSync(path.join(profileDir, 'Default', 'Preferences'), JSON.stringify(preferences));
+
+    host.startEarly();
+    await host.ask('Browser.getVersion');
+    await sleep(1000);
     await host.close();
-    rmSync(folder, { recursive: true });
-  },
-  60_000,
-);
+    const called = readFileSync(calls, 'utf8').matchAll(/"url":"\w+:\/\/([^/:"]+)/g);
+    const names = new Set([...called].map(([, name]) => name));
+    expect(names).toEqual(new Set(['127.0.0.1', 'tarnwick.localhost']));
+  });
+});

@@ -88,6 +88,9 @@ const DISABLED_FEATURES = [
   'msForceBrowserSignIn',
   // At each start, a copy of Chrome, 1 GB, may stay on a Mac's disk.
   'MacAppCodeSignClone',
+  // At each start, the browser would ask Google for its search with AI, and connect to the search engine.
+  'AimEnabled',
+  'PreconnectToSearch',
 ];
 
 const ARGUMENTS = [
@@ -107,11 +110,12 @@ const ARGUMENTS = [
   '--disable-search-engine-choice-screen',
   '--disable-sync',
   `--disable-features=${DISABLED_FEATURES.join()}`,
-  // In spite of the above, the browser would call its maker at each start, for accounts and for updates
-  // of components. With these addresses it finds nobody.
+  // In spite of the above, the browser would call its maker at each start, for accounts, for updates of
+  // components and for push messages. With these addresses it finds nobody.
   `--gaia-url=${NOBODY}`,
   `--component-updater=url-source=${NOBODY}`,
-  // Else a bar in each window would warn of the two above.
+  `--gcm-checkin-url=${NOBODY}`,
+  // Else a bar in each window would warn of such addresses.
   '--test-type',
   // Without these the browser would ask for the system's keyring, though no page stores a password.
   '--password-store=basic',
