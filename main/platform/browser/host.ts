@@ -71,7 +71,7 @@ export class BrowserHost {
 
   constructor(options: BrowserHostOptions) {
     this.#options = options;
-    this.#choice = new BrowserChoice(path.join(options.profileDir, 'silent-browsers.json'));
+    this.#choice = new BrowserChoice(path.join(options.profileDir, 'failed-browsers.json'));
   }
 
   /** Fails with a `StartError` when the machine has no browser. */
@@ -261,10 +261,11 @@ export class BrowserHost {
         this.#keepEmpty(outcome);
         return outcome;
       }
+      // A browser that ends with the program hasn't failed. The next attempt is then broken off.
+      if (this.#isEndingForGood) continue;
       // If another process has the profile, a browser ends with code 0, or names its "process singleton".
       const isTaken = !outcome.hasCrashed || /process_?singleton/i.test(outcome.output);
-      // A browser that ends with the program hasn't failed. The next attempt is then broken off.
-      if ((isTaken && attempt < START_ATTEMPTS) || this.#isEndingForGood) {
+      if (isTaken && attempt < START_ATTEMPTS) {
         await sleep(START_RETRY_MS);
       } else {
         this.#replaceBroken(outcome.output);
