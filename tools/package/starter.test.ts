@@ -97,6 +97,21 @@ describe.runIf(process.platform === 'linux')('in a terminal on Linux', () => {
   });
 
   test.each([
+    ['/own folder', '/data'],
+    ['', '/data'],
+    ['', ''],
+  ])('the starter names the log (TARNWICK_HOME: "%s", XDG_DATA_HOME: "%s")', async (home, data) => {
+    vi.stubEnv('DISPLAY', ':0');
+    vi.stubEnv('TARNWICK_HOME', home);
+    vi.stubEnv('XDG_DATA_HOME', data);
+    vi.resetModules();
+    const { LOG_FILE } = await import('../../main/core/paths.ts');
+    const command = `"${folder}/tarnwick"`;
+    const printed = execFileSync('script', ['-qec', command, '/dev/null'], { encoding: 'utf8' });
+    expect(printed.trim()).toBe(`If no window opens, this file tells why: ${LOG_FILE}`);
+  });
+
+  test.each([
     ['there is no display', '', 'echo "no display"', 'no display'],
     ['the runtime can’t be run', ':0', 'echo "wrong system"; exit 1', 'wrong system'],
   ])('the terminal says so if %s', (_, display, script, message) => {

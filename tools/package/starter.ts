@@ -32,6 +32,11 @@ fi
 /** Where there is no display, or the runtime can't be run, only the terminal can say so. */
 const MAY_LEAVE_ON_LINUX = ` && [ "$DISPLAY$WAYLAND_DISPLAY" ] && ${CAN_RUN}`;
 
+/** Once the program has left the terminal, it can say nothing there. */
+const NAME_LOG_ON_LINUX = `
+  home=\${TARNWICK_HOME:-\${XDG_DATA_HOME:-$HOME/.local/share}/tarnwick}
+  echo "If no window opens, this file tells why: $home/logs/tarnwick_logs.txt"`;
+
 /**
  * Starts the version that the file "current" names; no update replaces this starter. As long as there is
  * a file "previous", that version is on trial: the starter waits for its end, and when it has failed, the
@@ -49,7 +54,7 @@ folder=$(cd "$(dirname "$file")" && pwd)
 if [ -t 1 ]${platform === 'darwin' ? '' : MAY_LEAVE_ON_LINUX}; then
   trap '' HUP
   setsid=$(command -v setsid) || set -m
-  $setsid sh "$file" "$@" </dev/null >/dev/null 2>&1 &
+  $setsid sh "$file" "$@" </dev/null >/dev/null 2>&1 &${platform === 'darwin' ? '' : NAME_LOG_ON_LINUX}
   exit
 fi${platform === 'darwin' ? ON_MACOS : ''}
 version=$(cat "$folder/current")
