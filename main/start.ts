@@ -179,12 +179,12 @@ export function receiveSecondCopy([version, ...args]: string[]): void {
   const { app, windows } = getPlatform();
   const hasFailed = hasFailedToShow();
   if (hasFailed && !wouldRestartBreakOff()) {
-    log.info('Second instance launched, giving way to it');
+    log.info('Second instance launched, giving way to it: this one can’t show a window');
     // The player may have installed a browser meanwhile.
     app.exitNow();
   }
   if (isOutdated(version) && mayGiveWay()) {
-    log.info('Second instance launched, giving way to it');
+    log.info('Second instance launched, giving way to it: this one is outdated');
     app.quit();
     return;
   }
