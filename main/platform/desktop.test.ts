@@ -10,6 +10,7 @@ import {
 import { stripTypeScriptTypes } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pauseThread } from '../base/clock.ts';
@@ -448,6 +449,40 @@ test('a window shows and hears only the program’s own page, which learns the p
   await run('pathOfFile(new File([], "made")).then((path) => transport.post(`made "${path}"`))');
   expect(await inbox.next()).toBe('made ""');
 }, 60_000);
+
+test.runIf(platformInfo.isLinux)('on Windows, the browser forgets its downloads', async () => {
+  const inbox = new Inbox();
+  const saving = createHost('saving', {
+    onStart: (connection) => {
+      const behavior = { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true };
+      void connection.send('Browser.setDownloadBehavior', behavior);
+    },
+    onEvent: (_method, { state }) => state === 'completed' && inbox.add('saved'),
+  });
+  const downloads = () => {
+    const history = new DatabaseSync(path.join(folder, 'saving', 'Default', 'History'));
+    return history.prepare('SELECT guid FROM downloads').all();
+  };
+  const page = await openPage(saving, inbox);
+  expect(await inbox.next()).toBe('hello ');
+  const expression = `document.body.innerHTML = '<a href="data:,log" download>';
+    document.querySelector('a').click()`;
+  await page.send('Runtime.evaluate', { expression });
+  expect(await inbox.next()).toBe('saved');
+  await saving.close();
+  expect(downloads()).toHaveLength(1);
+
+  const next = createHost('saving');
+  Object.assign(platformInfo, { isWindows: true });
+  try {
+    next.startEarly();
+    await next.ask('Browser.getVersion');
+  } finally {
+    Object.assign(platformInfo, { isWindows: false });
+  }
+  await next.close();
+  expect(downloads()).toEqual([]);
+});
 
 test('without a file dialog, a file is saved under the proposed name and replaces no other', async () => {
   const dialogs = new DesktopDialogs({

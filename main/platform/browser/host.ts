@@ -10,7 +10,7 @@ import { BrowserGoneError, type BrowserConnection, type BrowserEvent } from './c
 import { BrowserChoice } from './choice.ts';
 import { profileFolderFor } from './find.ts';
 import { BrowserProcess, type BrowserEnd } from './process.ts';
-import { prepareProfile, type Place } from './profile.ts';
+import { forgetDownloads, prepareProfile, type Place } from './profile.ts';
 import { OWN_WORLD, PageSession, type PageOptions, type PageTarget } from './session.ts';
 import { WaitingAddress } from './waiting-address.ts';
 
@@ -218,6 +218,8 @@ export class BrowserHost {
     this.#end();
     for (let attempt = 1; ; attempt++) {
       if (this.#browser) await this.#browser.ended;
+      // On Windows, Chrome and Edge may crash when a page saves a file and they know of one saved earlier.
+      if (platformInfo.isWindows) await forgetDownloads(this.profileDir);
       const address = await this.#waiting.open();
       if (this.#isEndingForGood) throw new BrowserGoneError('The program is ending');
       this.#isUnseenRun = isUnseen;

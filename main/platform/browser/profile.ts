@@ -1,12 +1,11 @@
 import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import { writeTextAtomic } from '../../base/files/atomic.ts';
-import { removeFileSync } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
-import { platformInfo } from '../../base/platform-info.ts';
 import type { Bounds } from '../platform.ts';
 
 const log = createLogger('Windows/Profile');
@@ -34,7 +33,6 @@ type Json = Record<string, unknown>;
 export function prepareProfile(profileDir: string, options: ProfileOptions): void {
   mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
   removeForeignLock(profileDir);
-  if (platformInfo.isWindows) forgetDownloads(profileDir);
   const preferences = path.join(profileDir, 'Default', 'Preferences');
   change(preferences, {
     browser: {
@@ -51,6 +49,20 @@ export function prepareProfile(profileDir: string, options: ProfileOptions): voi
       templates: options.secureDns.join(' '),
     },
   });
+}
+
+/**
+ * Empties the browser's list of downloads, before it starts. The list lies in "History"; from
+ * "shared_proto_db" the browser would restore it.
+ */
+export async function forgetDownloads(profileDir: string): Promise<void> {
+  try {
+    for (const name of ['History', 'shared_proto_db']) {
+      await rm(path.join(profileDir, 'Default', name), { recursive: true, force: true });
+    }
+  } catch (error) {
+    log.debug('The list of downloads stays:', errorMessage(error));
+  }
 }
 
 const DARK = 2;
@@ -127,17 +139,5 @@ function removeForeignLock(profileDir: string): void {
   if (owner.slice(0, owner.lastIndexOf('-')) === hostname()) return;
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(path.join(profileDir, name), { force: true });
-  }
-}
-
-/**
- * On Windows, Chrome and Edge may crash when a page saves a file, if their list of downloads tells of an
- * earlier run. That list is part of the history, which the program doesn't need.
- */
-function forgetDownloads(profileDir: string): void {
-  try {
-    removeFileSync(path.join(profileDir, 'Default', 'History'));
-  } catch (error) {
-    log.debug('The list of downloads stays:', errorMessage(error));
   }
 }
