@@ -218,7 +218,8 @@ export class BrowserHost {
     this.#end();
     for (let attempt = 1; ; attempt++) {
       if (this.#browser) await this.#browser.ended;
-      // On Windows, Chrome and Edge may crash when a page saves a file and they know of one saved earlier.
+      // On Windows, Chrome and Edge may crash when a page saves a file, if they know of downloads of an
+      // earlier run.
       if (platformInfo.isWindows) await forgetDownloads(this.profileDir);
       const address = await this.#waiting.open();
       if (this.#isEndingForGood) throw new BrowserGoneError('The program is ending');
