@@ -27,12 +27,13 @@ export async function saveBody(
   let gathered: Buffer[] = [];
   let bytes = 0;
   const write = async (): Promise<void> => {
-    const [first, ...others] = gathered;
-    const content = first && others.length === 0 ? first : Buffer.concat(gathered);
+    const [pieces, length] = [gathered, bytes];
     gathered = [];
     bytes = 0;
     file ??= await openInNewFolder(target, flags, mode);
-    await file.writeFile(content);
+    const { bytesWritten } = await file.writev(pieces);
+    // A disk that fills up takes a part, and says why only when it is asked to take the rest.
+    if (bytesWritten < length) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
   };
   try {
     for await (const chunk of body as AsyncIterable<Buffer>) {

@@ -110,7 +110,7 @@ export class PackedInstance {
 
   isPlayersContent(filePath: string): boolean {
     if (this.#spares.has(pathKey(filePath))) return true;
-    return this.#keysOf(filePath).some((key) => this.#players.has(key));
+    return this.#players.size > 0 && this.#keysOf(filePath).some((key) => this.#players.has(key));
   }
 
   /** Whether a path holds settings, which a repair leaves as the player has made them. */
@@ -135,6 +135,7 @@ export class PackedInstance {
 
   /** Where a file of the pack goes: on or off as the player has chosen, else as the pack says. */
   placeOf({ path: filePath, enabled, ...ref }: PackFileState & Partial<ProjectRef>): string {
+    if (this.#switched.size === 0) return pathWhen(enabled, filePath);
     const choices = this.#switchNamesOf(filePath, ref).map((name) => this.#switched.get(name));
     return pathWhen(choices.find((choice) => choice !== undefined) ?? enabled, filePath);
   }
@@ -238,7 +239,10 @@ export class PackedInstance {
     return [...this.#keysOf(filePath), projectId ? `${source}:${projectId}` : []].flat();
   }
 
-  /** The path and its file's identity: several paths can lead to one file. */
+  /**
+   * The path and its file's identity: several paths can lead to one file. Finding that asks the disk,
+   * which takes its time where a pack has thousands of files.
+   */
   #keysOf(filePath: string): string[] {
     const identityAt = (place: string) => identityOf(path.join(this.folder, place));
     const identity = identityAt(filePath) ?? identityAt(switchedPath(filePath)) ?? [];
