@@ -172,21 +172,24 @@ class DependencyFinder {
       return { state: 'found', project, version: pinned };
     }
     // Many authors pin one version for all builds of their mod.
-    const version = await this.#chooseVersion(project, { gameVersion, loaders }).catch(
+    const chosen = await this.#chooseVersion(project, { gameVersion, loaders }).catch(
       (error: unknown) => {
         if (!pinned) throw error;
         log.warn(`Failed to look up versions of ${project.id}:`, error);
         return undefined;
       },
     );
-    if (version) return { state: 'found', project, version };
-    if (!pinned) return { state: 'failed', name: project.name, reason: 'no-compatible-version' };
-    if (!takesContent(this.#instance, contentTypeOf(project, pinned))) return { state: 'unneeded' };
-    log.warn(
-      `Dependency ${project.id} pins version ${pinned.id}, tagged for neither ` +
-        `${gameVersion} nor ${loaders.join('|')}; installing it anyway`,
-    );
-    return { state: 'found', project, version: pinned };
+    const version = chosen ?? pinned;
+    if (!version) return { state: 'failed', name: project.name, reason: 'no-compatible-version' };
+    if (!takesContent(this.#instance, contentTypeOf(project, version)))
+      return { state: 'unneeded' };
+    if (!chosen) {
+      log.warn(
+        `Dependency ${project.id} pins version ${version.id}, tagged for neither ` +
+          `${gameVersion} nor ${loaders.join('|')}; installing it anyway`,
+      );
+    }
+    return { state: 'found', project, version };
   }
 
   #fits(project: Project, version: ProjectVersion, gameVersion: string): boolean {
