@@ -107,7 +107,6 @@ import type {
 /** `force` asks the service even when a cached answer would do. */
 type Refresh = { force?: boolean };
 
-/** A picture, or null when there is none. */
 type Png = Uint8Array | null;
 
 /**
@@ -118,7 +117,7 @@ export const API = {
   /** These act on the window that asks. */
   windowControls: {
     minimize: request<() => void>('window:minimize'),
-    /** Restores a maximised window. */
+    /** Maximises the window, or restores it if it is maximised. */
     maximize: request<() => void>('window:maximize'),
     close: request<() => void>('window:close'),
     /** Opens or brings forward the console window of an instance. */
@@ -172,18 +171,18 @@ export const API = {
   updater: {
     getInitialStateSync: syncRequest<() => UpdaterStatus>('updater:get-initial-state'),
     getState: request<() => UpdaterStatus>('updater:get-state'),
-    /** The page shows more than the loading screen, which is a sign that this version works. */
+    /** Reports that the page got past the loading screen, a sign that this version works. */
     reportScreen: request<() => void>('updater:report-screen'),
     checkNow: request<() => UpdaterStatus>('updater:check-now'),
     downloadAndInstall: request<() => void>('updater:download-and-install'),
-    /** True when the restart waits for work that it would break off, such as an installation. */
+    /** True if the restart first waits for other work, such as the installation of a modpack. */
     installAndRestart: request<() => boolean>('updater:install-and-restart'),
     cancelAutoRestart: request<() => UpdaterStatus>('updater:cancel-auto-restart'),
     clearCacheAndRetry: request<() => UpdaterStatus>('updater:clear-cache-and-retry'),
     retryInstall: request<() => UpdaterStatus>('updater:retry-install'),
     setChannel: request<(channel: UpdateChannel) => UpdaterStatus>('updater:set-channel'),
     openManualDownload: request<() => void>('updater:open-manual-download'),
-    /** macOS only; answers whether it worked. */
+    /** Always answers false: the program works in any folder, so it is never moved. */
     moveToApplications: request<() => boolean>('updater:move-to-applications'),
     onStatusChange: event('updater:status-changed'),
     onLockStateChange: event('updater:lock-state-changed'),
@@ -198,7 +197,7 @@ export const API = {
     getAll: request<() => AppSettings>('settings:get-all'),
     get: request<<K extends keyof AppSettings>(key: K) => Promise<AppSettings[K]>>('settings:get'),
     set: request<(change: SettingsChange) => void>('settings:set'),
-    /** What the system says, not the setting. */
+    /** Whether the system starts the launcher at login. The setting may say something else. */
     getAutoLaunch: request<() => boolean>('settings:get-auto-launch'),
     onUnsaved: event('settings:unsaved'),
   },
@@ -210,18 +209,18 @@ export const API = {
 
   auth: {
     initialize: request<() => InitialAuthState>('auth:initialize'),
-    /** Waits for the user's browser. */
+    /** Answers when the sign-in in the user's browser has ended. */
     loginMicrosoft: request<() => LoginResult>('auth:login-microsoft'),
     cancelMicrosoftLogin: request<() => void>('auth:cancel-microsoft-login'),
     loginOffline: request<(name: string) => AccountSummary>('auth:login-offline'),
-    /** The active account when none is named. */
+    /** Without an id, this means the active account. */
     logout: request<(accountId?: string) => void>('auth:logout'),
     /** Null for an unknown account. */
     switchAccount: request<(accountId: string) => AccountSummary | null>('auth:switch-account'),
     getAccounts: request<() => AccountSummary[]>('auth:get-accounts'),
     getActiveAccount: request<() => AccountSummary | null>('auth:get-active-account'),
     refreshToken: request<(accountId: string) => AccountSummary>('auth:refresh-token'),
-    /** Of the active account; true when there is none. */
+    /** Whether the active account's tokens have expired. True also if there are none. */
     isTokenExpired: request<() => boolean>('auth:is-token-expired'),
     onStateChange: event('auth:state-changed'),
     onBrowserMissing: event('auth:browser-missing'),
@@ -268,9 +267,9 @@ export const API = {
     /** The last known list, without a request to the service. */
     cached: request<() => FriendsList | null>('friends:cached'),
     mutate: request<(mutation: FriendMutation) => ServiceResult<FriendsList>>('friends:mutate'),
-    /** Reports the player as online and answers the friends' presence. */
+    /** Reports the player as online and answers with the friends' presence. */
     presence: request<() => ServiceResult<PresenceList>>('friends:presence:get'),
-    /** Profile ids. */
+    /** The profile ids of blocked players. */
     blocklist: request<(options?: Refresh) => ServiceResult<string[]>>('friends:blocklist'),
     setPanelOpen: request<(open: boolean) => void>('friends:setPanelOpen'),
     getAttributes:
@@ -298,7 +297,7 @@ export const API = {
     isAvailable: request<(component: string) => boolean>('java:is-available'),
     getInstalled: request<() => string[]>('java:get-installed'),
     getAvailable: request<() => string[]>('java:get-available'),
-    /** Also those for other systems. */
+    /** Includes components that exist only for other systems. */
     getAllComponents: request<() => string[]>('java:get-all-components'),
     getExecutablePath: request<(component: string) => string | null>('java:get-executable-path'),
     getInfo: request<(component: string) => JavaRuntimeInfo | null>('java:get-info'),
@@ -330,7 +329,7 @@ export const API = {
 
   /** Paths are relative to the instance folder; an empty one is the folder itself. */
   instances: {
-    /** Answers all instances, once the data folder is ready. */
+    /** Answers with all instances as soon as the data folder is ready. */
     initialize: request<() => InstanceRecord[]>('instances:initialize'),
     list: request<() => InstanceRecord[]>('instances:list'),
     get: request<(id: string) => InstanceRecord | null>('instances:get'),
@@ -362,7 +361,7 @@ export const API = {
     >('instances:change-version'),
     getVersion: request<(id: string) => VersionJson | null>('instances:get-version'),
     resolveVersion: request<(id: string) => ResolvedVersion | null>('instances:resolve-version'),
-    /** The newest version, for a built-in instance only. */
+    /** The version that a built-in instance plays now; null for other instances. */
     getDefaultVersionId: request<(id: string) => string | null>('instances:get-default-version-id'),
     openDirectory: request<(id: string, path?: string) => SuccessResult>(
       'instances:open-directory',
@@ -391,7 +390,7 @@ export const API = {
       request<(id: string, targetPath: string, sources: string[]) => ImportFilesResult>(
         'instances:import-files',
       ),
-    /** Tells by a ZIP archive's content which folder it belongs in; null when it's none of them. */
+    /** The folder for a ZIP archive; null if it is no mod, resource pack or shader pack. */
     folderForZip: request<(file: string) => ImportFolder | null>('instances:folder-for-zip'),
     listScreenshots: request<(id: string) => ScreenshotEntry[]>('instances:list-screenshots'),
     copyScreenshot: request<(id: string, filename: string) => SuccessResult>(
@@ -451,7 +450,7 @@ export const API = {
     getState: request<(instanceId: string) => GameSessionState>('game:get-state'),
     /** Ids of instances whose game runs or is about to. */
     getRunning: request<() => string[]>('game:get-running'),
-    /** The output; of a long one the beginning and the end. */
+    /** The game's output. If it is long, lines in the middle are left out. */
     getLog: request<(instanceId: string) => string[]>('game:get-log'),
     getSession: request<(instanceId: string) => GameSession>('game:get-session'),
     /**
@@ -460,8 +459,8 @@ export const API = {
      */
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
     /**
-     * Games whose start failed while no page waited for the answer. Each is told only once. The page
-     * starts those without a `failure` again, as its play button would.
+     * Games whose start failed while no page waited for the answer. Each is told only once. The
+     * page shows the player a game's `failure`. If there is none, the page tries the start again.
      */
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
     /** Mods that the scan before a launch has deleted. Each is told only once. */
@@ -502,9 +501,9 @@ export const API = {
     get: request<() => DataDirInfo>('data-dir:get'),
     /** Whether the folder holds a library already: `change` then opens that and moves nothing. */
     isLibrary: request<(folder: string) => boolean>('data-dir:is-library'),
-    /** Restarts the program, which then moves the data, or opens what lies there. */
+    /** Restarts the program, which then moves its data to the folder or opens the library there. */
     change: request<(folder: string) => DataDirChangeResult>('data-dir:change'),
-    /** The user's choice when the start could not reach or move the data. */
+    /** Tells what the user chose after the program had failed to reach or move its data. */
     recover: request<(choice: 'retry' | 'fallback') => void>('data-dir:recover'),
   },
 
@@ -520,14 +519,14 @@ export const API = {
 
   storage: {
     getSummary: request<() => StorageSummary>('storage:get-summary'),
-    /** Answers when every size was sent as an event, or another call took over. */
+    /** Answers when all sizes were sent as events, or when a newer call has stopped this one. */
     computeSizes: request<() => void>('storage:compute-sizes'),
     clearShared: request<(folderId: string) => SuccessResult>('storage:clear-shared'),
     clearCache: request<() => ClearCacheResult>('storage:clear-cache'),
     onItemSize: event('storage:item-size'),
   },
 
-  /** `id` and `configId` name an entry; `configId` may be null. If left out, `type` counts instead. */
+  /** An entry is named by `id` and `configId`, or by `id` and `type` if `configId` is left out. */
   quickplay: {
     getInstances: request<() => QuickplayEntry[]>('quickplay:get-instances'),
     removeInstance: request<(id: string, type: QuickplayType, configId?: string | null) => void>(
@@ -540,7 +539,7 @@ export const API = {
     updateInstance: request<
       (id: string, type: QuickplayType, changes: QuickplayChanges, configId?: string | null) => void
     >('quickplay:update-instance'),
-    /** A data address. */
+    /** The icon as a data URL. */
     getWorldIcon: request<(instanceId: string, folderName: string) => string | null>(
       'quickplay:get-world-icon',
     ),

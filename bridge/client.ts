@@ -23,7 +23,6 @@ export type BackMessage =
   | { type: 'failure'; id: number; message: string; code?: string }
   | { type: 'event'; channel: string; payload: unknown };
 
-/** An error of the back end, with its own message and code. */
 export class BackEndError extends Error {
   override name = 'BackEndError';
   readonly code: string | undefined;

@@ -7,9 +7,9 @@ interface KeyPress {
 }
 
 /**
- * The letter that is pressed with Ctrl or the command key. For a Russian or Greek letter, it is the Latin
- * one of the same key, as in browsers, or undefined if a program sent the key press without a `code`. The
- * back end hands this function to its pages as text, so it must use nothing from outside.
+ * Returns the letter pressed with Ctrl or the command key. For a Russian or Greek letter, this is
+ * the Latin one on the same key, since browsers' own shortcuts work like that, too.
+ * The back end hands this function to its pages as text, so it must use nothing from outside.
  */
 export function commandLetter(press: KeyPress): string | undefined {
   const { key, code, ctrlKey, metaKey, altKey } = press;

@@ -62,7 +62,7 @@ import type { WorldInfo, WorldOperationResult } from './records/worlds.ts';
 
 type HashAlgorithm = 'sha1' | 'sha512';
 
-/** Changes the item at `filePath`. If there is none, the project's first item is meant. */
+/** Changes the item at `filePath`. Without a path, it changes the project's first item. */
 type ChangeContent = (
   instanceId: string,
   projectId: string,
@@ -73,7 +73,7 @@ type ChangeContent = (
 // Two members send this request.
 const checkModpackUpdate = 'content:check-modpack-update';
 
-/** The group `content`. */
+/** The group `content` of `API`. */
 export const CONTENT_API = {
   modrinth: {
     search: request<(query: SearchQuery) => SearchResult>('content:modrinth-search'),
@@ -89,7 +89,7 @@ export const CONTENT_API = {
       'content:modrinth-get-version-from-hash',
       [undefined, 'sha512'],
     ),
-    /** Answers the newest fitting version by hash. */
+    /** Answers with the newest suitable version for each installed file, by the file's hash. */
     batchCheckUpdates: request<
       (
         hashes: string[],
@@ -114,7 +114,7 @@ export const CONTENT_API = {
     getChangelog: request<(projectId: string, fileId: string) => string>(
       'content:curseforge-get-changelog',
     ),
-    /** Answers the matching versions by fingerprint. */
+    /** Answers with the matching versions, by fingerprint. */
     matchFingerprints: request<(fingerprints: number[]) => Record<string, ProjectVersion>>(
       'content:curseforge-match-fingerprints',
     ),
@@ -190,7 +190,7 @@ export const CONTENT_API = {
         filePath?: string,
       ) => InstallContentResult
     >('content:reinstall-missing'),
-    /** Takes a file of the instance folder into the manifest. */
+    /** Adds a file of the instance folder to the manifest. */
     importUnmanaged: request<
       (instanceId: string, filePath: string, identity: FileIdentity) => boolean
     >('content:import-unmanaged'),
@@ -248,7 +248,7 @@ export const CONTENT_API = {
   },
 } as const;
 
-/** The group `installation`. */
+/** The group `installation` of `API`. */
 export const INSTALLATION_API = {
   /** Answers when the installation has ended. */
   start: request<(wanted: ModpackInstallRequest) => InstallResult>('installation:start-modpack'),

@@ -6,7 +6,7 @@ export function isContentPlatform(source: unknown): source is ContentPlatform {
 
 export type PlatformItem = ContentItem & { source: ContentPlatform };
 
-/** False for what was found on disk and no platform knows. */
+/** False for an item that was found on disk and that no platform knows. */
 export function isPlatformItem(item: ContentItem): item is PlatformItem {
   return isContentPlatform(item.source);
 }

@@ -1,7 +1,6 @@
 import type { AppSettings } from './records/settings.ts';
 import type { PlatformName } from './records/system.ts';
 
-/** The settings of somebody who has changed none. */
 export function defaultSettings(platform: PlatformName): AppSettings {
   return {
     hardwareAcceleration: true,

@@ -27,7 +27,6 @@ export interface Events {
   'updater:lock-state-changed': UpdateLockState;
   'updater:download-progress': UpdaterProgress;
   'updater:downloaded': { version: string };
-  /** An update was found and is downloaded without being asked for. */
   'updater:auto-download-started': { version: string };
   /** Never sent: failures arrive in the status. */
   'updater:error': { message: string };
@@ -36,11 +35,11 @@ export interface Events {
   'settings:unsaved': Record<string, never>;
 
   'auth:state-changed': AuthState;
-  /** No browser came up for a sign-in. It goes on in any browser that opens this address. */
+  /** No browser opened for a sign-in: the player can open this address by hand. */
   'auth:browser-missing': { address: string };
   'skin:updated': SkinUpdated;
   'skin:appearance-updated': Appearance;
-  /** The active account's, in their order. */
+  /** The active account's presets, in their order. */
   'skin-preset:updated': SkinPreset[];
   'friends:updated': FriendsList;
   'friends:presence-updated': PresenceList;
@@ -57,7 +56,7 @@ export interface Events {
   'instances:screenshot-added': ScreenshotAdded;
   'instances:import-progress': ImportProgress;
   'playtime:summary-changed': PlaytimeSummary;
-  /** The list of the account whose entries changed, sorted. */
+  /** The active account's entries, sorted. */
   'quickplay:updated': QuickplayEntry[];
 
   'game:state-changed': GameStateChanged;

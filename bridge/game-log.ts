@@ -1,9 +1,9 @@
 const FIRST_LINES = 1000;
 const LAST_LINES = 5000;
-/** A little above the limit: else each new line of a long log would move all the others. */
+/** A log is shortened only at this length: to do so for every new line would be slow. */
 const SHORTEN_AT = FIRST_LINES + LAST_LINES + 250;
 
-/** The line that a long log has in place of those left out. Shared logs show it, too. */
+/** In a long log, this line stands where lines were left out. Shared logs show it, too. */
 const GAP = /^\[tarnwick: (\d+) lines left out\]$/;
 
 /** Changes `log` itself. A long one keeps its beginning and its end, and tells how much is missing. */
@@ -24,7 +24,7 @@ export function linesLeftOut(line: string): number {
   return Number(GAP.exec(line)?.[1] ?? 0);
 }
 
-/** Index of the line after the gap, which a long log drops next; 0 without a gap. */
+/** Returns the index of the first line after the gap, or 0 if the log has no gap. */
 export function endOfBeginning(log: readonly string[]): number {
   return linesLeftOut(log[FIRST_LINES] ?? '') > 0 ? FIRST_LINES + 1 : 0;
 }

@@ -1,6 +1,6 @@
 import type { ContentType, Project } from './records/content.ts';
 
-/** Loaders of the family "installer". */
+/** The loaders whose `GameTypeFamily` is "installer". */
 export type InstallerLoader = 'forge' | 'neoforge';
 
 /** What an instance runs: the plain game, a mod loader, OptiFine, LiteLoader or a custom client. */
@@ -30,9 +30,9 @@ export interface GameTypeInfo {
   readonly badgeColor: string;
   readonly iconColor: string;
   readonly family: GameTypeFamily;
-  /** Pickers show these types together, in the place of Fabric. */
+  /** Of the types with this flag, pickers offer only the one that suits the game version. */
   readonly fabricSlot: boolean;
-  /** Not offered in pickers until a game version that it supports, or the type itself, is chosen. */
+  /** Pickers hide this type until the player picks a game version that it supports. */
   readonly hiddenUntilPicked?: boolean;
   readonly modsInstallable: boolean;
   /** Loader names by which the content platforms know suitable content. */
@@ -134,7 +134,7 @@ export const GAME_TYPES: readonly GameTypeInfo[] = [
     contentLoaders: ['forge'],
     contentProjectTypes: ['mod', 'modpack'],
     packLoaderId: 'forge',
-    // The second is its name until Minecraft 1.6.
+    // Until Minecraft 1.6, Forge's library had the second name.
     mavenSignatures: ['net.minecraftforge:forge', 'net.minecraftforge:minecraftforge'],
     idHints: ['forge'],
   },
@@ -219,7 +219,6 @@ export const GAME_TYPES: readonly GameTypeInfo[] = [
 
 const BY_ID: ReadonlyMap<string, GameTypeInfo> = new Map(GAME_TYPES.map((type) => [type.id, type]));
 
-/** From a loader's name in modpack files to the game type. */
 export const GAME_TYPE_BY_PACK_LOADER: ReadonlyMap<string, GameType> = new Map(
   GAME_TYPES.flatMap((type) => (type.packLoaderId ? [[type.packLoaderId, type.id]] : [])),
 );
@@ -288,8 +287,8 @@ export function modFileLoaders(named: readonly string[]): string[] {
 }
 
 /**
- * The type of one version, which may differ from its project's: on Modrinth, projects of mods also have
- * data packs, and projects of shaders also have resource packs, for the game itself or the mod Canvas.
+ * Returns the type of one version, which may differ from its project's. On Modrinth, a mod may also
+ * come as a data pack, and a shader as a resource pack for the plain game or for the mod Canvas.
  */
 export function contentTypeOf(
   { type }: Pick<Project, 'type'>,
@@ -323,7 +322,6 @@ const BY_VERSION_ID: readonly GameType[] = [
   'forge',
 ];
 
-/** The game type that a version's library coordinates give away. */
 export function detectGameTypeFromLibraries(coordinates: readonly string[]): GameType | undefined {
   const names = coordinates.map((coordinate) => coordinate.toLowerCase());
   const marks = (id: GameType, name: string) =>

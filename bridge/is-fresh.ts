@@ -1,6 +1,6 @@
 /**
- * Whether something was noted less than so many milliseconds ago. What was noted in the future, by a
- * clock that has been put right since, counts as old.
+ * Whether `notedAt` is less than `lifetimeMs` ago. A time in the future counts as old: the clock
+ * was wrong when it was noted.
  */
 export function isFresh(notedAt: number, lifetimeMs: number, now = Date.now()): boolean {
   const age = now - notedAt;

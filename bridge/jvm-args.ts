@@ -1,6 +1,6 @@
 /**
- * Cuts a text into arguments as a shell does: white space parts them, quotes of either kind keep
- * it together. There is no escape character, since paths on Windows are full of backslashes.
+ * Splits a text into arguments as a shell does: at white space, except inside single or double
+ * quotes. There is no escape character, since paths on Windows are full of backslashes.
  */
 export function tokenizeJvmArgs(text: string): string[] {
   const args: string[] = [];

@@ -4,7 +4,7 @@ import type { Events } from './events.ts';
 export interface RequestMember<F extends AnyFunction> {
   readonly kind: 'request';
   readonly channel: string;
-  /** Taken, by position, for arguments that the page leaves out. */
+  /** The values of arguments that the page leaves out, by position. */
   readonly defaults: readonly unknown[];
   /** Only for the type checker. */
   readonly type?: F;
@@ -30,7 +30,7 @@ export interface EventMember<K extends keyof Events> {
   readonly channel: K;
 }
 
-/** Answered inside the page, by `window-api.ts`. */
+/** A value or function that the page itself provides, in `window-api.ts`. */
 export interface LocalMember<T> {
   readonly kind: 'local';
   readonly type?: T;

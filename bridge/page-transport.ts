@@ -12,12 +12,12 @@ export const PAGE_LINK = {
   textPath: '/@bridge/text/',
 } as const;
 
-/** Sent in place of a long text, which would block the page: the page fetches that in pieces. */
+/** Tokens for fetching a long text in pieces. Sent whole, the text would block the page. */
 export interface HeldText {
   tokens: string[];
 }
 
-/** The globals of the page that are used here: the back end is compiled without a browser's types. */
+/** Declares the page's globals: the back end imports this file too, and has no browser types. */
 interface PageGlobals {
   [PAGE_LINK.post](text: string): void;
   [PAGE_LINK.receive]?: (texts: (string | HeldText)[]) => void;
@@ -32,7 +32,6 @@ interface PageGlobals {
 
 const page = globalThis as unknown as PageGlobals;
 
-/** Carries texts between this page and the back end. */
 export function createPageTransport(): Transport {
   return {
     post: (text) => page[PAGE_LINK.post](text),
@@ -78,7 +77,7 @@ async function fetchText({ tokens }: HeldText): Promise<string> {
 
 const heldFiles = new Map<string, unknown>();
 
-/** Where a dropped or picked `File` lies; empty when it lies nowhere, as one made by a script. */
+/** Returns the path of a dropped or picked `File`. It is empty for a file that a script made. */
 export async function pathOfFile(file: object): Promise<string> {
   page[PAGE_LINK.heldFile] = (token) => heldFiles.get(token);
   const token = crypto.randomUUID();

@@ -7,7 +7,7 @@ export const LOG_PASTE_HOST = 'mclo.gs';
  */
 export const WEBSITE_HOST = 'tarnwick.example';
 
-/** So begin the addresses of the videos that a page may embed. */
+/** The addresses of videos that a page may embed begin with one of these. */
 export const VIDEO_PLAYERS = [
   'https://www.youtube.com/embed/',
   'https://www.youtube-nocookie.com/embed/',

@@ -1,4 +1,4 @@
-/** Where all pages of the program come from. No server stands behind it. */
+/** The origin of all pages. The program itself answers requests to it, without a server. */
 export const PAGE_ORIGIN = 'https://tarnwick.localhost';
 
 const PREFIX = '/@scheme/';
@@ -7,9 +7,9 @@ const PREFIX = '/@scheme/';
 const CUSTOM_SCHEMES = ['quenfall-icon', 'quenfall-screenshot'] as const;
 
 /**
- * A browser can't load addresses of the program's own schemes. Pages use one below `PAGE_ORIGIN` in
- * place of each: "quenfall-icon://icons/a.png" becomes ".../@scheme/quenfall-icon/icons/a.png".
- * Any other address is returned as it is.
+ * Turns an address of the program's own schemes into one below `PAGE_ORIGIN`, which a browser can
+ * load: "quenfall-icon://icons/a.png" becomes ".../@scheme/quenfall-icon/icons/a.png". Any other
+ * address is returned as it is.
  */
 export function pageAddress(address: string): string {
   const scheme = CUSTOM_SCHEMES.find((each) => address.startsWith(`${each}://`));
@@ -17,10 +17,7 @@ export function pageAddress(address: string): string {
   return `${PAGE_ORIGIN}${PREFIX}${scheme}/${address.slice(scheme.length + 3)}`;
 }
 
-/**
- * Reverses `pageAddress`; undefined for any other address. Only text is cut: an address
- * parser would take a host of digits for an IP address.
- */
+/** Reverses `pageAddress`. Returns undefined for an address that `pageAddress` didn't make. */
 export function customAddress(address: string): { scheme: string; address: string } | undefined {
   const prefix = PAGE_ORIGIN + PREFIX;
   if (!address.startsWith(prefix)) return undefined;

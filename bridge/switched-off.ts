@@ -6,7 +6,7 @@ export function isSwitchedOff(filePath: string): boolean {
   return MARK.test(filePath);
 }
 
-/** The path that a file has when it is switched on, or off. */
+/** Returns the path that the file has when it is switched on (`enabled`) or off. */
 export function pathWhen(enabled: boolean, filePath: string): string {
   if (enabled) return filePath.replace(MARK, '');
   return isSwitchedOff(filePath) ? filePath : `${filePath}.disabled`;

@@ -1,4 +1,4 @@
-/** Without later entries of the same key: lists from outside may repeat themselves. */
+/** Keeps only the first item of each key: lists from outside may hold duplicates. */
 export function uniqueBy<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
   const seen = new Set<unknown>();
   return items.filter((item) => {

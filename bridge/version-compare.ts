@@ -13,7 +13,7 @@ export function compareVersionStrings(a: string, b: string): number {
   return 0;
 }
 
-/** Digits, or a stretch without digits. A "-" begins a new one, so that "-beta" is one run. */
+/** A part of a version: digits, or other characters. "1.x-pre2" has "1", ".x", "-pre" and "2". */
 interface Run {
   kind: 'numeric' | 'prerelease' | 'text';
   characters: string[];
@@ -35,7 +35,7 @@ function splitRuns(version: string): Run[] {
     }
     current.push(character);
   }
-  // The last run counts even when it is empty: "+1" is newer than "".
+  // `current` is empty if the version begins with "+". Such a version is newer than "".
   return [...runs, current].map((characters) => ({ kind: kindOf(characters), characters }));
 }
 
@@ -62,7 +62,7 @@ function compareToNothing(run: Run): number {
   return run.kind === 'prerelease' ? -1 : 1;
 }
 
-/** By value, however many digits there are. */
+/** Compares two numbers by value, without `Number`, which would round long ones. */
 function compareNumbers(a: string[], b: string[]): number {
   const left = withoutLeadingZeros(a);
   const right = withoutLeadingZeros(b);

@@ -4,7 +4,7 @@ import { createApi } from './client.ts';
 import { createPageTransport, pathOfFile } from './page-transport.ts';
 import type { PlatformName } from './records/system.ts';
 
-/** The globals of the page that are used here: the back end is compiled without a browser's types. */
+/** The page's globals that are used here. `bridge/` is compiled without a browser's types. */
 interface PageGlobals {
   api?: unknown;
   readonly navigator: { readonly platform: string; readonly onLine?: boolean };

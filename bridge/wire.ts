@@ -1,6 +1,6 @@
 /**
- * Texts that carry plain data between the processes. JSON alone would drop fields without a
- * value (which is how a field is removed from a record) and has no bytes.
+ * Turns plain data into text and back, for messages between the processes. JSON alone can't hold
+ * bytes or undefined fields. An undefined field in a change means that the field is removed.
  */
 
 const MARK = '$wire';
@@ -16,7 +16,7 @@ export function encode(value: unknown): string {
 }
 
 export function decode(text: string): unknown {
-  // Most messages hold nothing special, and a reviver makes parsing several times slower.
+  // `restore` runs after parsing: a reviver would make `JSON.parse` several times slower.
   return text.includes(MARK) ? restore(JSON.parse(text)) : JSON.parse(text);
 }
 
@@ -26,7 +26,7 @@ function replace(this: unknown, key: string, value: unknown): unknown {
   if (typeof value === 'number') {
     return Number.isFinite(value) ? value : { [MARK]: 'number', text: String(value) };
   }
-  // A Node buffer turns itself into a record before it gets here.
+  // For a Node.js buffer, `value` is only what its `toJSON` returned. `original` is the buffer.
   const original = (this as Record<string, unknown>)[key];
   if (original instanceof Uint8Array) return { [MARK]: 'bytes', base64: toBase64(original) };
   if (original instanceof ArrayBuffer) {

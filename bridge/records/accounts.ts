@@ -26,7 +26,7 @@ export interface AuthState {
   activeAccount: AccountSummary | null;
 }
 
-/** What a page gets when it opens. */
+/** The answer to `auth.initialize`. */
 export interface InitialAuthState extends AuthState {
   /** Players whose accounts can't be read without the system's keyring. */
   sealedNames?: string[];
@@ -44,7 +44,7 @@ export type AuthFailureReason =
   | 'no_game'
   /** The game is owned, but its player has chosen no name so far. */
   | 'no_name'
-  /** This build has no application that Microsoft knows. */
+  /** This build has no client id for Microsoft's sign-in, or one that Microsoft doesn't know. */
   | 'not_configured';
 
 export type LoginResult =

@@ -18,9 +18,9 @@ export interface InstallContentOptions {
   origin?: ContentOrigin;
   /** The dependencies to install, which are then not looked up again. May be empty. */
   preresolvedDependencies?: ProjectWithVersion[];
-  /** False: dependencies are not looked at, unless they are given above. */
+  /** If false, only the dependencies in `preresolvedDependencies` are installed. */
   installDependencies?: boolean;
-  /** Path of the installed copy to replace. Left out, it is the project's enabled copy, or its first. */
+  /** Path of the installed copy to replace. By default, the enabled copy, or else the first one. */
   filePath?: string;
 }
 
@@ -39,24 +39,24 @@ export type InstallContentResult =
   | {
       success: false;
       error: string;
-      /** The same file is installed from another project or platform. */
+      /** The same mod or file is already installed from another project or platform. */
       errorCode?: 'duplicate_source';
-      /** When the file could not be had or saved. */
+      /** Why the file could not be downloaded or saved. */
       failure?: InstallFailure;
     };
 
-/** Something that installed content can't do without, and that the game won't find. */
+/** A required dependency of installed content that is missing or switched off. */
 export type UnmetNeed = { name: string } & (
   | { reason: 'switched-off' | DependencyFailure }
   | { reason: 'install-failed'; failure: InstallFailure }
 );
 
-/** What an install would bring along, or run into. */
+/** What a version depends on, and which installed items it is incompatible with. */
 export interface DependencyResolution {
   missingRequired: MissingDependency[];
   alreadyInstalledRequired: { dep: ProjectDependency }[];
   incompatibleInstalled: { dep: ProjectDependency; installed: ContentItem }[];
-  /** Without a name when its platform doesn't know it, or can't be asked. */
+  /** `name` is known only with the reason "no-compatible-version". */
   unresolvable: { dep: ProjectDependency; name?: string | undefined; reason: DependencyFailure }[];
 }
 
@@ -66,7 +66,7 @@ export interface MissingDependency extends ProjectWithVersion {
 
 export type DependencyFailure = 'project-not-found' | 'no-compatible-version' | 'fetch-failed';
 
-/** Names one item of a manifest: by its path if that still fits, else by project and source. */
+/** Names an item of a manifest by its path or, if no item has that path, by project and source. */
 export interface ContentSelector {
   filePath?: string;
   projectId: string;
@@ -74,10 +74,10 @@ export interface ContentSelector {
 }
 
 export interface BulkContentResult {
-  /** Number of items that are now as asked. */
+  /** Number of items that neither failed nor were skipped. */
   ok: number;
   failed: BulkContentFailure[];
-  /** Only when copying. */
+  /** Items that the target instance can't take or already has. Only present after copying. */
   skipped?: BulkContentFailure[];
   /** The whole request was refused. */
   errorCode?: 'instance_not_found' | 'instance_running';
@@ -149,7 +149,7 @@ export interface DiskSyncResult {
   unmanagedContent: UnmanagedFile[];
 }
 
-/** What a reconciliation changed, and the manifest after it. */
+/** The manifest after its comparison with the files on disk, and the numbers of changed items. */
 export interface ReconcileResult {
   added: number;
   addedLocal: number;
@@ -174,7 +174,7 @@ export interface ScannedFile {
 }
 
 export interface ContentRepairReport {
-  /** True when nothing failed. */
+  /** False if a repair failed, or if nothing was checked because the game was running. */
   success: boolean;
   verified: number;
   healthy: number;

@@ -54,7 +54,7 @@ export interface Project {
   wikiUrl?: string;
   dateCreated: string;
   dateModified: string;
-  /** Only in search results of Modrinth, and a version of the game, not of the project. */
+  /** The newest game version that the project supports. Only in Modrinth's search results. */
   latestVersion?: string;
   /** False when the author allows downloads from the platform's own pages only. */
   allowDistribution: boolean;
@@ -83,7 +83,6 @@ export interface ProjectDependency {
   type: DependencyType;
 }
 
-/** One downloadable version of a project. */
 export interface ProjectVersion {
   id: string;
   projectId: string;
@@ -147,7 +146,7 @@ export interface CurseforgeCategory {
 export interface ContentManifest {
   schemaVersion: number;
   content: ContentItem[];
-  /** Items of the modpack whose files are missing. If a file comes back, its item does, too. */
+  /** Modpack items whose files are missing. An item returns to `content` when its file is back. */
   awayFromModpack?: ContentItem[];
   /** Present when the instance was built from a modpack. */
   modpackLink?: ModpackLink;
@@ -173,12 +172,12 @@ export interface ContentItem {
   versionNumber?: string;
   source: ContentSource;
   fileHash: FileHashes;
-  /** By which CurseForge knows the file; an unsigned 32-bit number. */
+  /** CurseForge's hash of the file, an unsigned 32-bit number. */
   fingerprint?: number;
   /** In bytes. */
   size: number;
   enabled: boolean;
-  /** `enabled` as the modpack set it. If the two differ, the player has chosen. Absent when unknown. */
+  /** Whether the pack enabled the item, if known. If `enabled` differs, the player changed it. */
   packEnabled?: boolean;
   origin: ContentOrigin;
   installedAt: string;
@@ -192,7 +191,7 @@ export interface ContentItem {
 export interface ContentDependencyRef {
   projectId: string;
   type: DependencyType;
-  /** As of the last time the reference was computed. */
+  /** May be out of date: it isn't updated when the dependency is installed or removed later. */
   installed: boolean;
 }
 
@@ -211,10 +210,10 @@ export interface ModpackLink {
   installedAt: string;
   updatedAt: string;
   unlinkedAt?: string;
-  /** Relative paths of the files that the pack placed besides its content. */
+  /** Relative paths of the files in the pack's archive that were copied into the instance. */
   overrideFiles: string[];
   versionDatePublished?: string;
-  /** The user wants no reminder of the update that is available now. */
+  /** If true, the user isn't reminded of an update until an even newer version is released. */
   locked?: boolean;
 }
 
@@ -228,7 +227,7 @@ export interface ModUpdate {
 
 export interface ModUpdateCheckResult {
   instanceId: string;
-  /** If one platform fails, its last known updates are included, but only if the other has found some. */
+  /** If a platform can't be asked, this may include its updates from an earlier check. */
   updates: ModUpdate[];
   /** Number of items that were looked at. */
   checked: number;

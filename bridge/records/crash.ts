@@ -47,13 +47,13 @@ export type CrashFixResult =
 
 export type ShareLogError = 'rate_limited' | 'offline' | 'too_large' | 'not_found' | 'unknown';
 
-/** Addresses of the shared text: `url` its page, `raw` the text alone. */
+/** `url` is the address of a page that shows the shared text, `raw` that of the text alone. */
 export type ShareLogResult = SuccessResult<
   { id: string; url: string; raw: string; insights?: LogInsights },
   { error: ShareLogError }
 >;
 
-/** What the paste service finds in a log, as it answers; only what pages read. */
+/** The paste service's analysis of a log. Only the fields that pages read are listed here. */
 export interface LogInsights {
   analysis?: {
     problems?: {

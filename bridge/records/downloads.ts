@@ -5,7 +5,7 @@ export interface FailedFile {
   /** The error's own text. */
   raw: string;
   reason: FileFailureReason;
-  /** With the reason "http". */
+  /** Only with the reason "http". */
   status?: number;
 }
 
@@ -15,10 +15,10 @@ export interface FailureReasonCount {
   count: number;
 }
 
-/** What a batch of downloads gave up on. */
+/** The files that a batch of downloads could not get, and why. */
 export interface DownloadFailureReport {
   scope: 'game' | 'mod' | 'java';
-  /** Files. */
+  /** Number of files. */
   failed: number;
   /** Most frequent first. */
   reasons: FailureReasonCount[];
@@ -42,15 +42,15 @@ export type InstallFailureReason =
   | 'hash_mismatch'
   | 'unknown';
 
-/** Why an installation failed. For failed downloads there is a `DownloadFailureReport` instead. */
+/** Why an installation failed. A batch of downloads has a `DownloadFailureReport` instead. */
 export interface InstallFailure {
   reason: InstallFailureReason;
   retryable: boolean;
-  /** Of the HTTP answer. */
+  /** The HTTP status code. */
   status?: number;
   /**
-   * With "manual_download" and "gone" the names of the files that can't be had, joined by ", "; with
-   * "folder_missing" that folder.
+   * With "manual_download", "gone" or "lost_version_files": the missing files' names, joined by
+   * ", ". With "folder_missing" or "dead_link": the path. With other reasons: the error's text.
    */
   detail: string;
 }

@@ -1,4 +1,4 @@
-/** Profile ids are without dashes and in lower case. The service's further fields pass through. */
+/** Profile ids are in lower case, without dashes. */
 export interface FriendEntry {
   profileId: string;
   name: string;
@@ -21,7 +21,7 @@ export type PresenceStatus =
 export interface PresenceEntry {
   profileId: string;
   status: PresenceStatus;
-  /** `value` is the server's address with "PLAYING_SERVER". */
+  /** With the status "PLAYING_SERVER", `value` is the server's address. */
   joinInfo?: { invited: boolean; value: string };
 }
 

@@ -18,7 +18,7 @@ export interface ServerPingStatus {
   version?: { name: string; protocol: number };
   /** A data URL. */
   favicon?: string;
-  /** In milliseconds; old servers don't allow to measure it. */
+  /** In milliseconds. Absent for old servers, where it can't be measured. */
   ping?: number;
 }
 
@@ -26,7 +26,7 @@ export interface ServerPingStatus {
 export interface ServerModpackRequest {
   platform: ContentPlatform;
   projectId: string;
-  /** The newest version when there is none. */
+  /** Without an id, the newest version is installed. */
   versionId?: string | null;
   name?: string;
   iconUrl?: string;

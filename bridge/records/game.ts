@@ -36,7 +36,7 @@ export interface GameSession {
   state: GameSessionState;
   /** Milliseconds since 1970. Only while the game runs. */
   startTime?: number;
-  /** The output; of a long one the beginning and the end. */
+  /** The game's output. If it is long, lines in the middle are left out. */
   lines: string[];
   exitCode?: number;
   crashHint?: string;
@@ -48,10 +48,7 @@ export interface GameStateChanged {
   state: GameSessionState;
   /** -1 when the game could not be started. */
   exitCode?: number;
-  /**
-   * While preparing, what is being done; after a failed launch, the message; after a run, the
-   * path of the crash report that the game named.
-   */
+  /** A crash report's path, or why the launch failed. While preparing, the current step. */
   crashHint?: string;
   findings?: CrashFinding[];
 }
@@ -63,32 +60,32 @@ export interface GameOutput {
   timestamp: number;
 }
 
-/** A game that could not be started, and no page was there to deal with it. */
+/** A game that failed to start. No page knows of it yet. */
 export interface FailedStart {
   instanceId: string;
   instanceName: string;
-  /** If present, the page only shows it to the player. If absent, the page starts the game. */
+  /** The error to show to the player. If absent, the main window tries again to start the game. */
   failure?: LaunchResult & { success: false };
 }
 
 export interface InstalledAnswer {
-  /** Absent when nobody could find out. */
+  /** Absent when unknown. */
   installed?: boolean;
-  /** "install_incomplete" or a text. */
+  /** "install_incomplete" or an error message. */
   reason?: string;
 }
 
-/** After an installation, the window starts the game. If it was closed meanwhile, the back end does. */
+/** Lets the back end start the game after its installation if the window was closed meanwhile. */
 export interface LaunchAfterInstall {
   launch: true;
   target?: QuickplayTarget | undefined;
-  /** Waits for the installation that is already under way and begins none, even if that one has failed. */
+  /** If true, the request waits for the installation that already runs, and begins no new one. */
   isUnderWay?: boolean;
 }
 
 export interface GameInstallResult {
   success: boolean;
-  /** Also with `success`, when a repair left something undone. */
+  /** Also set with `success`, if a repair could not restore all content. */
   error?: string;
   /** The outcome was already announced as an event of the installation. */
   surfaced?: boolean;

@@ -39,13 +39,13 @@ export interface InstallJobProgress {
   bytesTotal: number;
   /** Bytes per second. */
   speed: number;
-  /** From 1, only while the job waits; 0 in the last report of a job that was cancelled waiting. */
+  /** Counts from 1. 0 if the job was cancelled while it waited. Absent once the job runs. */
   queuePosition?: number;
 }
 
 /** An installation that waits or runs. Times are milliseconds since 1970. */
 export interface InstallJob {
-  /** The instance's. */
+  /** The same as `instanceId`. */
   id: string;
   /** "modpack" for single content files and content updates too. */
   type: 'modpack' | 'vanilla';
@@ -79,25 +79,25 @@ export type InstallResult =
 
 /** A modpack to install, or one content file when `contentType` says so. */
 export interface ModpackInstallRequest {
-  /** Allocated beforehand. */
+  /** The id of an existing instance, or one that was allocated for the new instance. */
   instanceId: string;
   filename: string;
   /** Without this and `localFilePath`, the platform is asked for the version's file. */
   downloadUrl?: string;
   localFilePath?: string;
-  /** "local:<instance id>", like `versionId`, for a pack from a file. */
+  /** For a pack from a file, this and `versionId` are "local:<instance id>". */
   projectId: string;
   versionId: string;
   source: Exclude<ContentSource, 'local'>;
   projectName: string;
-  /** May be a data address. */
+  /** May be a data URL. */
   iconUrl?: string;
   contentType?: ContentType;
-  /** What a content file needs and the user wants. Without it, all that is missing is installed. */
+  /** The dependencies to install with a content file. If absent, all missing ones are installed. */
   dependencies?: ProjectWithVersion[];
   /** Updates the modpack of an existing instance. */
   mode?: 'update';
-  /** Downloads again what can't be verified. */
+  /** Files without a checksum are downloaded again, even if they are present. */
   force?: boolean;
   versionDatePublished?: string;
 }
@@ -108,9 +108,9 @@ export type InstallJobName = Pick<InstallJob, 'instanceId' | 'instanceName' | 'k
 export interface InstallationProgress extends InstallJobName, InstallJobProgress {}
 
 export interface InstallationCompleted extends InstallJobName {
-  /** Without which the game may not start. */
+  /** Missing or disabled dependencies, without which the game may not start. */
   unmetNeeds?: UnmetNeed[];
-  /** The instance's first data pack: players may not know that the game looks for those in its worlds. */
+  /** This was the instance's first data pack: the player is told how to get it into a world. */
   isFirstDataPack?: true;
 }
 
@@ -118,6 +118,6 @@ export interface InstallationFailed extends InstallJobName {
   error: string;
   /** Files could not be downloaded. */
   failure?: DownloadFailureReport;
-  /** Only without `failure`. */
+  /** Why the installation failed, if `failure` is absent. */
   installFailure?: InstallFailure;
 }

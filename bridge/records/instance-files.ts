@@ -32,7 +32,6 @@ export interface ModFileEntry {
   size: number;
 }
 
-/** Where an instance keeps what the game loads. */
 export type ImportFolder = 'mods' | 'resourcepacks' | 'shaderpacks';
 
 export interface ImportFilesResult {

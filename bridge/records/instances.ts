@@ -23,13 +23,13 @@ export interface InstanceRecord {
   createdAt: string;
   /** Seconds. */
   playTime: number;
-  /** A built-in icon's name, a web address, a stored icon's address, or briefly a data address. */
+  /** A built-in icon's name or a URL. Data URLs stay only until the picture is saved as a file. */
   icon?: string;
-  /** Only false means that the installation isn't complete. Of built-in instances it says nothing. */
+  /** False until all files are installed. Absent means true. Ignored for built-in instances. */
   installComplete?: boolean;
-  /** The version that a built-in instance got last, with all of its files. */
+  /** The last version that was completely installed for a built-in instance. */
   installedVersion?: string;
-  /** Set until the import of a pack file is complete: the source whose format the file has. */
+  /** The format of the pack file that is being imported. Removed once the import is complete. */
   unfinishedImport?: Exclude<ContentSource, 'local'>;
   sessionCount?: number;
   lastPlayed?: string;
@@ -39,7 +39,7 @@ export interface InstanceRecord {
   memoryMax?: number;
   jvmArgs?: string[];
   gameArgs?: string[];
-  /** Replace the game type's own loaders when content is looked up. */
+  /** The loaders to look up content for, instead of the game type's own. */
   modLoaders?: string[];
   resolution?: InstanceResolution;
   javaComponent?: string;
@@ -58,7 +58,7 @@ export interface InstanceRecord {
   allowModpackModUpdates?: boolean;
   /** Lines of the form "KEY=value". */
   envVars?: string;
-  /** Pages show the three commands. */
+  /** Lets the user edit the three commands below. Switching it off in the settings removes them. */
   customLaunchHooks?: boolean;
   preLaunchCommand?: string;
   wrapperCommand?: string;
@@ -77,7 +77,7 @@ export interface ModpackInfo {
   source: ContentSource;
 }
 
-/** A field that is present without a value removes the stored one. */
+/** Optional fields that are set to undefined are removed from the instance. */
 export type InstancePatch = Partial<
   Omit<InstanceRecord, 'id' | 'type' | 'directory' | 'createdAt'>
 >;
@@ -122,11 +122,11 @@ export type VersionManagerErrorCode =
 export interface InstanceFailure {
   /** Absent for unexpected errors. */
   code?: VersionManagerErrorCode;
-  /** With "FILES_LINKED": the name of the instance that would lose files. */
+  /** With "FILES_LINKED": the name of another instance, which has links to files of this one. */
   linkedFrom?: string;
 }
 
-/** `error` is a text. */
+/** `error` is a text to show, never a code word. */
 export type InstanceResult<Data = unknown> = SuccessResult<Data, InstanceFailure>;
 
 export interface InstancesChanged {
@@ -141,7 +141,7 @@ export interface InstanceInstallFailed {
 }
 
 /**
- * `iconFallback`: the instance has an icon, but the launcher's had to stand in. `error` is
+ * `iconFallback`: the shortcut has the launcher's icon, not the instance's own. `error` is
  * "unsupported-platform", "dev-mode-disabled", "instance-not-found", "write-failed" or a text.
  */
 export type CreateShortcutResult = SuccessResult<{ path: string; iconFallback: boolean }>;

@@ -18,14 +18,14 @@ export interface JavaRuntimeInfo {
 export type JavaInstallResult = SuccessResult<
   unknown,
   {
-    /** All failed files are of a kind that antivirus programs like to take away. */
+    /** All failed files are programs (.exe, .dll), which antivirus software may have blocked. */
     antivirusSuspected?: boolean;
-    /** Also when the list of files could not be had. */
+    /** Present if a download failed, be it a file or the list of files. */
     failure?: DownloadFailureReport;
   }
 >;
 
-/** The code says that a game runs or starts: any runtime may be the one that it needs. */
+/** "instance_running" means that a game runs or starts, which may need this runtime. */
 export type JavaDeleteResult = SuccessResult<unknown, { errorCode?: 'instance_running' }>;
 
 /** Paths are relative to the runtime's folder. */
@@ -38,14 +38,14 @@ export interface JavaVerifyResult {
   error?: string;
 }
 
-/** `instanceId` of these three is the runtime's component name. */
+/** In this and the next two types, `instanceId` is the runtime's component name. */
 export interface JavaDownloadProgress {
   instanceId: string;
   phase: 'installing_java';
   currentFile: string;
   /** Files done. */
   current: number;
-  /** Files. */
+  /** Number of files. */
   total: number;
   /** Bytes per second. */
   speed: number;

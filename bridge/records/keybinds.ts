@@ -19,13 +19,13 @@ export interface Keybind {
   id: string;
   category: string;
   defaultKey: string;
-  /** Forge also notes what is held with the key, as in "key.keyboard.o:CONTROL". */
+  /** With Forge, it may include a second key to hold, as in "key.keyboard.o:CONTROL". */
   currentKey: string;
 }
 
 export interface KeybindKey {
   name: string;
-  /** GLFW's. */
+  /** GLFW's number for the key or mouse button. */
   code: number;
   type: 'KEYSYM' | 'MOUSE';
 }

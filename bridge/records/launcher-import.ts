@@ -15,7 +15,7 @@ export type ImportReason =
 
 export type ImportBadge = { kind: 'own-folder' } | { kind: 'mods'; count: number };
 
-/** Something of another launcher that can become an instance. */
+/** An instance or profile of another launcher, whether or not it can be imported. */
 export interface ImportItem {
   id: string;
   name: string;
@@ -26,7 +26,7 @@ export interface ImportItem {
   reason?: ImportReason;
   icon?: string;
   badges: ImportBadge[];
-  /** The item plays in the folder that all profiles of its launcher share. */
+  /** The item has no game folder of its own: it uses the one that its launcher's profiles share. */
   sharesGameDir: boolean;
   /** The profile's own game folder. Only "official" and "tarnwick3" have this and the next two fields. */
   gameDir?: string | null;
@@ -42,15 +42,15 @@ export interface ImportList {
 
 export interface ImportSelection {
   id: string;
-  /** The item's own name when empty. */
+  /** If empty, the item's own name is used. */
   name: string;
-  /** Move the game files instead of copying them. At most one selection of a run. */
+  /** Moves the game files instead of copying them. Only one selection per import can have this. */
   move?: boolean;
 }
 
 export type ImportRunResult =
   | { id: string; success: true; instanceId: string }
-  /** `code` tells of some failures what they are: "ENOSPC", "VERSION_NOT_FOUND", "unreadable". */
+  /** Some failures have a `code`, such as "ENOSPC", "VERSION_NOT_FOUND" or "unreadable". */
   | { id: string; success: false; error: string; code?: string };
 
 export type ImportPhase = 'version' | 'gamedata' | 'finalizing';
@@ -67,13 +67,13 @@ export interface ImportProgress {
   detail?: string;
 }
 
-/** What an import would bring along out of a game folder that several profiles share. */
+/** What an import would copy from a game folder that several profiles share. */
 export interface SharedGameDirAnalysis {
   /** By item id. */
   perItemBytes: Record<string, number>;
   /** Top-level entries of the folder, largest first. */
   categories: { name: string; bytes: number }[];
-  /** Where the instances lie; 0 when unknown. */
+  /** The free space on the drive with the instances; 0 when unknown. */
   freeBytes: number;
   canMove: boolean;
 }

@@ -1,4 +1,4 @@
-/** The launcher's news; the back end doesn't check them. */
+/** The launcher's news, as the service publishes them; the back end doesn't check them. */
 export interface NewsFeed {
   entries: NewsEntry[];
 }
@@ -15,7 +15,7 @@ export interface NewsEntry {
   readMoreLink: string;
 }
 
-/** A document of the maker that arranges the start page. Nobody has checked it. */
+/** The start page's settings, published by the launcher's maker. The values are still unchecked. */
 export interface RemoteConfig {
   dashboardVariant?: unknown;
   dashboardBlocks?: unknown;

@@ -10,7 +10,7 @@ export interface ExportCandidate {
   defaultChecked: boolean;
   /** The pack holds only a pointer to where the file can be downloaded. */
   tracked: boolean;
-  /** Only of the folders at the top. */
+  /** Only top-level folders have this. */
   children?: ExportCandidate[];
 }
 
@@ -20,16 +20,16 @@ export type ExportBlockReason =
 export interface ExportPreview {
   exportable: boolean;
   reason?: ExportBlockReason;
-  /** Empty when not exportable, like the candidates. */
+  /** This and `candidates` are empty when the instance isn't exportable. */
   defaultName: string;
   candidates: ExportCandidate[];
 }
 
 export interface TarnpackExportOptions {
   name: string;
-  /** The pack's own. */
+  /** The pack's own version, not the game's. */
   version?: string;
-  /** Replaces the instance's icon. */
+  /** The pack's icon. When absent, the pack gets the instance's icon. */
   icon?: string;
   selectedPaths: string[];
 }
@@ -37,8 +37,8 @@ export interface TarnpackExportOptions {
 /**
  * `skipped`: chosen files that are missing. `withheld`: names of files that players must download
  * themselves when they import the pack. `error`: an `ExportBlockReason`, "canceled" or a text.
- * `code`: the error code, such as "ENOSPC", or "FILE_NAME": then `error` names a file because of which
- * every import would refuse the pack.
+ * `code`: the error code, such as "ENOSPC". With "FILE_NAME", `error` is the name of a file that no
+ * import would accept.
  */
 export type ExportResult = { skipped: string[]; withheld?: string[] } & SuccessResult<
   { path: string },

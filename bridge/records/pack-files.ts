@@ -12,7 +12,7 @@ export interface PackFilePreview {
   modCount: number;
   /** A data URL, an address or the name of a built-in icon. */
   fallbackIconUrl?: string;
-  /** The pack has a command to run before each start, perhaps to fetch mods. It isn't imported. */
+  /** The pack has a pre-launch command, which may download mods. The command isn't imported. */
   hasLaunchCommand?: boolean;
   importable: boolean;
   /** Why the file isn't importable. */

@@ -1,6 +1,6 @@
 export type QuickplayType = 'singleplayer' | 'multiplayer' | 'realms';
 
-/** Where in the game a launch should end. */
+/** The world, server or realm that a launch opens in the game. */
 export interface QuickplayTarget {
   type: QuickplayType;
   /** A world's folder name, a server's address or a realm's id. */
@@ -21,7 +21,7 @@ export interface QuickplayEntry {
   /** Only while pinned. */
   pinnedIndex?: number;
   customizedIcon?: string;
-  /** Shows the first letter where there is no icon. */
+  /** Shows the first letter of the name over the icon. */
   letterGlyphVisible?: boolean;
   javaInstance?: {
     /** The instance's id. */
@@ -30,7 +30,7 @@ export interface QuickplayEntry {
   };
 }
 
-/** An empty icon removes it. */
+/** An empty `customizedIcon` removes the entry's own icon. */
 export interface QuickplayChanges {
   name?: string;
   customizedIcon?: string;

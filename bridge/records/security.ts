@@ -19,7 +19,7 @@ export interface RemovedMod {
 export interface ManualScanResult {
   threats: ThreatReport[];
   removed: { instanceId: string; filename: string; reason: ModRemovalReason }[];
-  /** Something could not be checked: that nothing was found doesn't mean that nothing is there. */
+  /** Something could not be checked, so there may be malware that wasn't found. */
   incomplete: boolean;
 }
 
@@ -32,7 +32,7 @@ export interface HostsScanResult {
 
 /** A line of the hosts file that sends one of the launcher's hosts elsewhere. */
 export interface HostsEntry {
-  /** From 1. A line with two of our hosts gives two entries. */
+  /** Counted from 1. If a line names two of the launcher's hosts, it has two entries. */
   line: number;
   ip: string;
   hostname: string;
@@ -40,7 +40,7 @@ export interface HostsEntry {
 }
 
 export type HostsRepairResult =
-  | { ok: true; backupPath: string; /** Lines. */ commented: number }
+  | { ok: true; backupPath: string; /** Number of lines. */ commented: number }
   | {
       ok: false;
       reason: 'unsupported' | 'nothing-to-do' | 'cancelled' | 'write-failed' | 'verify-failed';

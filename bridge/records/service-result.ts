@@ -14,15 +14,15 @@ export type ServiceResultCode =
   | 'LIMIT_REACHED'
   | 'ERROR';
 
-/** The reply of requests that pass through the game's account services. */
+/** The reply of a request about the player's skins, capes or friends. */
 export interface ServiceResult<Data> {
   code: ServiceResultCode;
   data?: Data;
-  /** Answered from the back end's cache. */
+  /** `data` comes from the back end's cache, and is missing if nothing is cached. */
   notModified?: boolean;
   retryAfterMs?: number;
   /** The friends service's own reason for a refusal, such as "CANNOT_ADD_SELF". */
   detailsStatus?: string;
-  /** The skin was changed, the cape was not. */
+  /** The skin was changed, but changing the cape failed. */
   partial?: 'cape';
 }

@@ -2,7 +2,7 @@ import type { JavaProvider } from './java.ts';
 
 /** The launcher's settings. The back end keeps keys that it doesn't know. */
 export interface AppSettings {
-  /** Takes effect at the next start. */
+  /** Takes effect when the launcher is started again. */
   hardwareAcceleration: boolean;
   alwaysOpenConsoleAsPopout: boolean;
   minimizeToTray: boolean;
@@ -19,7 +19,7 @@ export interface AppSettings {
   /** Empty: the launcher's own key is used. */
   curseforgeApiKey: string;
   disableDiscordRpc: boolean;
-  /** Takes effect at the next start. */
+  /** Takes effect when the launcher is started again. */
   secureDns: boolean;
   disableAnalytics: boolean;
   analyticsConsentChosen: boolean;
@@ -37,7 +37,7 @@ export interface AppSettings {
   notifyFriendActivity: boolean;
   notifyGameRelease: boolean;
   notifyGameSnapshot: boolean;
-  /** The last release that the pages announced. */
+  /** The latest game release at the last check for one. Empty before the first check. */
   lastNotifiedRelease: string;
   lastNotifiedSnapshot: string;
   disableFriendsList: boolean;
@@ -63,9 +63,9 @@ export interface DefaultLaunchOptions {
 }
 
 /**
- * Changes to the settings. `defaultOptions` is merged by field, where a field that is present
- * without a value removes the stored one; `featureFlags` is merged by id, where null returns a
- * flag to its default.
+ * Changes to the settings. Options in `defaultOptions` and flags in `featureFlags` that a change
+ * doesn't name stay as they are. An option set to undefined is removed; a flag set to null returns
+ * to its default.
  */
 export type SettingsChange = Partial<Omit<AppSettings, 'featureFlags'>> & {
   featureFlags?: Record<string, boolean | null>;

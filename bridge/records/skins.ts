@@ -1,6 +1,6 @@
 import type { AccountType, SkinVariant } from './accounts.ts';
 
-/** The services take no larger picture. */
+/** Minecraft's services refuse larger skins. */
 export const MAX_SKIN_BYTES = 24_576;
 
 /** What the active Microsoft account wears and owns. */
@@ -20,12 +20,12 @@ export interface CapeInfo {
   active: boolean;
 }
 
-/** A whole look to put on. */
+/** The skin and cape that the account shall wear. */
 export interface AppearanceRequest {
   texture:
     { kind: 'bytes'; bytes: Uint8Array } | { kind: 'preset'; id: string } | { kind: 'current' };
   variant: SkinVariant;
-  /** Null takes the cape off; left out, whatever is worn stays. */
+  /** Null takes the cape off. Without this field, the worn cape stays. */
   capeId?: string | null | undefined;
 }
 

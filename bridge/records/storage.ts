@@ -7,7 +7,7 @@ export interface DataDirInfo {
 
 export type DataDirChangeResult = SuccessResult<
   unknown,
-  /** "busy": something is being installed. "unreadable-name": Java would find nothing there. */
+  /** "busy": something is being installed. "unreadable-name": Java can't read the folder's path. */
   | {
       error:
         | 'invalid'
@@ -22,17 +22,15 @@ export type DataDirChangeResult = SuccessResult<
   | { error: 'insufficient-space'; requiredBytes: number; freeBytes: number }
 >;
 
-/** How far the start has come with the data folder. */
+/** Whether the data folder is being moved, and whether it can be used. */
 export interface DataDirMigrationStatus {
   phase: 'idle' | 'running' | 'complete' | 'error';
-  /** 0 to 100. */
   percent: number;
-  /** With the phase "error". The start waits for the user's choice. */
+  /** Only in the phase "error": the launcher then waits for the user's choice. */
   error?: {
     kind: 'move-failed' | 'unavailable';
     /** Where the data was to go, or the folder that can't be used. */
     path: string;
-    /** The data has no room there. */
     isDiskFull?: boolean;
     reason: string;
   };
@@ -41,7 +39,7 @@ export interface DataDirMigrationStatus {
 export interface StorageSummary {
   /** The data folder. */
   basePath: string;
-  /** Of its drive; 0 when unknown. */
+  /** The size of the drive with the data folder. This and `freeBytes` are 0 when unknown. */
   totalBytes: number;
   freeBytes: number;
   instances: StorageInstance[];
@@ -60,7 +58,7 @@ export type SharedFolderId = 'libraries' | 'assets' | 'versions' | 'runtime';
 
 export interface SharedFolder {
   id: SharedFolderId;
-  /** Of the pages' messages. */
+  /** The key of the folder's name in the translations. */
   labelKey: string;
   path: string;
   removable: boolean;

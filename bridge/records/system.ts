@@ -5,14 +5,14 @@ export interface OsInfo {
   /** "Unknown" when the system doesn't tell. */
   osName: string;
   osVersion: string;
-  /** Like `arch` and `mojangPlatform` empty on a platform that the game doesn't support. */
+  /** This, `arch` and `mojangPlatform` are empty on a platform that the game doesn't support. */
   os: 'windows' | 'osx' | 'linux' | '';
   arch: 'x86' | 'x64' | 'arm64' | '';
   /** As Mojang's list of Java runtimes names the platform, such as "mac-os-arm64". */
   mojangPlatform: string;
 }
 
-/** What can work in this build: each of these needs an address or a key from its maker. */
+/** Features that work only if this build has the address or the key that they need. */
 export interface BuildFeatures {
   analytics: boolean;
   discord: boolean;
@@ -23,7 +23,7 @@ export interface BuildFeatures {
 /** In MiB. */
 export interface MemoryInfo {
   totalMB: number;
-  /** What a game gets unless the user chooses. */
+  /** The memory limit of a game for which the user sets none. */
   autoMB: number;
   minMB: number;
 }

@@ -21,7 +21,7 @@ export type UpdaterErrorKind = 'network' | 'verification' | 'disk' | 'unknown' |
 
 export type UpdaterErrorStage = 'check' | 'download' | 'install';
 
-/** Times are milliseconds since 1970; 0 before the first. */
+/** Times are milliseconds since 1970. `lastCheckAttemptAt` is 0 before the first check. */
 export interface UpdaterStatus {
   currentVersion: string;
   latestVersion: string | null;
@@ -29,7 +29,7 @@ export interface UpdaterStatus {
   lockState: UpdateLockState;
   phase: UpdaterPhase;
   channel: UpdateChannel;
-  /** The last time the newest release was confirmed. */
+  /** When a check last succeeded. Before the first success, this is `installedAt`. */
   lastVerifiedAt: number;
   lastCheckAttemptAt: number;
   nextCheckAt: number;
@@ -42,11 +42,11 @@ export interface UpdaterStatus {
   errorStage: UpdaterErrorStage | null;
   /** When the running countdown to a restart ends. */
   autoRestartAt: number | null;
-  /** macOS: the program lies where it can't be replaced. */
+  /** On macOS: the launcher runs from its disk image, where it can't update itself. */
   readOnlyInstall: boolean;
   latestNotes: string | null;
   latestReleasedAt: string | null;
-  /** A development build. */
+  /** This copy of the launcher can't update itself. */
   disabled: boolean;
   initialCheckCompleted: boolean;
 }

@@ -5,8 +5,8 @@ import type { VersionType } from './versions.ts';
 export interface VersionJson {
   id: string;
   /**
-   * Set when the description comes from a modpack or another launcher, and not from the publisher. It
-   * may have the id of a published version, so its files lie in a place of their own.
+   * Set if a modpack or another launcher brought this version. A published version may have the
+   * same id, so the files of this one are stored in separate folders.
    */
   broughtBy?: 'pack' | 'launcher';
   /** The version that this one extends. */
@@ -15,7 +15,7 @@ export interface VersionJson {
   time?: string;
   releaseTime?: string;
   mainClass?: string;
-  /** Id of the version folder whose jar the game runs; the version's own when absent. */
+  /** The version folder whose jar the game runs. Default: that of `inheritsFrom`, or else `id`. */
   jar?: string;
   /** The old form of `arguments`: game arguments only, separated by spaces. */
   minecraftArguments?: string;
@@ -52,7 +52,7 @@ export interface ResolvedVersion {
   assets: string;
   assetIndex: AssetIndexReference;
   javaVersion: JavaVersionReference;
-  /** The version that the game itself asks for, when `javaVersion` is a newer one for its mods. */
+  /** The Java version that the game asks for. Set only if its mods need the newer `javaVersion`. */
   gameJavaVersion?: JavaVersionReference;
   clientDownload?: RemoteFile;
   clientMappingsDownload?: RemoteFile;
@@ -60,11 +60,11 @@ export interface ResolvedVersion {
   data?: InstallerData;
   processors?: InstallerProcessor[];
   jarMods?: JarMods;
-  /** What the game runs as, which may differ from the machine's own. */
+  /** The architecture of the Java that runs the game, such as "x64". The machine's may differ. */
   gameArch: string;
 }
 
-/** A text, or texts that hold only where the rules allow. */
+/** An argument that is always passed, or arguments that are passed only if the rules allow it. */
 export type ArgumentEntry = string | { rules: Rule[]; value: string | string[] };
 
 export interface Rule {
@@ -73,7 +73,7 @@ export interface Rule {
   os?: {
     name?: string;
     arch?: string;
-    /** A regular expression over the system's release text. */
+    /** A regular expression that the system's version must match. */
     version?: string;
     versionRange?: { min?: string; max?: string };
   };
@@ -89,13 +89,13 @@ export interface RemoteFile {
 export interface LibraryEntry {
   /** A Maven coordinate. */
   name: string;
-  /** The repository. */
+  /** The address of the Maven repository that has the library. */
   url?: string;
   downloads?: {
     artifact?: LibraryArtifact;
     classifiers?: Record<string, LibraryArtifact>;
   };
-  /** By system name; the classifier may contain "${arch}". */
+  /** Maven classifiers by system name. "${arch}" in a classifier stands for 32 or 64. */
   natives?: Record<string, string>;
   extract?: { exclude?: string[] };
   rules?: Rule[];
@@ -107,7 +107,7 @@ export interface LibraryEntry {
 }
 
 export interface LibraryArtifact extends RemoteFile {
-  /** Below the libraries folder; when absent, where Maven keeps the coordinate. */
+  /** Relative to the libraries folder. When absent, the path follows from the Maven coordinate. */
   path?: string;
 }
 
@@ -136,15 +136,15 @@ export type InstallerData = Record<string, { client: string; server?: string }>;
 
 /** A program that a loader's installer runs once. */
 export interface InstallerProcessor {
-  /** Like the class path, Maven coordinates. */
+  /** A Maven coordinate, like each entry of `classpath`. */
   jar: string;
   classpath?: string[];
   args: string[];
-  /** Absent: both. */
+  /** "client", "server" or both. When absent, the program runs for both. */
   sides?: string[];
 }
 
-/** Archives that are laid over the game's own jar. */
+/** Archives whose files are added to the game's own jar, or replace files in it. */
 export interface JarMods {
   base: { url: string; sha1: string };
   files: (string | JarModFile)[];

@@ -1,18 +1,18 @@
-/** Versions that lie on this machine may carry other types, too. */
+/** The description of a version on this machine may name a type that isn't listed here. */
 export type VersionType = 'release' | 'snapshot' | 'old_beta' | 'old_alpha' | 'pending' | 'custom';
 
 /** One selectable version of the game. Times are ISO 8601, or empty. */
 export interface VersionEntry {
   id: string;
   type: VersionType;
-  /** Of its description; "local:<id>" for one that lies on this machine. */
+  /** The address of the version's description; "local:<id>" for a version on this machine. */
   url: string;
   sha1?: string;
   time: string;
   releaseTime: string;
 }
 
-/** The game's own list, newest first. */
+/** The versions of the game, newest first. */
 export interface VersionManifest {
   /** Ids. */
   latest: { release: string; snapshot: string };
@@ -21,13 +21,13 @@ export interface VersionManifest {
 
 /** One build of a mod loader for one version of the game. */
 export interface ModdedVersionEntry extends VersionEntry {
-  /** The game version, twice. */
+  /** This and `mcversion` both hold the game version. */
   minecraft: string;
   mcversion: string;
   /** The loader's version. */
   loader: string;
   recommended: boolean;
-  /** 0: described by `url`. 1: made by running the loader's installer. */
+  /** 0: `url` leads to the description. 1: the loader's installer creates the description. */
   installMethod: 0 | 1;
   installerUrl?: string;
   /** With an installer: the build's version in its Maven repository. */

@@ -34,7 +34,7 @@ export type NotificationEvent =
   | 'game-release'
   | 'game-snapshot';
 
-/** A desktop notice. The back end shows it when the settings allow and nobody looks at the window. */
+/** A desktop notice, shown if the settings allow it and the main window isn't focused. */
 export interface NotificationRequest {
   event: NotificationEvent;
   title: string;

@@ -2,7 +2,6 @@ import type { SuccessResult } from './success-result.ts';
 
 export type WorldGameMode = 'survival' | 'creative' | 'adventure' | 'spectator';
 
-/** One world of an instance. */
 export interface WorldInfo {
   folderName: string;
   /** Empty when unknown. */
@@ -22,7 +21,7 @@ export interface WorldInfo {
 }
 
 /**
- * A move that copied the world but couldn't delete the original fails, yet names the new folder.
+ * If a move fails after copying the world, both worlds stay; `newFolderName` is the copy's folder.
  * `code`: the error code, such as "ENOSPC".
  */
 export type WorldOperationResult = SuccessResult<
