@@ -2,9 +2,7 @@
 export interface Clock {
   /** Milliseconds since the epoch. */
   now(): number;
-  /** Runs once after the given milliseconds. */
   after(ms: number, run: () => void): CancelTimer;
-  /** Runs again and again. */
   every(ms: number, run: () => void): CancelTimer;
 }
 

@@ -4,7 +4,7 @@ export const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** AES-256-GCM: a random IV, the tag that shows every change, then the ciphertext. */
+/** Encrypts with AES-256-GCM. Returns IV, authentication tag and ciphertext, in this order. */
 export function encryptText(text: string, key: Buffer): Buffer {
   const iv = randomBytes(IV_BYTES);
   const cipher = createCipheriv('aes-256-gcm', key, iv);

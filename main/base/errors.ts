@@ -14,7 +14,7 @@ export function errorCode(error: unknown): string | undefined {
 
 const DISK_IS_FULL = new Set(['ENOSPC', 'EDQUOT']);
 
-/** Whether something has failed for want of space. */
+/** Whether something has failed because the disk or the user's quota is full. */
 export function isDiskFull(error: unknown): boolean {
   return DISK_IS_FULL.has(errorCode(error) ?? '');
 }

@@ -11,7 +11,7 @@ const ROTATE_BYTES = 8 * 1024 * 1024;
 
 let file: string | undefined;
 let fd: number | undefined;
-/** Of the live file. */
+/** Of the open log file, in bytes. */
 let size = 0;
 
 /**
@@ -28,7 +28,7 @@ export function createLogger(scope: string): Logger {
   return { debug: at('debug'), info: at('info'), warn: at('warn'), error: at('error') };
 }
 
-/** Names the file that all lines go to from now on. Before that, and in unit tests, there is none. */
+/** Sets the file for all log lines. Before that, and in unit tests, nothing is logged. */
 export function openLog(name: string): void {
   file = name;
 }
@@ -49,7 +49,7 @@ function write(line: string): void {
     closeSync(fd);
     fd = undefined;
   } catch {
-    // A full or unwritable disk must not stop the program; start-up checks the folder itself.
+    // A full or unwritable disk must not stop the program.
   }
 }
 

@@ -19,7 +19,6 @@ const CHARACTERS: Record<string, string> = {
   '&apos;': "'",
 };
 
-/** Undoes `escapeMarkup`. */
 export function unescapeMarkup(markup: string): string {
   return markup.replace(/&(?:amp|lt|gt|quot|apos|#39);/g, (reference) => CHARACTERS[reference]!);
 }

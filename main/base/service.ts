@@ -1,12 +1,12 @@
 /**
  * One object for the life of the process (a singleton), made when it is first asked for.
- * Tests make their own with the class.
+ * Tests create their own objects from the same class.
  */
 export function service<T>(create: () => T): () => T {
   return replaceableService(create)[0];
 }
 
-/** Like `service`, but tests can replace it: the code that uses it can't be handed another one. */
+/** Like `service`, but tests can replace the object, also for code that fetches it by itself. */
 export function replaceableService<T>(
   create: () => T,
 ): [get: () => T, replace: (create: () => T) => void] {
@@ -21,8 +21,8 @@ export function replaceableService<T>(
 }
 
 /**
- * For a service of a higher room that lower rooms need: they import the getter, and the module that holds
- * the service sets with `provide` what it returns.
+ * For a service that some modules may not import (see ARCHITECTURE.md): they import only the
+ * getter, and the service's own module sets with `provide` what the getter returns.
  */
 export function providedService<T>(
   name: string,

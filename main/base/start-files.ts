@@ -11,7 +11,7 @@ export function checkStartFiles(): void {
   if (problems[0]) throw problems[0];
 }
 
-/** Reads at load time. A problem gives the fallback now and ends the start later. */
+/** Reads while modules load. If that fails, returns the fallback, and `checkStartFiles` fails. */
 export function readAtLoad<T>(read: () => T, fallback: T): T {
   try {
     return read();

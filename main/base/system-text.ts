@@ -18,8 +18,8 @@ const CODE_PAGES: Record<string, string> = {
 };
 
 /**
- * Reads text of programs that write as the system did before UTF-8: on Windows, Java does up to
- * version 17.
+ * Returns the decoder for programs that write in the system's old encoding instead of UTF-8: on
+ * Windows, Java does up to version 17.
  */
 export const getSystemDecoder = service(() =>
   platformInfo.isWindows ? decoderOf(readCodePage()) : new TextDecoder(),

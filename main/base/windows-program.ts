@@ -8,7 +8,6 @@ export function windowsProgram(name: string, env: NodeJS.ProcessEnv = process.en
   return path.win32.join(windowsFolder(env), name === 'explorer.exe' ? '' : 'System32', name);
 }
 
-/** Where Windows itself lies. */
 export function windowsFolder(env: NodeJS.ProcessEnv = process.env): string {
   return env.WINDIR || env.SystemRoot || 'C:\\Windows';
 }

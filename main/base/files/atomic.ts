@@ -3,7 +3,7 @@ import path from 'node:path';
 import { platformInfo } from '../platform-info.ts';
 import { removeFileSync, renameFileSync } from './held-files.ts';
 
-/** The ending of a file that isn't complete yet. It lies beside the one that it will replace. */
+/** The suffix of an unfinished file's name. The file lies beside the one that it will replace. */
 export const TEMP_SUFFIX = '.tmp';
 
 export interface WriteOptions {
@@ -13,12 +13,11 @@ export interface WriteOptions {
   beforeReplace?: () => void;
 }
 
-/** An atomic write: readers, and a crash, find the old text or the new one, never a half. */
+/** Replaces a file's text as a whole: even after a crash, it is either the old or the new text. */
 export function writeTextAtomic(file: string, text: string, options: WriteOptions = {}): void {
   writeBytesAtomic(file, Buffer.from(text), options);
 }
 
-/** An atomic write of a file of any kind. */
 export function writeBytesAtomic(
   file: string,
   bytes: Uint8Array,
@@ -36,7 +35,6 @@ export function writeBytesAtomic(
   }
 }
 
-/** An atomic write of a value as JSON, indented by two spaces. */
 export function writeJsonAtomic(file: string, value: unknown, options: WriteOptions = {}): void {
   writeTextAtomic(file, JSON.stringify(value, null, 2), options);
 }

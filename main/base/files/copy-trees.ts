@@ -6,8 +6,8 @@ export interface CopiedTree {
   /** Its parent folder must exist. */
   destination: string;
   /**
-   * For a link from an archive: the path that it holds. Then a link is made, and no copy. `source`, to
-   * which it leads, is copied only where the drive knows no links.
+   * If given, a link that holds this path is made at the destination. `source` must then be the
+   * link's target: it is copied only if no link can be made.
    */
   linkText?: string;
 }
@@ -16,8 +16,8 @@ export interface CopyTreesOptions {
   /** Files with such names stay behind. */
   leaveOut?: RegExp;
   /**
-   * Copies what a link leads to in place of the link, and lifts the write protection of files. Else links
-   * stay links where they can, and files keep all rights.
+   * Copies the targets of links in place of the links, and makes write-protected files writable. If
+   * false, links are copied as links where the drive allows it, and files keep their permissions.
    */
   followLinks?: boolean;
   /** Ends the copy after the file that is being written. What was copied stays. */
@@ -28,7 +28,7 @@ export interface CopyTreesOptions {
   onCount?: (count: number) => void;
 }
 
-/** What the copying thread gets. */
+/** What `copyTrees` passes to the copying thread. */
 export interface CopyWork {
   trees: readonly CopiedTree[];
   leaveOut: RegExp | undefined;
@@ -37,7 +37,7 @@ export interface CopyWork {
   isCancelled: Int32Array;
 }
 
-/** What the copying thread tells. */
+/** What the copying thread reports to `copyTrees`. */
 export interface CopyMessage {
   index?: number;
   count?: number;

@@ -31,7 +31,7 @@ type Kind = 'file' | 'folder' | 'link' | undefined;
 
 const { trees, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
 
-/** Real paths of folders to which a link must not lead back. */
+/** Real paths of folders to skip when a link leads back to them, or the copy would never end. */
 let passed: string[] = [];
 let count = 0;
 
@@ -76,7 +76,7 @@ function copyFolder(source: string, destination: string): void {
   passed.pop();
 }
 
-/** The files by which the game knows a world. They come last, so that it never finds half of one. */
+/** Whether a file makes a folder a world. It is copied last, or the game may find half a world. */
 function makesWorld({ name }: Dirent): boolean {
   return name === 'level.dat' || name === 'level.dat_old';
 }
@@ -96,15 +96,15 @@ function copyFile(source: string, destination: string): void {
   } catch (error) {
     const code = errorCode(error);
     if (code === 'EEXIST') return;
-    // A running game may have renamed the file meanwhile. But if the folder is missing too, the drive is
-    // away. The folder is looked for first, since the drive may be back a moment later.
+    // Skips a file that a running game has renamed. The folder is checked first, so that no file is
+    // skipped because its drive was gone for a moment.
     if (code === 'ENOENT' && existsSync(path.dirname(source)) && !existsSync(source)) return;
     throw error;
   }
   countOne();
 }
 
-/** Where there can't be a link, what it leads to takes its place. */
+/** Makes a link, or copies its target where no link can be made. */
 function makeLink(text: string, target: string, destination: string): void {
   // Windows lets users make junctions, which lead to folders, but no other links.
   if (process.platform !== 'win32' || statSync(target, MAYBE)?.isDirectory()) {
@@ -114,7 +114,7 @@ function makeLink(text: string, target: string, destination: string): void {
       return;
     } catch (error) {
       if (errorCode(error) === 'EEXIST') return;
-      // Each system reports a drive without links differently. After other failures, the copy fails too.
+      // Drives that can't hold links give various errors, so the target is copied after any error.
     }
   }
   copyTarget(target, destination);
@@ -132,7 +132,7 @@ function makeWritable(file: string, { mode }: Stats): void {
   try {
     chmodSync(file, mode | OWNER_WRITES);
   } catch {
-    // Some drives keep rights of their own; the content is there.
+    // Some drives can't change permissions. The content was copied all the same.
   }
 }
 
@@ -140,7 +140,7 @@ function setDate(file: string, { atimeMs, mtimeMs }: Stats): void {
   try {
     utimesSync(file, atimeMs / 1000, mtimeMs / 1000);
   } catch {
-    // Some drives keep dates of their own; the content is there.
+    // Some drives can't change dates. The content was copied all the same.
   }
 }
 
@@ -148,7 +148,7 @@ function countOne(): void {
   if (++count % TELL_EVERY === 0) tell({ count });
 }
 
-/** Nothing for pipes and such, which have no content to copy. */
+/** Returns undefined for pipes and such, which have no content to copy. */
 function kindOf(entry: Dirent | Stats): Kind {
   if (entry.isFile()) return 'file';
   if (entry.isDirectory()) return 'folder';

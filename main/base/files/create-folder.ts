@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 
-/** Makes folders with their parents, each only once: for one piece of work, in which none is deleted. */
+/** Returns a function that makes folders with their parents, and skips those it already made. */
 export function createFolderOnce(): (folder: string) => Promise<void> {
   const made = new Map<string, Promise<void>>();
   return (folder) => {

@@ -12,7 +12,7 @@ export interface DiskSpace {
   freeBytes: number;
 }
 
-/** Both 0 when the system doesn't tell. */
+/** Returns 0 for both values when the system doesn't tell. */
 export async function getDiskSpace(folder: string): Promise<DiskSpace> {
   try {
     const { bsize, blocks, bavail } = await statfs(folder);
@@ -23,7 +23,7 @@ export async function getDiskSpace(folder: string): Promise<DiskSpace> {
   }
 }
 
-/** Fails when fewer bytes are free. Passes when the system doesn't tell how many are. */
+/** Fails when less than `bytes` is free. Passes when the system doesn't tell the free space. */
 export async function ensureFreeSpace(folder: string, bytes: number): Promise<void> {
   const { totalBytes, freeBytes } = await getDiskSpace(folder);
   if (totalBytes === 0 || freeBytes >= bytes) return;

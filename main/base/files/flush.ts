@@ -24,10 +24,10 @@ export async function flushFolder(folder: string): Promise<void> {
   await flushNames(folder);
 }
 
-/** For a folder into which files were only moved, and not written. Fails like `flushFolder`. */
+/** Like `flushFolder`, for files that were flushed before they were moved into the folder. */
 export async function flushNames(folder: string): Promise<void> {
   if (!platformInfo.isWindows) {
-    // On Linux only the folder's own drive: another one that is slow or dead would hold up a flush of all.
+    // On Linux, `-f` flushes only the folder's drive, since another one may be slow or dead.
     const command = promisify(execFile)('sync', platformInfo.isLinux ? ['-f', folder] : []);
     await command.catch((error: unknown) => warn(folder, error));
   }

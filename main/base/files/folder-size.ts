@@ -8,7 +8,7 @@ import { createLogger } from '../log.ts';
 const log = createLogger('Files');
 
 const QUERIES_AT_ONCE = 50;
-/** Folders and files that others delete meanwhile, or that aren't ours to read. */
+/** Not logged: the folder was deleted meanwhile, or isn't ours to read. */
 const EXPECTED = new Set(['ENOENT', 'EACCES', 'EPERM']);
 
 /** Bytes of all regular files below a folder; an aborted walk returns what it has so far. */

@@ -30,7 +30,6 @@ export async function hashFile<A extends HashAlgorithm>(
   return digests.hex();
 }
 
-/** Several digests of the same bytes. */
 export class Digests<A extends HashAlgorithm> {
   readonly #hashes: [A, Hash][];
 
@@ -42,7 +41,7 @@ export class Digests<A extends HashAlgorithm> {
     for (const [, hash] of this.#hashes) hash.update(chunk);
   }
 
-  /** Ends the digests. */
+  /** Returns the digests in lower-case hex. No bytes can be added afterwards. */
   hex(): Record<A, string> {
     const digests = this.#hashes.map(([algorithm, hash]) => [algorithm, hash.digest('hex')]);
     return Object.fromEntries(digests) as Record<A, string>;

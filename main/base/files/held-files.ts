@@ -10,17 +10,16 @@ import { platformInfo, type PlatformName } from '../platform-info.ts';
  * open every new file for a moment.
  */
 const HELD = new Set(['EPERM', 'EACCES', 'EBUSY']);
-/** Somebody writes into a folder, or holds a deleted file in it, while it is being removed. */
+/** Removing a folder fails with this if a program adds files to it or has deleted ones open. */
 const STILL_FILLED = 'ENOTEMPTY';
 
 /** Together about a second. */
 const WAITS_MS = [10, 20, 40, 80, 160, 300, 400];
-/** Together about ten seconds: each open file in a folder holds the folder too. */
+/** Together about ten seconds: Windows can't rename a folder while any file in it is open. */
 const FOLDER_WAITS_MS = [...WAITS_MS, ...Array.from({ length: 18 }, () => 500)];
 
 interface Patience {
   system?: PlatformName;
-  /** Called with the milliseconds to wait. */
   pause?: (ms: number) => unknown;
   waits?: readonly number[];
 }
@@ -38,13 +37,13 @@ export function renameFileSync(source: string, destination: string): void {
 
 /** Removes a file or a folder with all that it holds, if it is there. */
 export function removeAll(target: string): Promise<void> {
-  // The runtime's own retries would wait at each level of the folder, and once more for each above.
+  // `rm` can retry by itself, but it does so at every folder level, and the waits would multiply.
   return retryWhileHeld(() => rm(target, { recursive: true, force: true }));
 }
 
 /**
- * Removes a file, if it is there. A failing `rmSync` would end the program without a word where the
- * path has letters that Windows' code page lacks.
+ * Removes a file, if it is there. `rmSync` isn't used: if it fails on a path with letters that
+ * Windows' code page lacks, the whole program crashes.
  */
 export function removeFileSync(file: string): void {
   try {
@@ -90,7 +89,7 @@ export function retryWhileHeldSync(
 }
 
 function isPassing(error: unknown, system: PlatformName): boolean {
-  // On other systems a refusal is about rights, and trying again doesn't help.
+  // Outside Windows, a refusal is about rights, and trying again doesn't help.
   return errorCode(error) === STILL_FILLED || (system === 'win32' && isHeld(error));
 }
 

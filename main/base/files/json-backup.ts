@@ -21,7 +21,7 @@ export function backupPath(file: string): string {
 }
 
 /**
- * Writes a value as JSON and keeps the content before it as the backup. A damaged live file is put
+ * Writes a value as JSON and keeps the file's old content as the backup. A damaged live file is put
  * aside instead, so that it doesn't replace the good copy in the backup.
  */
 export function writeJsonWithBackup(

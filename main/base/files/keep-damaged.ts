@@ -7,8 +7,8 @@ export function damagedPath(file: string): string {
 }
 
 /**
- * Gives a file that can't be read another name before it is replaced: somebody may still rescue by
- * hand what it holds. Returns the new name.
+ * Renames a file that can't be read before a new one replaces it, so that its content can still be
+ * rescued by hand. Returns the new name.
  */
 export function keepDamaged(file: string): string {
   const kept = damagedPath(file);

@@ -27,7 +27,7 @@ export function withLockFile<T>(file: string, task: () => T): T {
   }
 }
 
-/** False when no lock file can be made. The task runs all the same: it may make room on a full disk. */
+/** Returns false when no lock file can be made, as on a full disk. The task runs all the same. */
 function takeLock(lock: string): boolean {
   // A time and not a number of attempts: on a slow drive each attempt takes long.
   const deadline = performance.now() + PATIENCE_MS;
@@ -44,7 +44,7 @@ function takeLock(lock: string): boolean {
 }
 
 function releaseLock(lock: string): void {
-  // One attempt shows whether it can be removed by now.
+  // A lock file that couldn't be removed the last time gets only one attempt, without waiting.
   const patience = stuck.has(lock) ? { waits: [] } : {};
   try {
     retryWhileHeldSync(() => removeFileSync(lock), patience);

@@ -5,7 +5,7 @@ import { renameReplacing } from './move.ts';
 
 /**
  * Moves all that a folder holds to its place in another one. Files there are replaced, folders are
- * joined. A file never replaces a folder, nor a folder a file: those stay, and their paths are returned.
+ * joined. A file never replaces a folder, nor a folder a file. Returns the paths not moved.
  */
 export async function mergeFolder(source: string, target: string): Promise<string[]> {
   await mkdir(target, { recursive: true });
@@ -20,7 +20,7 @@ export async function mergeFolder(source: string, target: string): Promise<strin
   return left;
 }
 
-/** The target may lie on another drive if a folder above it is a link. */
+/** Renames a file or folder, or copies it if a link puts the target on another drive. */
 async function move(from: string, to: string): Promise<void> {
   try {
     await renameReplacing(from, to);

@@ -10,8 +10,8 @@ const log = createLogger('Files');
 const OBSTRUCTED = new Set(['EEXIST', 'EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY']);
 
 /**
- * Renames, and replaces whatever stands at the destination. It is deleted only after the rename has
- * worked: "access refused" may be about the source instead.
+ * Renames, and replaces whatever stands at the destination. What stood there is moved aside
+ * first, and put back if the rename fails.
  */
 export async function renameReplacing(source: string, destination: string): Promise<void> {
   try {

@@ -9,8 +9,8 @@ export function isSafeName(name: string): boolean {
 }
 
 /**
- * Whether a version of the game may have the name, and so its folder: "1.14 Pre-Release 5",
- * "fabric-loader-0.4.8+build.159-1.14", "[1.8.9] Ann's Client (PvP)".
+ * Whether a version of the game and its folder may have this name, such as "1.14 Pre-Release 5",
+ * "fabric-loader-0.4.8+build.159-1.14" or "[1.8.9] Ann's Client (PvP)".
  */
 export function isVersionName(name: string): boolean {
   return /^[\w.+&'()[\]-]+(?: [\w.+&'()[\]-]+)*$/.test(name) && !name.endsWith('.');

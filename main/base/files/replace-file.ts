@@ -15,7 +15,7 @@ export async function replaceFile(
     await write(temporary);
     await renameReplacing(temporary, file);
   } catch (error) {
-    // What is left of it only takes space, and the next attempt replaces it.
+    // A temporary file that can't be removed does no harm: the next attempt replaces it.
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }

@@ -3,8 +3,8 @@ import { platformInfo } from '../platform-info.ts';
 import { isReservedWindowsName } from './names.ts';
 
 /**
- * A relative path in its plain form, the same for all ways to write it: "/" between folders, and none of
- * the "." and empty parts that some writers leave. A folder may end in "/".
+ * Returns a relative path in its plain form: with "/" between folders, and without the "." and
+ * empty parts that some programs write. A "/" at the end stays.
  */
 export function toForwardSlashes(name: string): string {
   return name
@@ -55,7 +55,7 @@ export function isInsidePath(target: string, folder: string): boolean {
   return isSamePath(target, folder) || pathKey(target).startsWith(pathKey(prefix));
 }
 
-/** Equal for names that mean the same file by the letter-case rule of the system. */
+/** Returns a key to compare paths by. It ignores letter case where the system does. */
 export function pathKey(target: string): string {
   return platformInfo.isLinux ? target : target.toLowerCase();
 }

@@ -2,8 +2,8 @@ import { stat, statSync, type Stats } from 'node:fs';
 import { isSamePath } from './safe-paths.ts';
 
 /**
- * Undefined when there is no file, or the system doesn't tell. The callback takes a quarter of the time
- * that a promise of the runtime takes, which counts with thousands of files.
+ * Returns undefined when there is no file, or the system doesn't tell. `stat` with a callback is
+ * four times as fast as the one with a promise, which matters with thousands of files.
  */
 export function statusOf(file: string): Promise<Stats | undefined> {
   return new Promise((resolve) => {
@@ -12,8 +12,8 @@ export function statusOf(file: string): Promise<Stats | undefined> {
 }
 
 /**
- * Like `statusOf`, but without a promise. For files whose folder was just read or written: the system
- * still has the answer in memory, and waiting for another thread would take many times longer.
+ * Like `statusOf`, but blocks the thread. Meant for files whose folder was just read or written:
+ * the system still has the answer in memory, so this is many times faster than a promise.
  */
 export function statusAtOnce(file: string): Stats | undefined {
   try {
@@ -37,7 +37,7 @@ export function identityOf(file: string): string | undefined {
   }
 }
 
-/** Whether two paths lead to the same file or folder. Equal ones do, even if nothing is there. */
+/** Whether two paths lead to the same file or folder. Equal paths do, even if nothing is there. */
 export function isSameFile(a: string, b: string): boolean {
   if (isSamePath(a, b)) return true;
   const identity = identityOf(a);

@@ -5,13 +5,13 @@ import { TEMP_SUFFIX } from './atomic.ts';
 import { renameFileSync } from './held-files.ts';
 import { isJsonObject } from './json-backup.ts';
 
-/** Facts of a file by which a cache knows that it did not change. */
+/** The facts that show whether a file has changed since its cache entry was made. */
 export interface FileFacts {
   size: number;
   mtimeMs: number;
 }
 
-/** What was once found out about files, by their path. */
+/** What was found out about files. Each entry is stored under its file's path. */
 export interface VersionedCacheFile<E extends FileFacts> {
   /** The layout of the entries. */
   schemaVersion: number;
@@ -45,7 +45,7 @@ export function loadVersionedCache<E extends FileFacts>(
 
 /**
  * Writes the cache without waiting for the disk, which can take seconds after a large download: a
- * cache that is lost only costs time. For the same reason its owner need not know of a failure.
+ * cache that is lost only costs time. For the same reason, a failure is only logged.
  */
 export function persistVersionedCache(
   file: string,

@@ -5,7 +5,7 @@ import { errorCode } from '../errors.ts';
 export interface WalkOptions {
   /** Folder levels below the root whose files are listed. */
   maxDepth?: number;
-  /** Files and folders read in all. */
+  /** The walk stops after this many files and folders. */
   maxEntries?: number;
   skipDotDirs?: boolean;
   onWarn?: (message: string, error?: unknown) => void;

@@ -10,10 +10,10 @@ import { removeAll, renameFile } from './held-files.ts';
 
 const log = createLogger('Files');
 
-/** Only the names that `hiddenName` makes: those of a player's worlds may begin the same. */
+/** Matches only what `hiddenName` makes: the name of a player's world may begin the same. */
 const HIDDEN = /^\.(?:unfinished|deleted)-([\da-f]{4})[\da-f]{4}$/;
 
-/** No launcher takes longer to make or delete something. */
+/** After this time, a hidden folder of another user or computer counts as left behind. */
 const OTHERS_TIME_MS = 24 * 60 * 60 * 1000;
 
 /** Stands for this user of this computer, since others may share the folder. */
@@ -25,8 +25,8 @@ const ownMark = service(() =>
 const beingMade = new Set<string>();
 
 /**
- * For a file or folder that takes its time: `make` makes it where nobody looks. Only when it is
- * complete does it get its place, under the name that is free then. Returns that place.
+ * Makes a file or folder under a hidden name, and moves it to its place only when it is complete.
+ * `chooseName` is called just before the move, to find a free name. Returns the final path.
  */
 export async function addWhenComplete(
   folder: string,
@@ -37,7 +37,7 @@ export async function addWhenComplete(
   beingMade.add(path.basename(hidden));
   try {
     await mkdir(hidden);
-    // One level deeper, since the game takes even a hidden folder for a world.
+    // The content goes one level deeper: the game would take the hidden folder itself for a world.
     const made = path.join(hidden, 'new');
     await make(made);
     const place = path.join(folder, chooseName());
@@ -70,7 +70,7 @@ export async function removeAsWhole(target: string): Promise<void> {
   }
 }
 
-/** The first half of `removeAsWhole`: the caller may still want the folder back. Returns its new place. */
+/** Renames a folder before its deletion, so that it can still be restored. Returns the new path. */
 export async function hideForDeletion(target: string): Promise<string> {
   const hidden = hiddenName(path.dirname(target), 'deleted');
   await renameFile(target, hidden);
@@ -90,9 +90,9 @@ export function isHidden(name: string): boolean {
 }
 
 /**
- * Removes what programs that were ended have left in a folder. To be called while this program makes or
- * deletes nothing there. That may begin again right after the call, which removes only what was there by
- * then. What is being made through another path to the same folder always stays.
+ * Deletes what was left half made or half deleted in a folder when the program ended. Must not be
+ * called while something there is being deleted; a deletion that begins later does no harm. What
+ * `addWhenComplete` is still making stays.
  */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
   const names = readdirSync(folder).filter((name) => isHidden(name) && !beingMade.has(name));
@@ -102,7 +102,7 @@ export async function clearHiddenLeftovers(folder: string): Promise<void> {
   }
 }
 
-/** A name that nobody else has. */
+/** Returns a new path in the folder, with a name that `isHidden` recognises. */
 export function hiddenName(folder: string, what: 'unfinished' | 'deleted'): string {
   return path.join(folder, `.${what}-${ownMark()}${randomUUID().slice(0, 4)}`);
 }
@@ -112,7 +112,7 @@ function isOwn(name: string): boolean {
 }
 
 async function isLongUntouched(target: string): Promise<boolean> {
-  // The change time: a folder keeps its other times when it gets another name.
+  // Renaming a folder changes only its `ctime`, not its other times.
   const changedAt = await lstat(target).then(
     ({ ctimeMs }) => ctimeMs,
     () => Infinity,

@@ -14,7 +14,7 @@ const EXTRA_FIELD_BYTES = 256;
 /** A smaller entry is inflated faster than another thread could take it over. */
 const INFLATE_AT_ONCE_BYTES = 64 * 1024;
 const CHUNK_BYTES = 256 * 1024;
-/** A small archive can name entries that would take all memory. */
+/** The limit for `read`: an entry of a small archive may unpack to more than the memory holds. */
 const LARGEST_IN_MEMORY_BYTES = 256 * 1024 * 1024;
 
 /** An open archive. The directory is in memory, the entries are read when asked for. */

@@ -20,9 +20,8 @@ export interface ByteSource {
 
 /** One line of an archive's directory. */
 export interface ZipRecord {
-  /** As it stands in the archive. */
   storedName: string;
-  /** `storedName` with "/" between folders, as every careful writer would have stored it. */
+  /** `storedName` with "/" between folders, and without "." and empty parts. */
   name: string;
   isDirectory: boolean;
   isEncrypted: boolean;
@@ -139,7 +138,7 @@ function beginsWithRecord(bytes: Buffer, at = 0): boolean {
 
 type Places = [uncompressedSize: number, compressedSize: number, headerStart: number];
 
-/** Values that don't fit into 32 bits stand in an extra field, in this order. */
+/** Values that don't fit into 32 bits stand in an extra field, in the order of `Places`. */
 function resolve64Bit(values: Places, extra: Buffer): Places {
   if (!values.includes(SEE_64_BIT.long)) return values;
   for (let at = 0; at + 4 <= extra.length; at += 4 + extra.readUInt16LE(at + 2)) {
@@ -160,7 +159,7 @@ const CP437 =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀' +
   'αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0';
 
-/** Many writers store UTF-8 without saying so; only what isn't UTF-8 is in the old set. */
+/** Many programs store UTF-8 without declaring it. Only names that aren't UTF-8 are in CP437. */
 function decodeName(bytes: Buffer): string {
   const text = bytes.toString('utf8');
   if (!text.includes('\ufffd')) return text;

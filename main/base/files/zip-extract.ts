@@ -15,7 +15,7 @@ const WRITERS = 16;
 /** Returns the path that an entry gets below the folder, or undefined to leave the entry out. */
 export type PlaceEntry = (name: string) => string | undefined;
 
-/** Unpacks one entry to a path. An equal file there stays; another one is replaced as a whole. */
+/** Unpacks one entry to a path. A file that is already there is replaced, unless it is equal. */
 export async function extractZipEntry(
   archive: ZipArchive,
   entry: ZipRecord,
@@ -68,7 +68,7 @@ export async function extractZip(
         assertSafeArchivePath(entry.storedName);
         const place = placeOf(entry.name);
         if (place === undefined) continue;
-        // A name that comes twice must not be written by two at the same time.
+        // Two entries with the same path must not be written at the same time.
         const key = place.toLowerCase();
         const writing = (writes.get(key) ?? Promise.resolve()).then(() => write(entry, place));
         writes.set(key, writing);

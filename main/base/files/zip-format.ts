@@ -3,10 +3,10 @@ export const ENTRY_HEADER = 0x04034b50;
 export const ENTRY_HEADER_BYTES = 30;
 export const DIRECTORY_RECORD = 0x02014b50;
 export const DIRECTORY_RECORD_BYTES = 46;
-/** Closes the archive. */
+/** The record that ends an archive. */
 export const END = 0x06054b50;
 export const END_BYTES = 22;
-/** The end with fields of 64 bits (ZIP64), and the record that says where it lies. */
+/** The same record with 64-bit fields (ZIP64), and the locator that says where that record is. */
 export const END_64 = 0x06064b50;
 export const END_64_BYTES = 56;
 export const LOCATOR_64 = 0x07064b50;

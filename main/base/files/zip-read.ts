@@ -22,7 +22,7 @@ const IN_MEMORY_BYTES = 64 * 1024 * 1024;
 /** The checksum of a larger entry is computed piece by piece. */
 const AT_ONCE_BYTES = 1024 * 1024;
 
-/** What an archive holds, from its directory alone. Fails on a name that could leave its folder. */
+/** What an archive holds, from its directory alone. Fails on an unsafe name, such as `../file`. */
 export async function listZipEntries(file: string): Promise<ZipEntryInfo[]> {
   await using archive = await ZipArchive.open(file);
   return archive.entries.map((entry) => {
@@ -98,8 +98,8 @@ export async function hasZipDirectory(file: string): Promise<boolean> {
 }
 
 /**
- * Whether each entry of a file unpacks to what its checksum says. Damaged bytes often unpack to the
- * right length.
+ * Whether each entry of a file unpacks to what its checksum says. Comparing lengths isn't enough:
+ * damaged bytes often unpack to the right length.
  */
 export async function isWholeZip(file: string): Promise<boolean> {
   try {

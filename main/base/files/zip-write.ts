@@ -12,14 +12,14 @@ export type ZipWriteEntry =
   | { kind: 'data'; data: Uint8Array; dest: string }
   | { kind: 'folder'; dest: string };
 
-/** So many are read and packed at the same time; they are written in their order. */
+/** How many entries are read and packed at the same time. They are written in their order. */
 const AHEAD = 16;
 /** A larger file is packed piece by piece when its turn comes. */
 const AT_ONCE_BYTES = 4 * 1024 * 1024;
-/** Fewer bytes are packed faster than another thread could take them over. */
+/** Fewer bytes are packed in this thread: handing them to another would take longer. */
 const PACK_HERE_BYTES = 16 * 1024;
 
-/** Writes a new archive. Nothing stands at the destination until it is complete. */
+/** Writes a new archive. The destination changes only when the archive is complete. */
 export async function writeZip(
   entries: readonly ZipWriteEntry[],
   destination: string,
@@ -28,13 +28,12 @@ export async function writeZip(
   await replaceFile(destination, async (temporary) => {
     await using file = await open(temporary, 'w');
     const writer = new ZipWriter(file);
-    /** At most AHEAD of them. */
     const packing: Promise<PackedEntry>[] = [];
     let next = 0;
     while (next < entries.length || packing.length > 0) {
       while (next < entries.length && packing.length < AHEAD) {
         const packed = pack(entries[next++]!);
-        // Nobody awaits it before its turn, and until then a failure must not count as unhandled.
+        // `packed` is awaited only at its turn. Until then, a failure must not count as unhandled.
         packed.catch(() => {});
         packing.push(packed);
       }
@@ -58,9 +57,9 @@ const EMPTY = Buffer.alloc(0);
 
 const deflateElsewhere = promisify<Uint8Array, ZlibOptions, Buffer>(deflateRaw);
 
-/** What doesn't get smaller is kept as it is. */
+/** Leaves `packed` out if packing doesn't make the bytes smaller. */
 async function deflate(bytes: Uint8Array): Promise<Omit<PackedBytes, 'name'>> {
-  // One buffer for the result: to make several of the usual size takes longer than to pack a small file.
+  // One buffer holds the result: allocating several takes longer than packing a small file.
   const options = { chunkSize: bytes.length + 64 };
   const packed =
     bytes.length <= PACK_HERE_BYTES

@@ -18,7 +18,7 @@ import {
   STORED,
 } from './zip-format.ts';
 
-/** An entry in memory, with `packed` if that is smaller, or a large file, packed while it is written. */
+/** An entry in memory (with `packed` if that is smaller), or a large file, packed on writing. */
 export type PackedEntry = PackedBytes | PackedFile;
 
 interface EntryName {
@@ -131,7 +131,7 @@ export class ZipWriter {
     return entryHeader(facts, this.#time, options);
   }
 
-  /** Adds an entry to the directory. It begins at the present position. */
+  /** Adds the entry that begins at the present position to the directory. */
   #list(facts: Facts): void {
     this.#directory.push(directoryRecord(facts, this.#time, this.#position));
   }
@@ -247,7 +247,7 @@ function end64(count: number, size: number, start: number): Buffer {
   return end;
 }
 
-/** Two seconds are the smallest step. */
+/** The time as ZIP archives store it: local time, in steps of two seconds. */
 function dosTime(date: Date): number {
   const time = (date.getHours() << 11) | (date.getMinutes() << 5) | (date.getSeconds() >> 1);
   const years = Math.max(0, date.getFullYear() - 1980);

@@ -13,7 +13,7 @@ const CLASS_INTERNET = 1;
 const HEADER_BYTES = 12;
 const RECURSION_DESIRED = 0x0100;
 
-/** Asks for the addresses of a host. The id is 0, so that caches on the way see equal questions. */
+/** Asks for the addresses of a host. The id stays 0: HTTPS itself matches answers to questions. */
 export function encodeQuestion(host: string, family: AddressFamily): Buffer {
   const header = Buffer.alloc(HEADER_BYTES);
   header.writeUInt16BE(RECURSION_DESIRED, 2);
@@ -53,7 +53,7 @@ function skipName(message: Buffer, start: number): number {
   for (;;) {
     const length = message.readUInt8(at);
     if (length === 0) return at + 1;
-    // The two high bits mark a pointer to a name told before, which ends this one.
+    // The two high bits mark a pointer: the rest of the name stands earlier in the message.
     if (length >= 0xc0) return at + 2;
     at += 1 + length;
   }

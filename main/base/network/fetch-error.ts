@@ -32,7 +32,6 @@ export class FetchError extends Error {
   /** The HTTP status, when an answer arrived. */
   readonly status: number | undefined;
   readonly attempts: number;
-  /** The wait that the server asked for. */
   readonly retryAfterMs: number | undefined;
 
   constructor(kind: FetchErrorKind, message: string, details: FetchErrorDetails = {}) {
@@ -66,7 +65,6 @@ export class MismatchError extends Error {
   }
 }
 
-/** For an answer that goes on after this many bytes: a server may never end it. */
 export function tooLong(maxBytes: number): FetchError {
   return new FetchError('unknown', `The answer is longer than ${formatBytes(maxBytes)}`);
 }
@@ -104,7 +102,6 @@ const OFFLINE_WORDS = [
 ];
 const OFFLINE = new RegExp(`\\b(?:${OFFLINE_WORDS.join('|')})\\b`, 'i');
 
-/** Codes of the HTTP client's own limits. */
 const CLIENT_TIMEOUTS = new Set(['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT']);
 
 /** Classifies what the HTTP client threw. Failures of anything else are `unknown`. */
@@ -123,7 +120,7 @@ function kindOf(error: unknown): FetchErrorKind {
   if (error instanceof TypeError && /fetch failed/i.test(error.message)) return 'offline';
   const codes = [errorCode(error), errorCode(error.cause)].filter((code) => code !== undefined);
   if (codes.some((code) => CLIENT_TIMEOUTS.has(code))) return 'timeout';
-  // If there are codes, only they count: the message may name a path that holds such a word.
+  // If there are codes, only they count: a path in the message may hold one of OFFLINE_WORDS.
   const text = codes.length > 0 ? codes.join(' ') : `${error.name} ${error.message}`;
   return OFFLINE.test(text) ? 'offline' : 'unknown';
 }
@@ -149,7 +146,7 @@ function kindOfStatus(status: number): FetchErrorKind {
   return status >= 400 && status < 500 ? 'http-4xx' : 'unknown';
 }
 
-/** Milliseconds to wait by a Retry-After header: seconds, or a date. */
+/** Milliseconds to wait according to a Retry-After header, which holds seconds or a date. */
 export function parseRetryAfter(
   value: string | null | undefined,
   now: number = Date.now(),

@@ -15,7 +15,7 @@ const log = createLogger('Download');
 /** What is known of a file before it is there. */
 export interface ExpectedFile {
   path: string;
-  /** In bytes; 0 when unknown. Documents may be wrong about it. */
+  /** In bytes; 0 when unknown. Not checked where a hash is known: the size may be wrong. */
   size: number;
   /** The download is given up beyond this, whatever size was named: a server may never end its answer. */
   maxBytes: number;
@@ -23,8 +23,8 @@ export interface ExpectedFile {
   expectedHash: string | undefined;
   hashAlgorithm: HashAlgorithm;
   /**
-   * Where no hash is known, the file must be a ZIP archive. Filters of schools and firms answer a
-   * blocked download with a page, as if that were the file.
+   * If true and no hash is known, anything but a ZIP archive is refused: filters of schools and
+   * firms answer a blocked download with a page, as if that were the file.
    */
   isArchive?: boolean;
   /** Longest pause between two pieces of the file. */
@@ -33,29 +33,29 @@ export interface ExpectedFile {
   fileMode?: number | undefined;
 }
 
-/** Gets the bytes of the file that have arrived so far, and how many the server promises. */
+/** Receives how many bytes of the file have arrived so far, and how many the server promises. */
 export type ByteCallback = (bytes: number, promised?: number) => void;
 
 export interface FetchFileOptions {
   onBytes: ByteCallback;
   signal: AbortSignal | undefined;
-  /** Goes on with what an earlier attempt left behind, if a hash can prove the whole. */
+  /** Continues the incomplete file of an earlier attempt, if a hash is known to check the whole. */
   resume: boolean;
   headers?: Record<string, string> | undefined;
   headersTimeoutMs?: number | undefined;
-  /** Keeps parallel downloads to one path apart while they run. */
+  /** Added to the temporary file's name, so that parallel downloads to one path don't share it. */
   tempSuffix?: string | undefined;
 }
 
-/** For archives of any kind: only a newer form of ZIP can hold more. */
+/** The largest archive that is downloaded: the limit of ZIP without 64-bit fields. */
 export const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3;
 
 const HEADERS_TIMEOUT_MS = 60_000;
-/** With these a server refuses to continue a file. */
+/** The statuses with which servers refuse to continue a file. */
 const RANGE_REFUSED = new Set([400, 404, 416, 501]);
 
 /**
- * Downloads a file from one address. It takes its place only when all of it is there and right.
+ * Downloads a file from one address. Nothing at its path changes until it is complete and checked.
  * Returns how it was checked, for the log. Fails with a `FetchError` when the server refuses, a
  * `MismatchError`, or whatever the HTTP client or the disk failed with: `toFetchError` tells them
  * apart.
@@ -141,7 +141,7 @@ async function receive(
       },
     });
   } catch (error) {
-    // Without a hash the next attempt can't go on from there.
+    // The next attempt continues an incomplete file only if a hash is known.
     if (!expectedHash || bytes > maxBytes) await rm(temporary, { force: true });
     throw error;
   }

@@ -25,7 +25,7 @@ export function fetchWithRetry(address: string, options: FetchOptions = {}): Pro
   return fetchAndRead(address, options, async (response) => response);
 }
 
-/** The body of the answer. If it breaks off, the request is sent again, as by all functions below. */
+/** Returns the body. This and the functions below send the request again if the body breaks off. */
 export function fetchBytes(address: string, options: FetchOptions = {}): Promise<Buffer> {
   return fetchAndRead(address, options, (response) => response.bytes());
 }
@@ -103,7 +103,7 @@ async function attemptOnce<T>(
 }
 
 export function statusError({ status, statusText, headers }: NetResponse): FetchError {
-  // Some servers send no Retry-After with a 429, but with each answer the time until their limit ends.
+  // Some servers send no Retry-After with a 429, but say in this header how long to wait.
   const reset = status === 429 ? headers.get('x-ratelimit-reset') : undefined;
   const retryAfterMs = parseRetryAfter(headers.get('retry-after') ?? reset);
   return httpStatusToFetchError(status, { retryAfterMs, cause: statusText || undefined });

@@ -1,6 +1,6 @@
 /**
- * The address with https in place of http. Documents that are old enough name plain http, where
- * anybody on the way could answer; the services themselves have long had both.
+ * The address with https in place of http. Old documents name http addresses, where anybody on the
+ * way could answer, although the services have long offered https too.
  */
 export function overHttps(address: string): string {
   const url = URL.parse(address);

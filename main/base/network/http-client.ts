@@ -9,17 +9,17 @@ import type { Dispatcher } from 'undici';
 
 // While files download, connecting can take longer than the usual 250 ms, after which an address is given up.
 setDefaultAutoSelectFamilyAttemptTimeout(1500);
-// An IPv6 that leads nowhere would cost that time with each connection.
+// IPv4 first: where IPv6 doesn't work, each connection would otherwise lose 1.5 seconds.
 setDefaultResultOrder('ipv4first');
 // The usual list also offers a key against quantum computers. The first message then takes two packets, and
 // some routers, VPNs and virus scanners drop those.
 tls.DEFAULT_ECDH_CURVE = 'X25519:P-256:P-384:P-521';
 
-// The package's own entry also loads a browser's way to fetch, web sockets, caches and stand-ins for
-// tests: twice the memory, and a tenth of a second at each start. These files may move with any version:
-// if a new one fails, its `index.js` shows where they are, and what it does with them.
+// The main file of `undici` also loads `fetch`, web sockets, caches and mocks for tests: twice the
+// memory, and a tenth of a second at each start. A new version may move the files that are loaded
+// here. Its `index.js` then shows where they are, and what it does with them.
 const load = createRequire(import.meta.url);
-// The package's own entry does the same: its dispatchers call these methods of each other.
+// Gives all dispatchers their methods, such as `request` and `connect`, as that `index.js` does.
 Object.assign(
   (load('undici/lib/dispatcher/dispatcher.js') as typeof Dispatcher).prototype,
   load('undici/lib/api/index.js'),
@@ -31,7 +31,7 @@ export const EnvHttpProxyAgent = load(
   'undici/lib/dispatcher/env-http-proxy-agent.js',
 ) as typeof Undici.EnvHttpProxyAgent;
 
-/** One request, without any redirect. */
+/** Sends one request. Redirects aren't followed. */
 export function request(
   { origin, pathname, search }: URL,
   { dispatcher, ...options }: Omit<Dispatcher.RequestOptions, 'path'> & { dispatcher: Dispatcher },

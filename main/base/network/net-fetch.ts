@@ -18,28 +18,26 @@ export interface RequestOptions {
 }
 
 export interface NetworkOptions extends WayOutOptions {
-  /** What each request to that address sends unless its caller says otherwise. */
+  /** Returns the usual headers for requests to an address. A caller's own headers replace them. */
   headersFor?: (address: URL) => Record<string, string>;
   /**
-   * Which services may be asked without encryption. Others are asked with it, whatever a document or a
-   * redirect says: so neither can lead a request to a device in the player's own network.
+   * Returns whether an address may be asked over http. Any other is asked over https, so that no
+   * document or redirect can send a plain http request to a device in the player's own network.
    */
   mayAskInClear?: (address: URL) => boolean;
 }
 
-/**
- * Asks for the content unpacked, so that its length can be checked and a part of it continued.
- */
+/** Asks for uncompressed content: its length can be checked, and a broken download continued. */
 export const PLAIN_BODY = { 'accept-encoding': 'identity' } as const;
 
 const FORM_TYPE = 'application/x-www-form-urlencoded;charset=UTF-8';
 
 const MAX_REDIRECTS = 10;
-/** More than any document has. Parsed, it can take twenty times as much. */
+/** Longer documents are refused: parsed JSON can take twenty times as much memory as its text. */
 const MAX_BYTES_IN_MEMORY = 64 * 1024 ** 2;
 /** Larger pieces than the runtime's own: they unpack a long document several times as fast. */
 const UNPACKING = { chunkSize: 256 * 1024 } as const;
-/** Only the service that was asked may learn who calls, not one to which it redirects. */
+/** Removed when a redirect leads to another server, which must not learn who calls. */
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key'];
 
 let wayOut = new WayOut();
@@ -55,7 +53,7 @@ export function openNetwork(options: NetworkOptions = {}): void {
   isOpen = true;
 }
 
-/** One request, as it is: no time-out, no second attempt. Failures are the HTTP client's own. */
+/** Sends a request, without a second attempt. Fails with the HTTP client's own errors. */
 export async function netFetch(
   address: string | URL,
   options: RequestOptions = {},
@@ -64,7 +62,7 @@ export async function netFetch(
   return plainFetch(address, options);
 }
 
-/** Like `netFetch`, but also before `openNetwork`: for callers that classify every answer themselves. */
+/** Like `netFetch`, but also works before `openNetwork`. */
 export async function plainFetch(
   address: string | URL,
   options: RequestOptions = {},
@@ -85,8 +83,8 @@ export async function plainFetch(
       headersTimeout: options.headersTimeoutMs,
       bodyTimeout: options.idleTimeoutMs,
     }).catch(async (error: unknown) => {
-      // If the proxy has changed, the caller's next attempt uses the new one, also after a time-out. A
-      // caller that has cancelled doesn't wait for that.
+      // Checks whether the proxy has changed, so that the caller's next attempt uses the new one.
+      // After a time-out there may be a next attempt, after a cancellation there is none.
       if (signal?.reason?.name !== 'AbortError') await wayOut.lookAgain();
       throw error;
     });
@@ -120,8 +118,8 @@ function without(headers: Record<string, string>, names: string[]): Record<strin
 }
 
 /**
- * Turns the runtime's forms, which the HTTP client doesn't know, into text or bytes. `Response` serves
- * only for forms with files: its first use loads all that the runtime has of a browser.
+ * Turns the runtime's forms, which the HTTP client doesn't know, into text or bytes. `Response` is
+ * used only for `FormData`: its first use loads the runtime's whole `fetch`, which takes time.
  */
 async function packForm(
   body: RequestOptions['body'],
@@ -151,7 +149,7 @@ export type ResponseHeaders = Pick<Headers, 'get'>;
 export class NetResponse {
   readonly status: number;
   readonly statusText: string;
-  /** The content without its transport encoding; null where an answer has none by its status. */
+  /** The unpacked content; null for a status that never has any. */
   readonly body: Readable | null;
   readonly #raw: Dispatcher.ResponseData;
 
@@ -210,7 +208,7 @@ export class NetResponse {
 }
 
 function decoded({ headers, body }: Dispatcher.ResponseData): Readable {
-  // Some servers name an encoding although they send nothing, which no decoder takes.
+  // Decoders fail on an empty body, for which some servers still name an encoding.
   const hasContent = headers['content-length'] !== '0';
   const decoder = hasContent && decoderFor(headers['content-encoding']);
   if (!decoder) return body;

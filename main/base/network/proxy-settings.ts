@@ -15,7 +15,7 @@ export interface ProxySettings {
   /** For plain http, and for https too when that has no proxy of its own. */
   httpProxy?: string | undefined;
   httpsProxy?: string | undefined;
-  /** Hosts that are reached without it, separated by commas. */
+  /** Hosts that are reached without a proxy, separated by commas. */
   noProxy: string;
 }
 
@@ -33,7 +33,7 @@ export async function findProxySettings(known?: ProxySettings): Promise<ProxySet
   try {
     return proxyOfSystem(platformInfo.platform, await readSystemSettings());
   } catch (error) {
-    // Also where a system knows no such settings.
+    // This also happens on systems that have no such settings.
     log.debug('No proxy settings of the system:', errorMessage(error));
     return known;
   }
@@ -49,7 +49,7 @@ export function proxyOfEnvironment(env: NodeJS.ProcessEnv): ProxySettings | unde
   });
 }
 
-/** Reads what the system's own command, or file, says. Scripts that choose a proxy aren't run. */
+/** Finds the proxy in the text of the system's settings. Scripts that choose a proxy aren't run. */
 export function proxyOfSystem(platform: PlatformName, text: string): ProxySettings | undefined {
   if (platform === 'win32') return fromRegistry(text);
   if (platform === 'darwin') return fromScutil(text);
@@ -77,7 +77,7 @@ function fromRegistry(text: string): ProxySettings | undefined {
     new RegExp(String.raw`^\s*${name}\s+REG_\w+\s+(.*?)\s*$`, 'm').exec(text)?.[1];
   if (read('ProxyEnable') !== '0x1') return undefined;
   const server = read('ProxyServer') ?? '';
-  // Either one for all, or "http=host:port;https=host:port;socks=host:port".
+  // Either one proxy for everything, or "http=host:port;https=host:port;socks=host:port".
   const each = new Map(server.split(';').map((part) => part.split('=', 2) as [string, string]));
   return settings({
     http: each.get('http'),
@@ -121,7 +121,7 @@ function fromKde(text: string): ProxySettings | undefined {
   const read = (name: string): string | undefined =>
     new RegExp(String.raw`^${name}=(.+)$`, 'm').exec(text)?.[1]?.trim();
   if (read('ProxyType') !== '1') return undefined;
-  // The port stands behind a blank.
+  // KDE separates host and port by a space.
   const server = (kind: string): string | undefined => read(`${kind}Proxy`)?.replace(' ', ':');
   return settings({
     http: server('http'),
@@ -151,7 +151,7 @@ function settings(found: {
   };
 }
 
-/** Many write only a host and a port, and SOCKS has more names than one. */
+/** Adds the `http://` that many settings lack, and writes every kind of SOCKS as `socks5`. */
 function toAddress(server: string | undefined): string | undefined {
   if (!server) return undefined;
   const address = server.includes('://') ? server : `http://${server}`;

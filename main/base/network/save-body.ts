@@ -7,7 +7,7 @@ import { errorCode } from '../errors.ts';
 const GATHER_BYTES = 512 * 1024;
 
 export interface SaveOptions {
-  /** Goes on behind what the file holds, or starts it anew. */
+  /** Whether to append to the file or to start it anew. */
   flags: 'a' | 'w';
   /** Permissions of a new file. */
   mode: number | undefined;

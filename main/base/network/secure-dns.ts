@@ -13,7 +13,7 @@ const log = createLogger('Net');
 const LOCAL_ENDINGS = ['.local', '.lan', '.home', '.internal', '.home.arpa', '.test', '.invalid'];
 
 const QUESTION_TIMEOUT_MS = 1500;
-/** After no resolver has answered, only the system is asked for this long. */
+/** How long the resolvers are left alone after none of them has answered. */
 const PAUSE_MS = 60_000;
 const LONGEST_KEPT_MS = 300_000;
 const MOST_KEPT = 500;
@@ -33,12 +33,12 @@ export class SecureDns {
   readonly #resolvers: () => string[];
   readonly #fallback: typeof systemLookup;
   readonly #now: () => number;
-  /** The resolvers' own names are looked up by the system. */
+  /** Connects to the resolvers. Their own names are looked up by the system. */
   readonly #agent = new Agent();
   readonly #known = new Map<string, { addresses: LookupAddress[]; until: number }>();
   readonly #askOnce = singleFlight<LookupAddress[]>();
   #pausedUntil = 0;
-  /** The last try timed out: this network may block the resolvers. So no look-up waits for the next try. */
+  /** True after a resolver has timed out. Until one answers, look-ups don't wait for resolvers. */
   #isSilenced = false;
   #lastToAnswer: string | undefined;
 

@@ -9,7 +9,7 @@ export interface StreamDownloadOptions extends RetryOptions {
   /** Longest time without a byte once the body streams. */
   idleTimeoutMs?: number;
   headersTimeoutMs?: number;
-  /** Keeps parallel downloads to one destination apart while they run. */
+  /** Added to the temporary file's name, so that parallel downloads to one path don't share it. */
   tempSuffix?: string;
   headers?: Record<string, string>;
   /** In hex. With it a download that breaks off is continued, by a later call too. */
@@ -20,8 +20,8 @@ export interface StreamDownloadOptions extends RetryOptions {
 
 /**
  * Downloads a file, with further attempts where they may help. The destination changes only when all
- * has arrived. A failure is a `FetchError`, or a `MismatchError` of the hash; it leaves nothing behind
- * that can't be continued.
+ * has arrived. Fails with a `FetchError`, or a `MismatchError` of the hash. An incomplete download
+ * is kept only if a later call can continue it.
  */
 export async function streamToFileWithRetry(
   address: string,

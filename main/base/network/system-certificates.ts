@@ -20,8 +20,8 @@ process.stdout.write(JSON.stringify([...found.values()]));
 `;
 
 /**
- * Trusts whom the system trusts, as browsers do: virus scanners and companies that read what passes
- * put certificates of their own there. Never fails.
+ * Trusts the certificates that the system trusts, as browsers do: virus scanners and companies that
+ * inspect the traffic add their own to the system's. Never fails.
  */
 export async function trustSystemCertificates(): Promise<void> {
   try {
@@ -34,7 +34,7 @@ export async function trustSystemCertificates(): Promise<void> {
 }
 
 /**
- * Some systems take their time to answer, and the program must go on meanwhile. A thread would
+ * Reads the certificates in another process, since some systems take long to answer. A thread would
  * leave 10 MB behind, a process leaves nothing.
  */
 async function readFurther(): Promise<string[]> {

@@ -10,7 +10,7 @@ import { SecureDns } from './secure-dns.ts';
 
 const log = createLogger('Net');
 
-/** Many requests can fail in a row, and some systems start a program to tell of their proxy. */
+/** The shortest time between two searches for a proxy: on many systems, each starts a program. */
 const LEAST_PAUSE_MS = 5000;
 
 export interface WayOutOptions {
@@ -25,8 +25,8 @@ export interface WayOutOptions {
    */
   findProxy?: (known?: ProxySettings) => Promise<ProxySettings | undefined>;
   /**
-   * Settles whose certificates count. Every request waits for that. It begins only with the first request,
-   * since it would hold up the first window.
+   * Settles which certificates are trusted. Every request waits for that. It begins only with the
+   * first request, since it would hold up the first window.
    */
   certificates?: () => Promise<void>;
 }
@@ -59,8 +59,8 @@ export class WayOut {
   }
 
   /**
-   * After a request without an answer: the player may have switched a proxy on or off. What is under
-   * way keeps its connection.
+   * Looks for the proxy again after a failed request: the player may have switched one on or off.
+   * Requests that are under way keep their connection.
    */
   lookAgain(): Promise<void> {
     return this.#lookOnce(async () => {
