@@ -20,7 +20,7 @@ export interface FriendsRequest {
   method: 'GET' | 'POST' | 'PUT';
   path: '/friends' | '/presence' | '/privacy/blocklist' | '/player/attributes';
   body?: object;
-  /** Names the answer that the caller already has: the service then sends only a newer one. */
+  /** The tag of the answer that the caller already has: the service then sends only a newer one. */
   etag?: string | null;
 }
 
@@ -59,8 +59,8 @@ export async function requestFriends(
 }
 
 /*
- * The interface of these services is young and changes: what can be understood is taken, and an entry
- * that can't is left out.
+ * The format of these services' answers may still change, so the functions below leave out entries
+ * that they can't understand.
  */
 
 export function readFriendsList(body: string): FriendsList {
@@ -85,7 +85,7 @@ export function readBlocklist(body: string): string[] {
   return ids.filter((id) => typeof id === 'string').map(normalizeUuid);
 }
 
-/** Only the fields that the service named. */
+/** Returns only the preferences that the answer holds. */
 export function readAttributes(body: string): Partial<FriendsAttributes> {
   const { friendsPreferences } = parseObject(body);
   const { friends, acceptInvites } = (friendsPreferences ?? {}) as Partial<FriendsAttributes>;

@@ -11,12 +11,12 @@ const log = createLogger('Accounts/Friends');
 const SCHEMA_VERSION = 1;
 
 export interface CachedFriends {
-  /** Names this state of the list to the service. */
+  /** The service's tag for this state of the list. */
   etag: string | null;
   data: FriendsList;
 }
 
-/** Keeps the friends list of each account across runs. Nothing depends on its success. */
+/** Keeps the friends list of each account across runs. Errors are only logged. */
 export class FriendsCache {
   readonly #folder: string;
 

@@ -30,7 +30,7 @@ const log = createLogger('Accounts/Friends');
 
 const COOLDOWN_MS = 10_000;
 
-/** A preference that the service leaves out is switched on. */
+/** A preference that the service leaves out counts as switched on. */
 const DEFAULT_FRIENDS_ATTRIBUTES: FriendsAttributes = {
   friends: 'ENABLED',
   acceptInvites: 'ENABLED',
@@ -42,9 +42,9 @@ interface Refresh {
 }
 
 /**
- * Friends, presence and privacy of the active Microsoft account. Spares the service: answers are
- * kept for a while, and requests at the same time become one. Without such an account every
- * answer is "FORBIDDEN".
+ * Friends, presence and privacy of the active Microsoft account. While no such account is active,
+ * every answer is "FORBIDDEN". To spare the service, answers are kept for a while, and requests at
+ * the same time become one.
  */
 export class FriendsService {
   readonly #accounts: AccountManager;
@@ -144,16 +144,14 @@ export class FriendsService {
   ): Promise<ServiceResult<FriendsAttributes>> {
     const known = this.#active();
     if (!known) return { code: 'FORBIDDEN' };
-    // One after the other: each request also sends the value that an earlier one may have changed.
+    // Changes wait for each other: each request also sends the preference that it doesn't change.
     return known.attributesInTurn(() => this.#changeAttributes(known, changes));
   }
 
-  /** The last known list, without a request. */
   getCachedFriends(): FriendsList | null {
     return this.#active()?.friends ?? null;
   }
 
-  /** The last known presence, without a request. */
   getCachedPresence(): ServiceResult<PresenceList> {
     const known = this.#active();
     return known ? fromCache(known.presence) : { code: 'FORBIDDEN' };
@@ -178,7 +176,7 @@ export class FriendsService {
     request: FriendsRequest,
   ): Promise<FriendsReply> {
     const { method, path } = request;
-    // The launcher sends these by itself, and all others because the player wants something.
+    // Only requests that the launcher sends by itself pause after a refusal, not the player's own.
     const comesByItself = method === 'GET' || path === '/presence';
     const failure =
       comesByItself && refusals.standing(path, this.#accounts.getAccessToken(accountId));
@@ -198,7 +196,7 @@ export class FriendsService {
       etag: known.friendsEtag,
     });
     if (reply.failure) return reply.failure;
-    // The player changed the list meanwhile: this answer may be older, and would undo the change.
+    // If the player changed the list meanwhile, this answer may be older and would undo the change.
     const isOvertaken = known.friends !== before;
     if (reply.isUnchanged || isOvertaken) return fromCache(known.friends, reply.retryAfterMs);
     known.friends = readFriendsList(reply.body);

@@ -20,7 +20,6 @@ export interface PresenceHeartbeatOptions {
   accounts: Pick<AccountManager, 'getActiveMicrosoftAccount' | 'onUpdate'>;
   friends: Pick<FriendsService, 'postPresence'>;
   isFriendsListDisabled: () => boolean;
-  /** The game versions that run now. */
   runningVersions: () => Promise<string[]>;
   clock?: Clock;
 }
@@ -34,7 +33,7 @@ export class PresenceHeartbeat {
   /** Milliseconds since the epoch, like the next field. */
   #lastPostAt = 0;
   #nextAllowedPostAt = 0;
-  /** The next tick that may post does so, even if the last post was a moment ago. */
+  /** Whether the next tick may post even if the last post was a moment ago. */
   #dirty = true;
 
   constructor(options: PresenceHeartbeatOptions) {
@@ -43,7 +42,7 @@ export class PresenceHeartbeat {
     options.accounts.onUpdate(() => this.refreshFromState());
   }
 
-  /** Starts or stops by the active account and the setting. */
+  /** Starts or stops the heartbeat, depending on the active account and the friends setting. */
   refreshFromState(): void {
     const accountId = this.#wantedAccountId();
     if (!accountId) return this.stop();

@@ -12,8 +12,8 @@ interface Refusal {
 }
 
 /**
- * The service suspends accounts that go on with requests it refuses. So requests that the launcher sends
- * by itself pause after a refusal, longer every time, and get the same answer meanwhile.
+ * The service suspends accounts that repeat refused requests. So requests that the launcher sends
+ * by itself pause after a refusal, longer every time. Meanwhile, `standing` returns the refusal.
  */
 export class Refusals {
   readonly #clock: Clock;
@@ -23,7 +23,7 @@ export class Refusals {
     this.#clock = clock;
   }
 
-  /** The answer to a request that must not be sent yet. */
+  /** Returns the last refusal if the request must not be sent again yet. */
   standing(request: string, accessToken: string | null): ServiceResult<never> | undefined {
     const refusal = this.#byRequest.get(request);
     const stands =
@@ -37,7 +37,7 @@ export class Refusals {
     failure: ServiceResult<never> | undefined,
   ): void {
     if (!failure) return void this.#byRequest.delete(request);
-    // Trouble on the way or at the service is nobody's fault, and passes.
+    // Here the request wasn't refused: the connection or the service failed.
     if (failure.code === 'CONNECTION_ISSUE' || failure.code === 'SERVICE_NOT_AVAILABLE') return;
     const times = (this.#byRequest.get(request)?.times ?? 0) + 1;
     const pause = Math.min(PAUSE_MS.first * 2 ** (times - 1), PAUSE_MS.most);

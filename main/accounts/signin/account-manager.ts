@@ -39,7 +39,7 @@ const PASSING_TROUBLE: readonly AuthFailureReason[] = [
 
 type ActiveAccountListener = (account: AccountSummary | null) => void;
 
-/** The one holder of accounts: who there is, who plays, and with which tokens. */
+/** Holds all accounts with their tokens, and knows which one is active. */
 export class AccountManager {
   readonly #store: AccountStore;
   readonly #auth: MicrosoftAuth;
@@ -48,7 +48,7 @@ export class AccountManager {
   readonly #updateListeners = new Set<ActiveAccountListener>();
   readonly #logoutListeners = new Set<(accountId: string) => void>();
   readonly #refreshOnce = singleFlight<AccountSummary>();
-  /** By refresh token, why Microsoft refused it for good: it must not be asked again. */
+  /** Refresh tokens that Microsoft refused for good, and why. They must not be sent again. */
   readonly #endedSessions = new Map<string, AuthError>();
   #accounts: Account[] = [];
   #activeId: string | null = null;
@@ -89,13 +89,13 @@ export class AccountManager {
     return this.#store.sealedNames;
   }
 
-  /** Called with the active account when the accounts were read and after every change. */
+  /** Calls the listener with the active account after the accounts are read or changed. */
   onUpdate(listener: ActiveAccountListener): () => void {
     this.#updateListeners.add(listener);
     return () => this.#updateListeners.delete(listener);
   }
 
-  /** Called with the id of an account that was removed. */
+  /** Calls the listener with the id of each account that is removed. */
   onLogout(listener: (accountId: string) => void): () => void {
     this.#logoutListeners.add(listener);
     return () => this.#logoutListeners.delete(listener);
@@ -143,7 +143,7 @@ export class AccountManager {
     });
   }
 
-  /** The active account when none is named. */
+  /** Without an id, this means the active account. */
   logout(accountId: string | null = this.#activeId): void {
     if (!accountId) return;
     const accounts = this.#accounts.filter((account) => account.id !== accountId);
@@ -201,7 +201,7 @@ export class AccountManager {
     } catch (error) {
       const mayPass = error instanceof AuthError && PASSING_TROUBLE.includes(error.reason);
       if (!mayPass || !accessToken) throw error;
-      // The game can still be played alone, and often with others too.
+      // Even with the old token the game can be played alone, and often with others too.
       log.warn(`No new token for ${username} (${error.reason}); going on with the one held`);
     }
   }
@@ -215,13 +215,13 @@ export class AccountManager {
     return account ? summaryOf(account) : null;
   }
 
-  /** The active account if friends, presence and skins can work for it. */
+  /** Null while an offline account is active: it can't have friends or change its skin. */
   getActiveMicrosoftAccount(): AccountSummary | null {
     const account = this.getActiveAccount();
     return account?.type === 'microsoft' ? account : null;
   }
 
-  /** For the active account when none is named, like the next methods. */
+  /** Without an id, this means the active account, as in the next methods. */
   getAccessToken(accountId: string | null = this.#activeId): string | null {
     return this.#find(accountId)?.accessToken ?? null;
   }
@@ -300,7 +300,7 @@ export class AccountManager {
     return summaryOf(account);
   }
 
-  /** The player may have changed the name since the last refresh. */
+  /** Updates the account's name: the player may have changed it since the last refresh. */
   #takeName(accountId: string, profile: MinecraftProfile): void {
     const account = this.#find(accountId);
     const { username } = profile;
@@ -309,7 +309,7 @@ export class AccountManager {
     try {
       this.#save();
     } catch (error) {
-      // The next launch learns it again.
+      // The next launch finds out the new name again.
       log.warn(`Failed to save the new name of ${username}:`, errorMessage(error));
     }
     this.#tellChange();
@@ -332,7 +332,7 @@ export class AccountManager {
     return { ...tokens, lastRefreshAt: this.#clock.now(), profile };
   }
 
-  /** Saved first: where that fails, windows and back end go on with what they had. */
+  /** Saves first: if that fails, nothing changes. */
   #change(next: AccountList): void {
     this.#store.save(next);
     this.#takeOver(next);

@@ -19,7 +19,7 @@ export interface AccountList {
   activeAccountId: string | null;
 }
 
-/** An account as written, with its fields in this order. */
+/** An account as accounts.json holds it. */
 interface StoredAccount extends Omit<Account, 'accessToken' | 'refreshToken'> {
   encryptedAccessToken?: string;
   encryptedRefreshToken?: string;
@@ -88,7 +88,7 @@ export class AccountStore {
     this.#sealed = sealed;
   }
 
-  /** Saves after a sign-out, which must leave nothing of the account. */
+  /** Saves after a sign-out: the removed account must not stay in the backup either. */
   saveWithoutFormer(list: AccountList): void {
     this.save(list);
     try {

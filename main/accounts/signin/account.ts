@@ -5,9 +5,9 @@ import type { AccountSummary } from '../../../bridge/records/accounts.ts';
  * gets summaries. All times are milliseconds since the epoch.
  */
 export interface Account extends AccountSummary {
-  /** Of the Minecraft services. */
+  /** For the Minecraft services. */
   accessToken?: string;
-  /** Of the Microsoft identity platform. */
+  /** For the Microsoft identity platform. */
   refreshToken?: string;
   /** When the Minecraft access token expires. */
   expiresAt?: number;

@@ -6,7 +6,7 @@ export class AuthError extends Error {
   readonly reason: AuthFailureReason;
   /** The Xbox error number; only with the reason "account". */
   readonly code?: number;
-  /** The HTTP status, when an answer caused the failure. */
+  /** The HTTP status, when a service refused the request. */
   readonly status?: number;
   /** The Microsoft session has ended for good: only a new sign-in helps. */
   readonly isSessionOver?: boolean;

@@ -10,25 +10,25 @@ import { failurePage, successPage } from './result-page.ts';
 const log = createLogger('Accounts/Microsoft');
 
 const LOGIN_REDIRECT_PATH = '/relogin';
-/** Enough to make an account, or to fetch a parent. */
+/** Enough to make an account first, or to get a parent's consent. */
 const LOGIN_TIMEOUT_MS = 1_800_000;
 
 export interface BrowserSignIn {
   authorizeUrl: string;
   clientId: string;
-  /** Loopback ports for the way back, tried in this order. */
+  /** Local ports to which the browser can return, tried in this order. */
   ports: readonly number[];
   openBrowser(url: string): Promise<void>;
-  /** Called when that failed: the player can still open the address by hand. */
+  /** Called when no browser could be opened: the player can still open the address by hand. */
   onBrowserMissing(url: string): void;
   clock: Clock;
-  /** Ends the sign-in, with the signal's reason. */
+  /** Aborting it makes the sign-in fail with the signal's reason. */
   signal: AbortSignal;
 }
 
 export interface AuthorizationCode {
   code: string;
-  /** Must be named again when the code is exchanged. */
+  /** Must be sent again when the code is exchanged for tokens. */
   redirectUri: string;
 }
 
@@ -46,7 +46,7 @@ export async function signInThroughBrowser(options: BrowserSignIn): Promise<Auth
 
   const answer: RequestListener = (request, response) => {
     const { status, page, code, failure } = readRedirect(request.url ?? '', state);
-    // The outcome closes the server, so the page must have gone out before.
+    // Resolving or rejecting closes the server, so both wait until the page is sent.
     response.once('close', () => {
       if (code !== undefined) resolve(code);
       else if (failure !== undefined) reject(new AuthError(failure));
@@ -104,7 +104,7 @@ interface RedirectAnswer {
   status: number;
   page: string;
   code?: string;
-  /** Ends the sign-in; without it and without a code the sign-in goes on waiting. */
+  /** The error that ends the sign-in. Without `code` and `failure`, the sign-in goes on waiting. */
   failure?: string;
 }
 

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { AuthError } from './auth-error.ts';
 
-// Not imported: that reads all exports, and one loads the runtime's WebSocket, 12 MB of memory.
+// An import would read all exports of the module. One of them, WebSocket, takes 12 MB of memory.
 const { createServer } = process.getBuiltinModule('node:http');
 
 export interface LocalhostServers {
@@ -13,8 +13,8 @@ export interface LocalhostServers {
 }
 
 /**
- * Listens at "localhost" on the first port that is free. The name stands for two addresses, and a
- * program that listened on the one left out would get what is meant for us.
+ * Listens on the first port that is free at both addresses of "localhost", IPv4 and IPv6. With only
+ * one in use, another program could listen at the other and receive the player's sign-in.
  */
 export async function listenOnLocalhost(ports: readonly number[]): Promise<LocalhostServers> {
   for (const port of ports) {
@@ -31,7 +31,7 @@ export function serverFailure(error: unknown): AuthError {
   return new AuthError(`Failed to start auth server: ${errorMessage(error)}`);
 }
 
-/** Nothing when the port is taken on one of the addresses. */
+/** Undefined when the port is taken on one of the addresses. */
 async function listenOnBoth(wanted: number): Promise<LocalhostServers | undefined> {
   const first = await listen(wanted, '127.0.0.1');
   if (first === 'taken') return undefined;
@@ -40,7 +40,7 @@ async function listenOnBoth(wanted: number): Promise<LocalhostServers | undefine
     const second = await listen(port, '::1');
     if (second !== 'taken') return { port, servers: [first, second] };
   } catch {
-    // This machine doesn't speak IPv6, so that nobody can listen there.
+    // This machine has no IPv6, so no other program can listen there.
     return { port, servers: [first] };
   }
   first.close();

@@ -21,14 +21,14 @@ const log = createLogger('Accounts/Microsoft');
 
 const LOGIN_REDIRECT_PORTS = [25585, 25586, 25587, 25588, 25589];
 const PROFILE_CHECK_TIMEOUT_MS = 8000;
-/** Whoever takes longer has probably closed the sign-in page, of which the launcher doesn't hear. */
+/** A player who takes longer has probably closed the sign-in page, and the launcher isn't told. */
 const USUAL_LOGIN_MS = 300_000;
 
 /** Times are milliseconds since the epoch. */
 export interface AuthTokens {
-  /** Of the Minecraft services. */
+  /** For the Minecraft services. */
   accessToken: string;
-  /** Of the Microsoft identity platform, which gives a new one with every refresh. */
+  /** For the Microsoft identity platform, which gives a new one with every refresh. */
   refreshToken: string;
   expiresAt: number;
   msaExpiresAt: number;
@@ -43,7 +43,7 @@ export interface MicrosoftAuthOptions {
   /** The application registered with the Microsoft identity platform; empty when there is none. */
   clientId: string;
   openBrowser(url: string): Promise<void>;
-  /** The player has to open this address himself, or cancel. */
+  /** Called when no browser could be opened: the player can still open the address by hand. */
   onBrowserMissing?(url: string): void;
   clock?: Clock;
   redirectPorts?: readonly number[];
@@ -70,7 +70,7 @@ export class MicrosoftAuth {
     this.#chain = new TokenChain(this.#options.requestTimeoutMs);
   }
 
-  /** Through the player's browser. An earlier sign-in that still goes on is cancelled. */
+  /** Signs in through the player's browser. An earlier sign-in that still goes on is cancelled. */
   async login(): Promise<SignedIn> {
     const clientId = this.#requireClientId();
     this.cancel();
@@ -86,7 +86,7 @@ export class MicrosoftAuth {
     }
   }
 
-  /** Whether somebody is signing in, and has probably not given it up. */
+  /** Whether somebody is signing in. A sign-in that takes unusually long counts as given up. */
   get isSigningIn(): boolean {
     const { clock } = this.#options;
     return this.#login !== undefined && isFresh(this.#loginBeganAt, USUAL_LOGIN_MS, clock.now());
@@ -113,7 +113,7 @@ export class MicrosoftAuth {
     }
   }
 
-  /** Undefined when the service doesn't say: no failure, as this only chooses between error texts. */
+  /** Returns undefined if the service fails: the result only decides which error is shown. */
   async #ownsGame(accessToken: string): Promise<boolean | undefined> {
     try {
       return await this.#chain.ownsGame(accessToken);
@@ -124,8 +124,8 @@ export class MicrosoftAuth {
   }
 
   /**
-   * With the refresh token of the last sign-in or refresh. The new one goes to `onRotated` at
-   * once: the old one may be worthless by now, and the services after Microsoft's can still fail.
+   * Gets new tokens. The new refresh token goes to `onRotated` at once: the old one may no longer
+   * work, and the services that are asked after Microsoft's can still fail.
    */
   async refresh(
     refreshToken: string,
@@ -158,7 +158,7 @@ export class MicrosoftAuth {
     }
   }
 
-  /** Ends a sign-in that goes on, wherever it is. */
+  /** Cancels the current sign-in, whatever step it has reached. */
   cancel(): void {
     this.#login?.abort(new AuthError('Authentication cancelled', 'cancelled'));
   }

@@ -1,6 +1,6 @@
 import type { MinecraftProfile, SkinVariant } from '../../../bridge/records/accounts.ts';
 
-/** A profile as the Minecraft services answer it. */
+/** A profile as the Minecraft services send it. */
 export interface ProfileAnswer {
   /** Without dashes. */
   id: string;
@@ -29,7 +29,7 @@ export function wornSkin({ skins }: ProfileAnswer): MinecraftProfile['skin'] {
   return { url: worn.url, variant };
 }
 
-/** The entries with an address. Others are skipped, and must not keep the player from signing in. */
+/** Leaves out entries without an address, so that they can't make a sign-in fail. */
 export function withAddress<T extends { url?: string }>(
   textures: readonly T[] | undefined,
 ): (T & { url: string })[] {

@@ -22,12 +22,12 @@ export type NoAnswer = Extract<
   'SIGN_IN_NEEDED' | 'CONNECTION_ISSUE' | 'SERVICE_NOT_AVAILABLE' | 'TOO_MANY_REQUESTS' | 'ERROR'
 >;
 
-/** Why a refused token could not be replaced for now. After any other reason only a sign-in helps. */
+/** Failures of a token refresh that may pass. After any other one, only a new sign-in helps. */
 const PASSING_TROUBLE: Partial<Record<AuthFailureReason, NoAnswer>> = {
   network: 'CONNECTION_ISSUE',
   service_unavailable: 'SERVICE_NOT_AVAILABLE',
   rate_limited: 'TOO_MANY_REQUESTS',
-  // This may last for weeks. After an "ERROR" the launcher asks less and less often.
+  // "ERROR" makes friends requests pause: Microsoft may refuse the client id for weeks.
   not_configured: 'ERROR',
 };
 
@@ -52,7 +52,7 @@ export async function requestAsAccount(
   return send(accounts.getAccessToken(accountId), request);
 }
 
-/** What a refusal means. Some statuses mean something of their own to the service that was asked. */
+/** Returns the code for a refusal. `ownCodes` holds those that differ from service to service. */
 export function codeOfStatus(
   status: number,
   ownCodes: Partial<Record<number, ServiceResultCode>>,

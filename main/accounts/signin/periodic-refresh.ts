@@ -29,7 +29,7 @@ export class PeriodicRefresh {
     this.#clock = clock;
   }
 
-  /** The active Microsoft account, if there is one. Its first check comes at once. */
+  /** Switches to this account and checks its tokens at once. Without an id, none are refreshed. */
   follow(accountId: string | undefined): void {
     if (accountId === this.#followed) return;
     this.stop();
@@ -45,7 +45,6 @@ export class PeriodicRefresh {
     this.#followed = undefined;
   }
 
-  /** The account was removed. */
   forget(accountId: string): void {
     this.#failures.delete(accountId);
   }
@@ -63,9 +62,9 @@ export class PeriodicRefresh {
   }
 
   /**
-   * Whatever the failure, the next pass tries again; the count only keeps the log short. A player who
-   * is refused stays signed in, and hears of it at the next launch: signed out, he would go on as the
-   * next account in the list without knowing it.
+   * Failures are only counted to keep the log short: the next pass tries again anyway. An account
+   * that is refused stays signed in, and the player hears of it at the next launch. A sign-out here
+   * would make the next account in the list active unnoticed.
    */
   #countFailure(accountId: string, error: unknown): void {
     const { attempts, lastRetryTime } = this.#failures.get(accountId) ?? {

@@ -12,7 +12,7 @@ export function successPage(): string {
   });
 }
 
-/** The text comes from the redirect, thus from outside. */
+/** The text can come from the redirect's address, so it is escaped. */
 export function failurePage(text: string): string {
   return page({
     title: 'Login Failed',
@@ -33,7 +33,7 @@ interface PageParts {
   script: string;
 }
 
-/** The address loses its query because the code in it would stay in the browser's history. */
+/** The page removes the query from its address, or the browser's history would keep the code. */
 function page({ title, text, icon, color, style, script }: PageParts): string {
   return `<!doctype html>
 <html lang="en">

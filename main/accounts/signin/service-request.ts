@@ -5,14 +5,13 @@ import {
   type ResponseHeaders,
 } from '../../base/network/net-fetch.ts';
 
-/** Without it, a service that never answers would hold up every launch. */
+/** Without this limit, a service that never answers would hold up every launch. */
 export const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface ServiceAnswer {
   status: number;
   statusText: string;
   headers: ResponseHeaders;
-  /** How long the service asks to wait. */
   retryAfterMs: number | undefined;
   body: string;
 }

@@ -12,10 +12,10 @@ import {
   type ServiceAnswer,
 } from './service-request.ts';
 
-/** The identity platform's words for an application that it doesn't know, or no longer. */
+/** The identity platform's errors for an application that it doesn't know or no longer accepts. */
 const UNKNOWN_APPLICATION: unknown[] = ['invalid_client', 'unauthorized_client'];
 
-/** What the services answer, as far as it is read. Times are seconds. */
+/** The types below hold the fields that are read from the services' answers. Times are seconds. */
 
 export interface MinecraftToken {
   access_token: string;
@@ -65,7 +65,7 @@ export class TokenChain {
     return read(label, await this.#request(label, url, postJson({ identityToken })), isToken);
   }
 
-  /** Players with a subscription own nothing, and yet have a profile to play with. */
+  /** False for players with a subscription: they can play without owning the game. */
   async ownsGame(accessToken: string): Promise<boolean> {
     const label = 'Failed to verify game ownership';
     const url = endpointTable.MINECRAFT_OWNERSHIP_URL;
@@ -120,7 +120,7 @@ export class TokenChain {
     } catch (error) {
       throw new AuthError(`${label}: ${errorMessage(error)}`, 'network');
     }
-    // Status 429, "too many requests", counts even if a filter on the way has answered it.
+    // Status 429, "too many requests", counts even if a filter on the way has sent it.
     if (answer.status !== 429 && isForeign(answer)) throw unusable(label, answer);
     return answer;
   }
@@ -156,10 +156,7 @@ function read<T>(
   throw unusable(label, answer);
 }
 
-/**
- * The service itself hasn't refused the player, so the error has no status. The answer isn't quoted:
- * it may hold a token, and the text goes to the log.
- */
+/** The message doesn't quote the answer, which may hold a token: messages go to the log. */
 function unusable(label: string, answer: ServiceAnswer): AuthError {
   const from = isForeign(answer) ? ', perhaps from a filter on the way' : '';
   const message = `${label}: unexpected answer (HTTP ${answer.status})${from}`;

@@ -27,7 +27,7 @@ export class AppearanceService {
   readonly #accounts: AccountManager;
   readonly #skins: SkinCache;
   readonly #presets: SkinPresetStore;
-  /** Account and picture of worn looks that were found among the saved ones, or put there. */
+  /** Worn skins that are or once were among the saved looks, as "<uuid> <texture id>". */
   readonly #savedPictures = new Set<string>();
 
   constructor(options: { accounts: AccountManager; skins: SkinCache; presets: SkinPresetStore }) {
@@ -64,9 +64,9 @@ export class AppearanceService {
   }
 
   /**
-   * Puts on a whole look: the skin first, then the cape, each only when it isn't worn. The service is
-   * asked first what is worn: that may have been changed elsewhere. All of it goes to the account that
-   * was active at the beginning. `beforeReplaced` can save a worn look that was never saved.
+   * Puts a look's skin and cape on the account that is active when this is called, unless it wears
+   * them already. Asks the service what is worn: it may have been changed elsewhere. Before a new
+   * skin is put on, `beforeReplaced` receives the old look, unless that is known to be saved.
    */
   async applyAppearance(
     look: AppearanceRequest,
@@ -89,8 +89,8 @@ export class AppearanceService {
     let result = worn;
     if (isOtherPicture || isOtherModel) {
       if (!wanted) return { code: 'NOT_FOUND' };
-      // A worn look whose picture can't be had can't be saved either. One that was saved before isn't
-      // saved again: if it is gone from the saved looks, the player has replaced or deleted it.
+      // A worn look without a picture can't be saved. One that was saved before isn't saved again:
+      // if it is missing from the saved looks, the player has changed or deleted it.
       const isUnsaved =
         wornPicture && !this.#savedPictures.has(`${uuid} ${textureIdOf(wornPicture)}`);
       if (isUnsaved) await beforeReplaced(worn.data);
@@ -104,7 +104,7 @@ export class AppearanceService {
 
   /** Saves what the account wears as a preset, unless there is one; returns whether it did. */
   async ensureWornSaved({ uuid, skin, activeCapeId }: Appearance): Promise<boolean> {
-    // The skin may have been changed elsewhere since it was kept here.
+    // The cached skin may be outdated: it is used only if it comes from `skin.url`.
     const bytes = skin && (await this.#bringInStep(uuid, skin.url));
     if (!bytes) return false;
     const { variant } = skin;
@@ -116,7 +116,7 @@ export class AppearanceService {
     return isNew;
   }
 
-  /** Caches the active account's skin from this address. Without one, the account has no skin. */
+  /** Caches the active account's skin from this address, or removes it if there is no address. */
   async refreshActiveAvatar(url: string | null | undefined): Promise<Uint8Array | null> {
     const account = this.#active();
     if (!account) return null;
@@ -186,7 +186,7 @@ export class AppearanceService {
     return texture.kind === 'bytes' ? texture.bytes : this.#presets.getTexture(uuid, texture.id);
   }
 
-  /** The picture at a skin's address, which is then the cached one too; null if it can't be had. */
+  /** Returns the picture at a skin's address and caches it. Null if it can't be downloaded. */
   async #bringInStep(uuid: string, url: string): Promise<Uint8Array | null> {
     const kept = await this.#skins.getSkinAt(uuid, url);
     if (kept) return kept;

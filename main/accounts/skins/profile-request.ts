@@ -19,7 +19,7 @@ import { isSuccess } from '../signin/service-request.ts';
 const log = createLogger('Accounts/Appearance');
 
 export interface ProfileRequest extends AccountRequest {
-  /** Statuses that mean something of their own in the answer to this request. */
+  /** Codes for statuses that have a special meaning in the answer to this request. */
   refusals?: Partial<Record<number, ServiceResultCode>>;
 }
 
@@ -27,7 +27,7 @@ export function readProfileRequest(): AccountRequest {
   return { url: endpointTable.MINECRAFT_PROFILE_URL, label: 'GET /profile' };
 }
 
-/** Reads or changes the profile of a Microsoft account and returns what it then looks like. */
+/** Reads or changes a Microsoft account's profile. Returns the skin and capes it then has. */
 export async function runProfileRequest(
   accounts: AccountManager,
   accountId: string,

@@ -38,7 +38,7 @@ export function registerSkinRequests(options: SkinRequestOptions): void {
     return result;
   };
 
-  /** A look put on elsewhere must not get lost with the next one. */
+  /** Saves the worn look. It may have been put on elsewhere and would be lost with the next one. */
   const saveLook = async (worn: Appearance): Promise<void> => {
     try {
       if (await appearance.ensureWornSaved(worn)) tellPresets();

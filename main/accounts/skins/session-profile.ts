@@ -8,14 +8,14 @@ import { toTextureAddress } from './texture-download.ts';
 
 const log = createLogger('Accounts/Skins');
 
-/** The maker's service knows the launcher by this name. */
+/** The skin service of the launcher's maker knows the launcher by this name. */
 const OFFLINE_SKIN_USER_AGENT = 'tarnwick/3.2';
 /** The status for a player that a service doesn't know. */
 const NO_SUCH_PLAYER = 204;
 
 /**
- * The public profile of any player, undefined for one that nobody knows. Those without a Microsoft
- * account have theirs at the maker's service. The uuid has no dashes.
+ * Returns the public profile of a player, or undefined if the service doesn't know the player. For
+ * offline accounts, the skin service of the launcher's maker is asked. The uuid has no dashes.
  */
 export async function fetchSessionProfile(
   uuid: string,
@@ -51,7 +51,7 @@ export function textureUrlFromProfile(
   const address = namedTexture(profile, kind) ?? '';
   const texture = toTextureAddress(address);
   if (texture || accountType === 'microsoft') return texture?.href;
-  // The maker's service keeps its own pictures where it likes.
+  // The pictures of the maker's skin service can be on any host.
   const url = URL.parse(address);
   return url ? overHttps(url.href) : undefined;
 }

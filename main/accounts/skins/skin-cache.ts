@@ -24,7 +24,7 @@ const SKIN_REVALIDATE_AGE_MS = 1_800_000;
 const SKIN_NEGATIVE_WINDOW_MS = 300_000;
 
 interface Player {
-  /** As the caller wrote it; events name the player like that. */
+  /** As the caller wrote it, with or without dashes. Events send it in this form. */
   uuid: string;
   /** 32 hexadecimal digits. */
   id: string;
@@ -35,7 +35,7 @@ interface Player {
 
 interface CachedSkin {
   bytes: Uint8Array;
-  /** When it was downloaded, in milliseconds since the epoch. */
+  /** When it was downloaded or last checked, in milliseconds since the epoch. */
   storedAt: number;
 }
 
@@ -73,7 +73,7 @@ export class SkinCache {
     return this.#firstFetch(() => this.#fetchFirst(player), player.key);
   }
 
-  /** Asks the services now; the cached skin only serves when they give none. */
+  /** Asks the services now, and returns the cached skin only if they send none. */
   async forceRefreshSkin(uuid: string, accountType: AccountType): Promise<Uint8Array | null> {
     const player = toPlayer(uuid, accountType);
     if (!player) return null;
@@ -84,7 +84,7 @@ export class SkinCache {
     return fresh;
   }
 
-  /** Capes are never kept. */
+  /** Capes are never cached. */
   async fetchCape(uuid: string, accountType: AccountType): Promise<Uint8Array | null> {
     const player = toPlayer(uuid, accountType);
     if (!player) return null;
@@ -93,7 +93,7 @@ export class SkinCache {
       const profile = await fetchSessionProfile(player.id, accountType);
       url = textureUrlFromProfile(profile, 'CAPE', accountType);
     } catch {
-      // The network layer has logged it; a player without a cape looks the same.
+      // The network layer has logged the error. The player is shown without a cape.
     }
     if (!url) return null;
     try {
@@ -105,7 +105,7 @@ export class SkinCache {
     }
   }
 
-  /** Looks whether the player who plays now has changed skin elsewhere. */
+  /** Checks whether the active account's skin was changed elsewhere. */
   async revalidateActiveSkin(uuid: string, accountType: AccountType): Promise<void> {
     const player = toPlayer(uuid, accountType);
     if (!player) return;
@@ -120,8 +120,8 @@ export class SkinCache {
   }
 
   /**
-   * Keeps the skin that a Microsoft account wears. While its address stays the same, it isn't
-   * downloaded again: the services may recompress an uploaded picture, and it would look like another one.
+   * Caches the skin that a Microsoft account wears. An uploaded skin is cached as it was sent: the
+   * services may recompress it, and the launcher would take the result for another skin.
    */
   storeSkin(uuid: string, bytes: Uint8Array, address: string | undefined): void {
     const player = toPlayer(uuid, 'microsoft');
@@ -136,7 +136,7 @@ export class SkinCache {
     tellChange(player);
   }
 
-  /** The Microsoft account wears no skin of its own any more. */
+  /** Called when a Microsoft account no longer wears a skin of its own. */
   removeCachedSkin(uuid: string): void {
     const player = toPlayer(uuid, 'microsoft');
     if (!player) return;
@@ -144,7 +144,7 @@ export class SkinCache {
       removeFileSync(this.#addressFileOf(player));
       removeFileSync(this.#fileOf(player));
     } catch (error) {
-      // The next check of the skin puts the file right.
+      // The old skin may then be shown until the player wears another one.
       log.debug(`Failed to remove the cached skin of ${uuid}: ${errorMessage(error)}`);
     }
     this.#forgetTrouble(player);
@@ -224,7 +224,7 @@ export class SkinCache {
     }
   }
 
-  /** The cached skin, if it comes from this address: what the vendor shows there never changes. */
+  /** The cached skin, if it comes from this address: the picture at an address never changes. */
   async #readAt(player: Player, address: string): Promise<Uint8Array | undefined> {
     const texture = toTextureAddress(address)?.href;
     if (!texture) return undefined;

@@ -3,7 +3,6 @@ import type { ServiceResultCode } from '../../../bridge/records/service-result.t
 import { MAX_SKIN_BYTES } from '../../../bridge/records/skins.ts';
 import { readPngSize } from '../../base/files/png.ts';
 
-/** SHA-1 of the picture, in lower-case hexadecimal. */
 export function textureIdOf(bytes: Uint8Array): string {
   return createHash('sha1').update(bytes).digest('hex');
 }

@@ -19,7 +19,7 @@ export const PRESET_ORDER_STEP = 1000;
 
 export interface SkinPresetIndex {
   presets: SkinPreset[];
-  /** Every saved look is known, so a picture that none of them names is of no use to anybody. */
+  /** Whether every saved look was read. Only then is it certain which pictures are unused. */
   isComplete: boolean;
 }
 
@@ -39,7 +39,7 @@ interface LegacySavedSkin {
   addedAt: number;
 }
 
-/** Reads the saved looks of all accounts. Only a complete index tells which pictures are unused. */
+/** Reads the saved looks of all accounts, and converts a file that still has the old form. */
 export function readPresetIndex(file: string): SkinPresetIndex {
   const read = readJsonWithBackup(file, isJsonObject);
   if (!read) {
@@ -86,7 +86,7 @@ function convert(file: string, { skins }: LegacySavedSkinIndex): SkinPreset[] {
     writePresetIndex(file, presets);
     log.info(`Migrated ${presets.length} saved skins to presets`);
   } catch (error) {
-    // The old form stays, and the next start converts it again.
+    // The old form stays, and the launcher converts it again at its next start.
     log.warn('Failed to write the migrated skin presets:', errorMessage(error));
   }
   return presets;
@@ -114,7 +114,7 @@ function isPreset(value: unknown): value is SkinPreset {
   return (
     isFilledText(id) &&
     [accountUuid, name, textureId].every((text) => typeof text === 'string') &&
-    // It becomes part of a path.
+    // The file's name becomes part of a path.
     typeof file === 'string' &&
     isSafeName(file) &&
     (variant === 'classic' || variant === 'slim') &&

@@ -48,7 +48,6 @@ export class SkinPresetStore {
     return this.list(uuid).find((preset) => preset.id === id) ?? null;
   }
 
-  /** The look that fits what is worn. */
   findMatching(
     uuid: string,
     worn: { textureId: string; variant: SkinVariant; capeId: string | null },
@@ -60,7 +59,7 @@ export class SkinPresetStore {
     return this.list(uuid).find(fits) ?? null;
   }
 
-  /** Null when the account has as many as it may. */
+  /** Null when the account already has the maximum number of looks. */
   create(uuid: string, { bytes, name, variant, cape }: NewSkinPreset): SkinPreset | null {
     const known = this.list(uuid);
     if (known.length >= MAX_PRESETS_PER_ACCOUNT) return null;
@@ -107,7 +106,6 @@ export class SkinPresetStore {
     return true;
   }
 
-  /** Each named look takes the place that its id has in the list. */
   reorder(uuid: string, ids: string[]): void {
     const accountUuid = stripUuidDashes(uuid);
     const orders = new Map(ids.map((id, position) => [id, position * PRESET_ORDER_STEP]));
@@ -141,13 +139,13 @@ export class SkinPresetStore {
     return { textureId, file };
   }
 
-  /** Deletes a picture that no look needs any more. Comes after the index was saved without it. */
+  /** Deletes a picture that no look uses any more. The index must already be saved without it. */
   #dropPicture(file: string): void {
     if (this.#presets.some((preset) => preset.file === file)) return;
     try {
       removeFileSync(this.#pathOf(file));
     } catch (error) {
-      // The next start tries again.
+      // The launcher tries again at its next start.
       log.debug(`Failed to delete ${file}:`, errorMessage(error));
     }
   }

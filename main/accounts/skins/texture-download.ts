@@ -7,7 +7,7 @@ import { REQUEST_TIMEOUT_MS } from '../signin/service-request.ts';
 
 const log = createLogger('Accounts/Appearance');
 
-/** A skin or cape from the game vendor's texture server; null for an address anywhere else. */
+/** Downloads a skin or cape. Null on failure, or if it isn't on the game vendor's server. */
 export async function fetchTexture(address: string): Promise<Uint8Array | null> {
   const url = toTextureAddress(address);
   if (!url) return null;
@@ -23,7 +23,7 @@ export async function fetchTexture(address: string): Promise<Uint8Array | null> 
   return null;
 }
 
-/** The address with https, where profiles say http; undefined for any host but the vendor's. */
+/** Turns the http address in a profile into https. Undefined for any host but the vendor's. */
 export function toTextureAddress(address: string): URL | undefined {
   const url = URL.parse(address);
   const server = new URL(endpointTable.MINECRAFT_TEXTURES_BASE);
