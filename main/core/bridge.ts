@@ -15,12 +15,12 @@ type Functions = Record<string, (...args: unknown[]) => unknown>;
 
 const handlers = new Map<string, Handler>();
 
-/** What requests wait for, by channel. */
+/** By channel: a function that returns what the channel's requests must wait for, if anything. */
 const held = new Map<string, () => Promise<unknown> | undefined>();
 
 /**
- * Answers requests of one group of `API`. Arguments come from a page: their types are what the
- * page promises, and a handler checks what it relies on.
+ * Answers requests of one group of `API`. The arguments come from a page, and nothing has checked
+ * their types yet: each handler checks the values that it relies on.
  */
 export function serve<G extends object>(group: G, answers: Handlers<G>): void {
   for (const [name, answer] of Object.entries(answers as Functions)) {
@@ -54,12 +54,10 @@ function channelOf(group: object, name: string): string {
   return (group as Record<string, { channel: string }>)[name]!.channel;
 }
 
-/** Whether anything answers a request of this channel yet. */
 export function isServed(channel: string): boolean {
   return handlers.has(channel);
 }
 
-/** Sends an event to every open window. The only way a service talks to the pages. */
 export function broadcastToWindows<K extends keyof Events>(channel: K, payload: Events[K]): void {
   const windows = getPlatform().windows.list();
   if (windows.length === 0) return;
@@ -107,7 +105,7 @@ function failure(id: number, error: unknown): BackMessage {
   return { type: 'failure', id, message: textForPlayer(error), code: errorCode(error) };
 }
 
-/** The text of a `TypeError`, such as when a service answers in a new form, tells players nothing. */
+/** Returns the error's message, but replaces that of a `TypeError`, which tells players nothing. */
 function textForPlayer(error: unknown): string {
   if (!(error instanceof TypeError)) return errorMessage(error);
   log.error('A request ran into something unexpected:', error);

@@ -6,8 +6,8 @@ import path from 'node:path';
 const MARK = '.copy-unfinished';
 
 /**
- * Marks the folder while files are copied into it. The mark stays when that fails or the program is
- * killed: otherwise the instance would look as if all its worlds had come.
+ * Marks the folder while files are copied into it. If copying fails or the program is killed, the
+ * mark stays: it shows that worlds may be missing.
  */
 export async function markedWhile(directory: string, copy: () => Promise<void>): Promise<void> {
   const mark = path.join(directory, MARK);
@@ -21,7 +21,7 @@ export function isCopyBrokenOff(directory: string): boolean {
   return existsSync(path.join(directory, MARK));
 }
 
-/** Whether a copy was broken off. True only once: the player is told, and may go on with what has come. */
+/** Like `isCopyBrokenOff`, but deletes the mark, so that the player is warned only once. */
 export function takeBrokenOffCopy(directory: string): boolean {
   try {
     unlinkSync(path.join(directory, MARK));

@@ -1,15 +1,14 @@
 /** Starts the program in the tray. */
 export const HIDDEN_ARGUMENT = '--hidden';
-/** Added at a restart while the player has none of the program's windows in front. */
+/** The player wasn't using the launcher when it restarted: its window must not disturb them. */
 export const UNWATCHED_ARGUMENT = '--unwatched';
 const LAUNCH_ARGUMENT = '--launch-instance';
 
-/** Instance ids as the command line, shortcuts and the jump list may name them. */
+/** Whether the command line, a shortcut or the jump list can start an instance with this id. */
 export function isCommandLineInstanceId(id: string): boolean {
   return /^[A-Za-z0-9_-]{1,128}$/.test(id);
 }
 
-/** Starts the program with the instance to play. */
 export function launchInstanceArg(id: string): string {
   return `${LAUNCH_ARGUMENT}=${id}`;
 }
@@ -28,8 +27,8 @@ export function parseLaunchInstanceArg(args: readonly string[]): string | null {
 }
 
 /**
- * The arguments of this run that hold for the next one too: not the instance to start, nor whether to
- * hide, which a restart decides anew.
+ * Returns the arguments that a restart passes on: not the instance to start, nor whether to hide,
+ * which each restart decides anew.
  */
 export function argumentsForRelaunch(args: string[]): string[] {
   return args.filter(

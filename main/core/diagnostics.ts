@@ -7,7 +7,7 @@ import { VERSION } from './version.ts';
 
 const log = createLogger('Startup');
 
-/** What a reader of the log wants to know of the machine first. */
+/** Logs facts about the program and the machine that help to explain later entries. */
 export async function logStartupDiagnostics(): Promise<void> {
   const { app, system } = getPlatform();
   const name = system.readableName().catch(() => undefined);

@@ -10,7 +10,7 @@ export const APP_USER_MODEL_ID = buildSettings.applicationId || 'app.tarnwick.la
 /** The generation of Ornithe's mappings whose versions are offered. */
 export const ORNITHE_INTERMEDIARY_GENERATION = 2;
 
-/** An identifier that Xbox Live compares; nothing is fetched from it. */
+/** An identifier that Xbox Live expects in a request. Nothing is fetched from this address. */
 export const XBOX_RELYING_PARTY = 'http://auth.xboxlive.com';
 
 const table = {
@@ -20,7 +20,7 @@ const table = {
   UPDATER_MANIFEST_BASE_URL: '',
   /** Updates: the page that lists the releases; their files lie at "/download/v<version>/". */
   UPDATER_RELEASES_URL: '',
-  /** Where players get a release by hand, if not on the page that lists them. */
+  /** The page where players download releases by hand. If empty, `UPDATER_RELEASES_URL` is used. */
   WEBSITE_DOWNLOADS_URL: '',
   /** A second place for "/stable/releases.json"; nightly releases lie there too, at "/nightly/". */
   UPDATER_FEED_BASE_URL: '',
@@ -30,7 +30,7 @@ const table = {
   REMOTE_CONFIG_API_URL: '',
   /** The public servers of the page "Servers": a JSON file, as in `tests/services/olvero.ts`. */
   SERVERS_API_URL: '',
-  /** More about one of them, at "/<id>"; "/<id>/ip-copy" is told when its address is copied. */
+  /** Details of one server, at "/<id>"; "/<id>/ip-copy" is called when its address is copied. */
   SERVER_API_BASE: '',
   /** Skins and capes of offline accounts: profiles like those of Mojang, at "/<uuid>.json". */
   VEXMOOR_SESSION_PROFILE_BASE: '',
@@ -38,7 +38,7 @@ const table = {
   SKIN_AGENT_MIRROR_URL: '',
   /** The same at a second place. */
   SKIN_AGENT_SECOND_MIRROR_URL: '',
-  /** Old games on Apple silicon: a Maven repository with what `built-in-patches.ts` takes there. */
+  /** Old games on Apple silicon: a Maven repository with libraries for `built-in-patches.ts`. */
   MAKER_MAVEN_URL: '',
   /** A JSON file with patches that replace those of `built-in-patches.ts`. */
   LIBRARY_PATCHES_URL: '',
@@ -50,7 +50,7 @@ const table = {
   BABRIC_META_BASE_URL: 'https://meta.babric.glass-launcher.net/v2',
   CLOUDFLARE_DNS_URL: 'https://cloudflare-dns.com/dns-query',
   CURSEFORGE_API_BASE: 'https://api.curseforge.com/v1',
-  /** Files and pictures lie on hosts below this one. */
+  /** Files and pictures lie on subdomains of this host. */
   CURSEFORGE_FILES_BASE: 'https://forgecdn.net',
   DISCO_API_BASE: 'https://api.foojay.io/disco/v3.0',
   FABRIC_META_BASE_URL: 'https://meta.fabricmc.net/v2',
@@ -111,7 +111,7 @@ export function isServiceAddress({ origin }: URL): boolean {
   return Object.values(table).some((address) => URL.parse(address)?.origin === origin);
 }
 
-/** Puts other addresses in place; an empty text takes one away. */
+/** Uses these addresses from now on. An empty one means that there is no such service. */
 export function replaceEndpoints(addresses: Partial<EndpointTable>): void {
   Object.assign(table, addresses);
 }

@@ -1,6 +1,6 @@
 import { getGames, getInstallations, getInstances } from './registry.ts';
 
-/** Fails while a game runs or starts: it uses what all instances share. */
+/** Fails while a game runs or starts. Called before deleting files that all instances share. */
 export function assertNothingPlays(): void {
   const playing = getInstances()
     .getInstances()
@@ -8,7 +8,6 @@ export function assertNothingPlays(): void {
   if (playing) throw new Error(`Instance is running: ${playing.id}`);
 }
 
-/** Fails while something is being installed. */
 export function assertNothingInstalls(): void {
   const [job] = getInstallations().getAllJobs();
   if (job) throw new Error(`Instance is installing: ${job.instanceId}`);

@@ -12,8 +12,8 @@ export type Lock = <T>(
 ) => Promise<T>;
 
 /**
- * For each lock, which is a part of an instance or a folder that holds worlds: a promise that settles
- * when the task that was queued last has ended.
+ * Each key names a part of an instance, or a folder that holds worlds. Its promise settles when the
+ * last task that was queued for the key has ended.
  */
 const ends = new Map<string, Promise<unknown>>();
 
@@ -21,8 +21,8 @@ const ends = new Map<string, Promise<unknown>>();
  * The usual mutex, for whoever reads or writes the folder of an instance for longer than a moment:
  * until the task has ended, nobody deletes the folder, and neither a restart nor a player who quits
  * breaks the task off. It begins when all earlier tasks have ended, even if one failed. A task that
- * needs two instances names both at once: one that asks for a further lock may wait for ever, unless
- * it holds nothing but `withArrivalsLock`.
+ * needs two instances must name both in one call: asking for another lock inside the task may wait
+ * for ever. Only inside `withArrivalsLock` can the other locks be asked for.
  */
 export const withFilesLock = lockFor('content', 'worlds');
 
@@ -30,14 +30,14 @@ export const withFilesLock = lockFor('content', 'worlds');
 export const withContentLock = lockFor('content');
 
 /**
- * For bringing worlds in and out. Whoever deletes one needs the usual lock. Instances wait for
- * each other where links make them share worlds.
+ * For worlds alone, such as copying them between instances. Deleting a world needs `withFilesLock`.
+ * Instances that share worlds through links wait for each other.
  */
 export const withWorldsLock = lockFor('worlds');
 
 /**
- * For an installation of content as a whole. While it downloads, files can be changed: it takes one of
- * the locks above only for what it changes itself.
+ * Keeps installations of content apart. It doesn't lock the instance's files: an installation takes
+ * one of the locks above only while it changes them, not while it downloads.
  */
 export const withArrivalsLock = lockFor('arrivals');
 
@@ -45,7 +45,7 @@ export const withArrivalsLock = lockFor('arrivals');
 export const withInstanceLock: Lock = (instances, task) =>
   withArrivalsLock(instances, () => withFilesLock(instances, task));
 
-/** For a move of the whole data folder, while nobody else can ask for an instance. */
+/** Keeps the program running while the data folder is moved. Nobody can use an instance then. */
 export function withEveryInstance<T>(task: () => Promise<T>): Promise<T> {
   return inTurn(['every instance'], task);
 }
@@ -58,7 +58,7 @@ function lockFor(...parts: Part[]): Lock {
   return async (instances, task) => {
     const ids = [instances].flat();
     const keys = ids.flatMap((id) => parts.map((part) => `${part}/${id}`));
-    // A drive may take its time to say where the worlds are. Tasks keep their order meanwhile.
+    // Finding the worlds can take long on a slow drive. This first queue keeps the tasks in order.
     const before = keys.map((key) => `finding/${key}`);
     const { result } = await inTurn(before, async () => {
       const folders = parts.includes('worlds') ? await Promise.all(ids.map(worldFoldersOf)) : [];
@@ -80,7 +80,7 @@ async function inTurn<T>(keys: string[], task: () => T | Promise<T>): Promise<T>
   }
 }
 
-/** Links to "saves", or to single worlds, lead several instances to the same folder. */
+/** Returns the real folders that hold an instance's worlds: links can make instances share them. */
 async function worldFoldersOf(id: string): Promise<string[]> {
   const saves = path.join(INSTANCES_DIR, id, 'saves');
   const entries = await readdir(saves, { withFileTypes: true }).catch(() => []);

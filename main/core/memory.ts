@@ -2,7 +2,6 @@ import { totalmem } from 'node:os';
 
 const STEP_MB = 512;
 
-/** The smallest game memory that the settings offer. */
 export const MIN_GAME_MEMORY_MB = 512;
 
 export function totalMemoryMb(bytes: number = totalmem()): number {

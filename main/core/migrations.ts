@@ -28,8 +28,8 @@ export interface VersionFolders {
 }
 
 /**
- * Brings what earlier versions of the launcher left into the present form. A migration that
- * fails is tried again at the next start.
+ * Updates files and settings that earlier versions of the launcher wrote. A migration that fails
+ * is tried again at the next start.
  */
 export async function runMigrations(versions: VersionFolders): Promise<void> {
   for (const { id, run } of MIGRATIONS) {
@@ -65,9 +65,9 @@ function adoptAnalyticsId(): void {
   removeFileSync(LEGACY_ANALYTICS_ID_FILE);
 }
 
-/** Before there was a choice, the program always started in the tray. */
+/** Earlier versions always started in the tray at login. For their users, this stays as it was. */
 function keepStartingInTray(): void {
-  // By now the file may have been saved with every key, so what it had when it was loaded counts.
+  // Looks at the keys that the file had when it was loaded: a save may have added the others since.
   if (!appSettings.autoLaunch || settingsStore.storedKeys.has('autoLaunchMinimized')) return;
   appSettings.autoLaunchMinimized = true;
   saveSettings();
@@ -75,8 +75,8 @@ function keepStartingInTray(): void {
 }
 
 /**
- * Earlier launchers did not mark the versions that they installed. In a library from another computer,
- * where some are marked, the others are the player's own.
+ * Marks all installed game versions as the launcher's own: earlier launchers didn't mark them. If
+ * some are marked already, as in a library from another computer, the player added the others.
  */
 async function markPresentVersions(versions: VersionFolders): Promise<void> {
   if (existsSync(CUSTOM_CLIENTS_MARKER_FILE)) return;
@@ -98,7 +98,7 @@ function listVersionFolders(): string[] {
   }
 }
 
-/** Once; a later choice of the user stays. */
+/** Runs only once, so that a later choice of the user stays. */
 function preferDedicatedGpuOnLinux(): void {
   if (!platformInfo.isLinux || appSettings.dedicatedGpuLinuxDefaultApplied) return;
   appSettings.dedicatedGpuLinuxDefaultApplied = true;
@@ -119,7 +119,7 @@ function hasOwnInstances(): boolean {
     const own = instances.filter((instance) => !isDefaultInstance(instance));
     return own.length > 0 && !own.some(({ id }) => isCopyBrokenOff(`${INSTANCES_DIR}/${id}`));
   } catch {
-    // Missing or damaged: it tells nothing.
+    // The file is missing or damaged.
     return false;
   }
 }

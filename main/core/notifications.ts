@@ -26,7 +26,7 @@ export function registerNotificationRequests(): void {
   serve(API.notifications, { isSupported: () => getPlatform().shell.canNotify });
   serveWindow(API.notifications, {
     show: (window, notice) => {
-      // A crash that was told while the main window was hidden isn't told again once its page is back.
+      // A player who was notified of a crash while the main window was hidden isn't notified again.
       if (notice.event === 'game-crashed') {
         const isAwake = isMainWindowAwake(window);
         if (isAwake && toldUnseen.delete(notice.title)) return;
@@ -37,7 +37,7 @@ export function registerNotificationRequests(): void {
   });
 }
 
-/** Shows a notice of the desktop, when the user wants it and isn't looking at the window anyway. */
+/** Shows a desktop notification if the user wants it and isn't looking at the window anyway. */
 function showNotification({ event, title, body = '' }: NotificationRequest): void {
   const { shell } = getPlatform();
   const setting = Object.hasOwn(NOTIFICATION_SETTING_KEYS, event)

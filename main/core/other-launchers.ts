@@ -23,7 +23,7 @@ export function modrinthAppDir(): string {
   return path.join(appDataDir(), 'ModrinthApp');
 }
 
-/** That of Prism Launcher or of MultiMC, whose layout is the same. */
+/** The folder of Prism Launcher or of MultiMC: both have the same layout. */
 export function prismLauncherDirs(): string {
   const home = homedir();
   const prism = path.join(appDataDir(), 'PrismLauncher');
@@ -43,7 +43,7 @@ export function prismLauncherDirs(): string {
   );
 }
 
-/** The first one when none exists. */
+/** Returns the first folder if none exists. */
 function firstExisting(...folders: [string, ...string[]]): string {
   return folders.find((folder) => existsSync(folder)) ?? folders[0];
 }

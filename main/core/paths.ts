@@ -5,7 +5,6 @@ import { USER_DATA_DIR } from './user-data-dir.js';
 
 export { USER_DATA_DIR };
 
-/** The program itself. */
 export const PROGRAM_DIR = path.join(import.meta.dirname, '..', '..');
 /** Pictures that come with the program. */
 export const RESOURCES_DIR = path.join(PROGRAM_DIR, 'resources');
@@ -15,17 +14,17 @@ export const PAGES_DIR = path.join(PROGRAM_DIR, 'dist', 'renderer');
 
 const LOGS_DIR = path.join(USER_DATA_DIR, 'logs');
 export const LOG_FILE = path.join(LOGS_DIR, 'tarnwick_logs.txt');
-/** Names the data folder once the player has moved it. */
+/** Holds the path of the data folder if the player has moved it. */
 export const BOOT_FILE = path.join(USER_DATA_DIR, 'boot.json');
 export const SETTINGS_FILE = path.join(USER_DATA_DIR, 'settings.json');
 export const UPDATER_STATE_FILE = path.join(USER_DATA_DIR, 'updater-state.bin');
 export const LEGACY_UPDATER_STATE_FILE = path.join(USER_DATA_DIR, 'updater-state.json');
 export const WINDOW_STATE_FILE = path.join(USER_DATA_DIR, 'window-state.json');
-/** Its presence says that the versions of earlier launchers were taken over. */
+/** This file exists once `markPresentVersions` in `migrations.ts` has done its work. */
 export const CUSTOM_CLIENTS_MARKER_FILE = path.join(USER_DATA_DIR, '.custom-clients-backfilled');
 export const LEGACY_ANALYTICS_ID_FILE = path.join(USER_DATA_DIR, 'analytics-id.json');
 export const ACCOUNTS_FILE = path.join(USER_DATA_DIR, 'accounts.json');
-/** Games that run, for the next start if this one is killed. */
+/** Lists the running games, so that the next start can take them over. */
 export const RUNNING_GAMES_FILE = path.join(USER_DATA_DIR, 'running-games.json');
 export const FRIENDS_CACHE_DIR = path.join(USER_DATA_DIR, 'friends');
 export const SKIN_CACHE_DIR = path.join(USER_DATA_DIR, 'skins');
@@ -42,7 +41,7 @@ export const DEFAULT_DATA_DIR = path.join(USER_DATA_DIR, 'data');
 /** The data folder of this run. The player can move it; a change takes effect at the next start. */
 export const DATA_DIR = readBootConfig(BOOT_FILE).dataDir ?? DEFAULT_DATA_DIR;
 
-/** The names at the top of the data folder, which move with it. */
+/** Names of the files and folders in the data folder that are moved when the player moves it. */
 const dataDirNames: string[] = [];
 
 inDataDir(DATA_MARK);
@@ -50,7 +49,7 @@ export const INSTANCES_FILE = inDataDir(LIBRARY);
 export const INSTANCES_DIR = inDataDir('instances');
 /** Recently played worlds and servers. */
 export const QUICKPLAY_FILE = inDataDir('quick_play.json');
-/** Where games note what is played in them. */
+/** Each game writes here which world or server the player enters. */
 export const QUICKPLAY_RUNS_DIR = path.join(inDataDir('quickplay'), 'java');
 export const PLAYTIME_FILE = inDataDir('playtime-sessions.json');
 export const MANIFESTS_DIR = inDataDir('manifests');
@@ -62,7 +61,7 @@ export const REMOTE_IMAGE_CACHE_DIR = inDataDir('image-cache');
 export const CACHE_DIR = inDataDir('cache');
 /** Hashes of downloaded files that were checked. */
 export const VERIFIED_DOWNLOADS_FILE = path.join(CACHE_DIR, 'verified-downloads.json');
-/** What was found out about the content of each instance. */
+/** Hashes, mod metadata and results of checks, for the content of each instance. */
 export const CONTENT_CACHE_DIR = path.join(CACHE_DIR, 'content');
 /** Installers of loaders, kept after they ran. */
 export const INSTALLERS_DIR = inDataDir('installers');
@@ -71,7 +70,7 @@ export const LIBRARIES_DIR = inDataDir('libraries');
 export const ASSETS_DIR = inDataDir('assets');
 export const RUNTIME_DIR = inDataDir('runtime');
 
-/** Backups and such have the name of their file and a further ending. */
+/** Also true for a file's backup, which has the file's name with a further ending. */
 export function isDataDirEntry(name: string): boolean {
   return dataDirNames.some((known) => name === known || name.startsWith(`${known}.`));
 }

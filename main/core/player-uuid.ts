@@ -4,12 +4,12 @@ export function stripUuidDashes(uuid: string): string {
   return uuid.replaceAll('-', '');
 }
 
-/** Without dashes and in lower case, so that ids from different services compare. */
+/** Removes dashes and upper case, so that ids from different services can be compared. */
 export function normalizeUuid(uuid: string): string {
   return stripUuidDashes(uuid).toLowerCase();
 }
 
-/** The id that the game itself gives a player without an account. It depends on letter case. */
+/** The id that the game gives a player without an account. It depends on the name's letter case. */
 export function offlinePlayerUuid(name: string): string {
   const bytes = createHash('md5').update(`OfflinePlayer:${name}`).digest();
   bytes[6] = (bytes[6]! & 0x0f) | 0x30;

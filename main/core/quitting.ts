@@ -1,6 +1,6 @@
 let quitting = false;
 
-/** Set once quitting has begun; from then on closing the main window really closes it. */
+/** True once the program has begun to quit: the main window then closes instead of being hidden. */
 export function isQuitting(): boolean {
   return quitting;
 }

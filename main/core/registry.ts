@@ -1,7 +1,7 @@
 /**
- * What code in lower rooms asks of services in higher ones, which it must not import. Each service's
- * module hands the service over here when it loads, and `main/start.ts` loads them all. Rooms at or
- * above a service import its own getter instead.
+ * Gives code access to services that it may not import (see ARCHITECTURE.md). Each service's module
+ * hands the service over here when it loads, and `main/start.ts` loads them all. Code that may
+ * import a service uses the service's own getter instead.
  */
 import type { GameType } from '../../bridge/game-types.ts';
 import type { InstallJob } from '../../bridge/records/installation.ts';
@@ -14,7 +14,6 @@ import { providedService } from '../base/service.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
 import { isAnyInstanceLocked } from './instance-lock.ts';
 
-/** What others ask of the instances. */
 export interface Instances {
   getInstance(id: string): InstanceRecord | null;
   /** In the library's order. */
@@ -23,20 +22,20 @@ export interface Instances {
   updateInstance(id: string, patch: InstancePatch): InstanceRecord;
   getInstanceDirectory(id: string): string;
   /**
-   * The game version that an instance really plays, also a built-in one, whose record names none.
-   * Null when that can't be found out.
+   * Returns the game version that an instance plays; null when it is unknown. This works for
+   * built-in instances too, although their records name no version.
    */
   getGameVersion(id: string): Promise<string | null>;
-  /** Of the manifest that tells what lies in the instance's content folders. */
+  /** The manifest tells what lies in the instance's content folders. */
   getManifestPath(id: string): string;
   ensureManifestsDirectory(): string;
   /** Returns as soon as the instance exists; its installation goes on. */
   createInstance(wanted: CreateInstanceRequest): Promise<InstanceRecord>;
-  /** An id for an instance that somebody is about to make. Nobody else gets the same one. */
+  /** Reserves an id for a new instance, so that no other instance gets the same one. */
   allocateInstanceId(name: string): string;
-  /** The instance was made, or won't be. */
+  /** Ends the reservation of an id: the instance was made, or won't be. */
   releaseInstanceId(id: string): void;
-  /** Adds the instance; its game files are installed in the background. Never touches its folder. */
+  /** Adds the instance and installs game files in the background. The caller fills its folder. */
   importCustomInstance(imported: InstanceImport): Promise<InstanceRecord>;
 }
 
@@ -53,60 +52,55 @@ export interface InstanceImport extends Pick<
   | 'resolution'
   | 'javaPath'
 > {
-  /** The id of a description in the shared versions folder. */
+  /** The id of a version in the shared versions folder. */
   versionId: string;
   gameType?: GameType;
 }
 
-/** What others ask of the installations. */
 export interface Installations {
   /** Whether a job of the instance waits or runs. */
   isInstalling(instanceId: string): boolean;
-  /** Those that wait and the one that runs. */
+  /** Returns the jobs that wait and the one that runs. */
   getAllJobs(): InstallJob[];
 }
 
-/** What others ask of the games. */
 export interface Games {
   getRunningCount(): number;
   getRunningInstances(): string[];
   isRunning(instanceId: string): boolean;
   /** The game runs, or a launch is under way: nobody else may change the instance's files. */
   isLaunchingOrRunning(instanceId: string): boolean;
-  /** Of any instance. */
   isAnyLaunchingOrRunning(): boolean;
   isAnyLaunching(): boolean;
   /** A game has crashed while no window could show it. */
   hasUnseenCrash(): boolean;
-  /** Instances whose game has crashed in the last moments, for a page that runs unseen. */
+  /** Returns the instances whose game has just crashed while no window could show it. */
   getFreshCrashes(): string[];
   /**
-   * Called when the player closes the main window, with which the program would end. Returns true while
-   * games run or start: then the window is only hidden, and the program ends after the last game.
+   * Called when the player closes the main window, which would end the program. Returns true while
+   * games run or start: the window is then only hidden, and the program ends after the last game.
    */
   closeAfterLastGame(window: PlatformWindow): boolean;
   /** Whether "Play" would first install a newer version, for a built-in instance. */
   isNewVersionDue(instance: InstanceRecord): Promise<boolean>;
   /** Forgets the last run of an instance. */
   clearSessionLog(instanceId: string): void;
-  /** The files of a version, or of all, were installed anew. */
+  /** Called when a version's files were installed anew. Without an id, this means all versions. */
   invalidateVerificationCache(versionId?: string): void;
 }
 
-/** What others ask of the imports from other launchers. */
+/** The imports from other launchers. */
 export interface Imports {
   isAnyRunning(): boolean;
 }
 
-/** What others ask of the accounts. */
 export interface SignIns {
-  /** The browser shows the sign-in, and will probably come back to this program. */
+  /** Whether somebody is signing in. A sign-in that takes unusually long counts as given up. */
   readonly isSigningIn: boolean;
 }
 
-/** What others ask of the Discord presence. */
 export interface DiscordFollower {
-  /** Follows a change of its setting. */
+  /** Called when the setting for the Discord presence has changed. */
   reload(): void;
 }
 
@@ -124,7 +118,7 @@ export const [getImports, provideImports] = providedService<Imports>(
 
 export const [getSignIns, provideSignIns] = providedService<SignIns>('The account manager');
 
-/** Whether a game is played, or work goes on that the program's end would break off. */
+/** Whether a game is played, or work goes on that would be interrupted if the program ended. */
 export function isWorkGoingOn(): boolean {
   return getGames().isAnyLaunchingOrRunning() || getSignIns().isSigningIn || wouldRestartBreakOff();
 }

@@ -2,7 +2,7 @@ import { getCurseforgeApiKey } from './curseforge-key.ts';
 import { endpointTable } from './endpoints.ts';
 import { browserUserAgent, productUserAgent } from './user-agents.ts';
 
-/** What every request sends: services want to know which program calls. */
+/** What every request sends: most services want to know which program calls. */
 export function requestHeadersFor(address: URL): Record<string, string> {
   if (!isCurseforgeFileServer(address)) return { 'user-agent': productUserAgent() };
   // These servers answer 403 to programs that don't look like a browser, and 401 without the key.
@@ -10,7 +10,7 @@ export function requestHeadersFor(address: URL): Record<string, string> {
   return { 'user-agent': browserUserAgent(), ...(key && { 'x-api-key': key }) };
 }
 
-/** Only these get the key. Over plain http, anybody on the way could read it. */
+/** Whether an address may get the key. Over plain http, anybody on the way could read it. */
 function isCurseforgeFileServer({ protocol, host }: URL): boolean {
   const base = new URL(endpointTable.CURSEFORGE_FILES_BASE);
   return protocol === base.protocol && `.${host}`.endsWith(`.${base.host}`);

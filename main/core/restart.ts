@@ -15,8 +15,8 @@ export function isRestarting(): boolean {
 }
 
 /**
- * Ends the program as a player does, except that games go on, and starts it again. Does nothing when
- * the program is ending already.
+ * Quits the program in the usual way and starts it again, but running games go on. Does nothing
+ * when the program is quitting already.
  */
 export function restart(): void {
   if (restarting || isQuitting()) return;
@@ -31,22 +31,22 @@ export function restartNow(): never {
   return getPlatform().app.exitNow();
 }
 
-/** For a player who asks for a restart: it waits for work, but not for the end of a game. */
+/** Restarts as soon as no work would be broken off. Running games don't delay it. */
 export function restartWhenDone(): void {
   whenDone(restart);
 }
 
-/** Runs as soon as a restart would break nothing off. Returns whether it has to wait for that. */
+/** Calls `run` as soon as a restart would break no work off. Returns whether it has to wait. */
 export function whenDone(run: () => void): boolean {
   return runUnless(wouldRestartBreakOff, run, systemClock);
 }
 
-/** Runs as soon as no game is played, and nothing would be broken off. */
+/** Calls `run` as soon as no game is played and no other work goes on. */
 export function whenIdle(run: () => void, clock: Clock = systemClock): void {
   runUnless(isWorkGoingOn, run, clock);
 }
 
-/** What still waits when the program ends never runs. */
+/** Calls `run` as soon as `isBusy` returns false, but never once the program is quitting. */
 function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): boolean {
   const hasToWait = isBusy();
   if (hasToWait) clock.after(LOOK_AGAIN_MS, () => isQuitting() || runUnless(isBusy, run, clock));
@@ -54,7 +54,7 @@ function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): boolea
   return hasToWait;
 }
 
-/** Tells the next run whether a window is visible and in front, so that it doesn't disturb the player. */
+/** If no window is visible or in front, the next run is told so: it must not disturb the player. */
 function relaunch(): void {
   const args = argumentsForRelaunch(process.argv.slice(2));
   if (!isAnyWindowVisible()) args.push(HIDDEN_ARGUMENT);

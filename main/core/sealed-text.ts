@@ -6,7 +6,7 @@ const log = createLogger('Settings');
 
 /**
  * A secret that lies encrypted in a file. The file is read before the platform can decrypt
- * anything, so that happens when the text is first asked for.
+ * anything, so the secret is decrypted only when it is first needed.
  */
 export class SealedText {
   readonly #name: string;
@@ -22,7 +22,7 @@ export class SealedText {
     this.#sealed = sealed;
   }
 
-  /** Empty when there is none, or as long as it can't be decrypted. */
+  /** The secret as plain text; empty when there is none, or as long as it can't be decrypted. */
   get clear(): string {
     if (this.#clear !== undefined || this.#sealed === undefined) return this.#clear ?? '';
     try {
@@ -38,7 +38,7 @@ export class SealedText {
     this.#sealed = undefined;
   }
 
-  /** What goes into the file; nothing when the text is empty or this machine can't encrypt. */
+  /** What goes into the file; undefined if the text is empty or this machine can't encrypt. */
   get sealed(): string | undefined {
     if (this.#sealed !== undefined || !this.#clear) return this.#sealed;
     try {

@@ -19,7 +19,7 @@ export function registerSettingsRequests(): void {
   });
 }
 
-/** The stored value of `disableOfflineAccounts` stays the user's own. */
+/** In a Flatpak, pages see offline accounts as disabled, but the user's own choice stays stored. */
 function pageSettings(): AppSettings {
   return { ...appSettings, disableOfflineAccounts: areOfflineAccountsDisabled() };
 }
@@ -35,7 +35,7 @@ function changeSettings(change: SettingsChange): void {
   settingsStore.announce(change);
 }
 
-/** The change is stored by now; what follows from it must not make the request fail. */
+/** Logs an error instead of failing the request: the settings have already changed. */
 function attempt(failure: string, run: () => void): void {
   try {
     run();

@@ -26,9 +26,9 @@ export type SettingsListener = (change: SettingsChange) => void;
 
 /** The settings file and the one live record made from it. */
 export class SettingsStore {
-  /** Read directly by all code that needs a value. Code that changes one here calls `save`. */
+  /** The live settings. Code that changes a value here must call `save` afterwards. */
   readonly values: AppSettings;
-  /** The keys that the file had when it was loaded. An older version didn't know the missing ones. */
+  /** The keys that the file had when it was loaded. Settings newer than the file are missing. */
   readonly storedKeys: ReadonlySet<string>;
 
   readonly #file: string;
@@ -77,7 +77,7 @@ export class SettingsStore {
     }
   }
 
-  /** Merges a change that a page asks for, and saves it. Returns what `save` does. */
+  /** Merges a change that a page asks for, and saves it. Returns whether the file was written. */
   change({ defaultOptions, featureFlags, ...others }: SettingsChange): boolean {
     const { values } = this;
     Object.assign(values, others);
@@ -116,7 +116,7 @@ export class SettingsStore {
     this.save();
   }
 
-  /** Earlier versions wrote the key in clear. It must not stay so, in the backup either. */
+  /** Encrypts a CurseForge key that an earlier version stored as plain text, in the backup too. */
   removeClearSecrets(): void {
     const isClear = (file: string): boolean =>
       existsSync(file) && /"curseforgeApiKey"\s*:\s*"[^"]/.test(readFileSync(file, 'utf8'));
@@ -142,7 +142,7 @@ export class SettingsStore {
     }
   }
 
-  /** Readers see a plain text in `values`; behind it lies the encrypted one. */
+  /** Lets code use the key in `values` as plain text, while the file gets it encrypted. */
   #sealCurseforgeApiKey(): void {
     const key = this.#curseforgeApiKey;
     const { curseforgeApiKey: stored } = this.values;

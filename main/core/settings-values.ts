@@ -2,14 +2,14 @@ import { FEATURE_FLAGS } from '../../bridge/feature-flags.ts';
 import type { AppSettings, SettingsChange } from '../../bridge/records/settings.ts';
 import { isJsonObject } from '../base/files/json-backup.ts';
 
-/** Settings from a file. Keys that nobody knows are kept; a newer version may know them. */
+/** Settings from a file. Keys that this version doesn't know are kept for a newer one. */
 export function settingsFromFile(
   stored: Record<string, unknown>,
   defaults: AppSettings,
 ): AppSettings {
   return {
     ...defaults,
-    // A file from before this key existed belongs to someone who knows the launcher.
+    // A file without this key comes from an earlier version: its user needs no welcome.
     welcomeCompleted: true,
     ...stored,
     defaultOptions: { ...defaults.defaultOptions, ...recordOf(stored.defaultOptions) },
@@ -18,7 +18,7 @@ export function settingsFromFile(
   };
 }
 
-/** The flags after a change: a boolean is stored, anything else returns the flag to its default. */
+/** The flags after a change: a boolean is stored, anything else resets the flag to its default. */
 export function changedFlags(
   flags: AppSettings['featureFlags'],
   change: SettingsChange['featureFlags'],

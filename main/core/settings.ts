@@ -30,7 +30,7 @@ export function getAnalyticsClientId(): string {
   return settingsStore.getAnalyticsClientId();
 }
 
-/** As a Flatpak the program offers none, whatever the setting says. */
+/** A Flatpak never offers offline accounts, whatever the setting says. */
 export function areOfflineAccountsDisabled(): boolean {
   return appSettings.disableOfflineAccounts || Boolean(process.env.FLATPAK_ID);
 }

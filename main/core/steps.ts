@@ -9,7 +9,7 @@ const log = createLogger('Startup');
 export interface Step {
   name: string;
   run: (args: string[]) => unknown;
-  /** Said in the log when the step fails; the start then goes on. Without it the start ends here. */
+  /** Logged when the step fails; the start then goes on. Without it, a failure ends the start. */
   onFailure?: string;
 }
 
@@ -28,15 +28,15 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
 }
 
 /**
- * Ends a program that could not start. The player hears of it at once, but the program ends only when it
- * has the update: otherwise none could ever reach a copy that fails at each start.
+ * Ends a program that could not start, after telling the player and installing any update: a copy
+ * that fails at each start has no other chance to get one.
  */
 export async function failStart(
   error: unknown,
   installUpdate?: () => Promise<void>,
 ): Promise<never> {
   log.error('Start failed:', error);
-  // When a new version fails on trial, the one before starts, and tells the player if it can't either.
+  // If a version on trial fails, the old version starts next. It tells the player if it fails too.
   if (!Installation.of(PROGRAM_DIR)?.isOnTrial) {
     // The player needs one line that says what to do, not where in the program it happened.
     tellFailure(

@@ -8,7 +8,7 @@ const log = createLogger('Theme');
 
 const THEME_SOURCES: ThemeSource[] = ['system', 'light', 'dark'];
 
-/** Pages choose whether they see a light or a dark system; they choose again at each start. */
+/** Lets pages set their `prefers-color-scheme`. It isn't stored: they set it at each start. */
 export function registerThemeRequests(): void {
   serve(API.theme, { setSource: setThemeSource });
 }

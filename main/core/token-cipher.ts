@@ -25,7 +25,7 @@ export function chooseTokenCipher(
   return secrets.isAvailable ? new OsKeychainCipher(secrets, platform, machineKey) : machineKey;
 }
 
-/** The one of this run: a keyring that comes or goes meanwhile changes nothing. */
+/** The cipher is chosen once per run: a keyring that comes or goes later changes nothing. */
 export const getTokenCipher = service(() => chooseTokenCipher(getPlatform().secrets));
 
 class OsKeychainCipher implements TokenCipher {
@@ -42,7 +42,7 @@ class OsKeychainCipher implements TokenCipher {
   }
 
   encrypt(plain: string): string {
-    // Some systems have their keyring only on some days. What can be read on the others must stay so.
+    // If an earlier run had no keyring, a later one may have none either, and must read the tokens.
     if (this.#machineKey && this.#hasUsedMachineKey) return this.#machineKey.encrypt(plain);
     this.#requireSecrets(
       'Cannot securely store tokens. On Linux, ensure you have a keyring installed (gnome-keyring, kwallet, etc.).',

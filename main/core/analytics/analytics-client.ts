@@ -9,7 +9,7 @@ const FLUSH_DELAY_MS = 5000;
 const HEARTBEAT_MS = 60_000;
 
 export interface AnalyticsOptions {
-  /** Both from the collector. With either empty nothing is gathered or sent. */
+  /** The analytics service issues this id and the secret. If either is empty, nothing is sent. */
   measurementId: string;
   apiSecret: string;
   /** Read at every event: the player can change their mind at any time. */
@@ -46,7 +46,7 @@ export class AnalyticsClient {
     );
   }
 
-  /** Nobody waits for the last batch: the program ends now. */
+  /** Sends a last batch without waiting for the answer: the program ends now. */
   stop(): void {
     this.#cancelHeartbeat?.();
     void this.flush();
@@ -83,7 +83,7 @@ export class AnalyticsClient {
         body: JSON.stringify({ client_id: this.#clientId, events }),
         timeoutMs: 4000,
         maxAttempts: 2,
-        // The address holds the secret.
+        // Keeps the address out of the log: it contains the secret.
         silent: true,
       });
       await response.discard();

@@ -3,12 +3,12 @@ export type AnalyticsParams = Record<string, string | number | boolean>;
 const MOST_PARAMS = 25;
 const LONGEST_TEXT = 100;
 
-/** The collector's rule for the names of events and of their parameters. */
+/** The analytics service's rule for the names of events and of their parameters. */
 export function isAnalyticsName(name: string): boolean {
   return /^[A-Za-z][A-Za-z0-9_]{0,39}$/.test(name);
 }
 
-/** What may be sent of the parameters that a page hands over. */
+/** Returns those of a page's parameters that may be sent, with long texts cut. */
 export function sanitizeAnalyticsParams(value: unknown): AnalyticsParams {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return {};
   const clean = Object.entries(value).flatMap(

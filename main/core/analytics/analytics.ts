@@ -26,10 +26,10 @@ export function hasAnalyticsCollector(): boolean {
   return getAnalyticsClient().isConfigured;
 }
 
-/** Connects the one client with the settings and the end of the program, and records the start. */
+/** Begins to gather usage events. The first one is the program's start. */
 export function startAnalytics(): void {
   const client = getAnalyticsClient();
-  // Without a collector the player gets no id either.
+  // If nothing can be sent, the player needs no id: `getAnalyticsClientId` would create one.
   if (!client.isConfigured) return;
   client.start(getAnalyticsClientId(), {
     app_version: VERSION,

@@ -16,7 +16,7 @@ export interface BootConfig {
   prevDataDir?: string | undefined;
   /** All data was copied to the new folder, and what is left in the former one can be deleted. */
   hasArrived?: boolean | undefined;
-  /** The data was seen in its folder. If it is missing there later, so is the folder's drive. */
+  /** The folder has held the data. If the data is gone later, the folder's drive is missing. */
   isMarked?: boolean | undefined;
 }
 
@@ -33,11 +33,11 @@ export function readBootConfig(file: string): BootConfig {
 
 export function writeBootConfig(file: string, config: BootConfig): void {
   writeJsonWithBackup(file, config);
-  // The backup says the same: an earlier record would name another folder.
+  // Renews the backup too: its earlier content would name another folder.
   forgetFormerContent(file);
 }
 
-/** Earlier versions wrote none. */
+/** False if the file was written by an earlier version of the launcher, which kept no backup. */
 export function hasBootBackup(file: string): boolean {
   return existsSync(backupPath(file));
 }

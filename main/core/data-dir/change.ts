@@ -106,7 +106,7 @@ function isQueued({ bootFile, dataDir, defaultDataDir }: DataDirChange): boolean
   return !isSamePath(readBootConfig(bootFile).dataDir ?? defaultDataDir, dataDir);
 }
 
-/** Only a move to another volume needs space. One of unknown size counts as large enough. */
+/** Only a move to another volume needs space. A volume of unknown size counts as large enough. */
 async function findShortage(
   current: string,
   target: string,

@@ -14,16 +14,15 @@ import { mendLinks, type LinkMove } from './moved-links.ts';
 
 const log = createLogger('DataDir');
 
-/** Copies gather here, beside the places that they take once all have arrived. */
+/** The folder in the target that gets all copies first. Then they are moved to their places. */
 const ARRIVALS = '.arriving';
 
 /** The target must exist. */
 export interface DataMove extends LinkMove {
-  /** 0 to 100. */
   onProgress: (percent: number) => void;
-  /** An earlier start has copied everything, and was ended while it tidied up. */
+  /** An earlier run of the program copied everything, but ended before the move was complete. */
   hasArrived?: boolean;
-  /** Records `hasArrived` for the next start. Nothing is deleted from the source before that. */
+  /** Records `hasArrived` for the next start, before anything is deleted from the source. */
   noteArrival: (hasArrived: boolean) => void;
 }
 
@@ -33,7 +32,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
   ensureWritableFolder(target);
   const arrivals = path.join(target, ARRIVALS);
   if (hasArrived) {
-    // Without either, the target's drive is missing, and an empty folder stands in its place.
+    // A target without copies or data is an empty folder in the place of a missing drive.
     if (!existsSync(arrivals) && !holdsData(target)) throw new Error(`The data is gone: ${target}`);
   } else if (await isSameFilesystem(source, target)) {
     await takePlaces((await readdir(source)).filter(isMoved), source, target);
@@ -44,7 +43,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
 
   try {
     if (!hasArrived) {
-      // Left by a move that a power cut has ended.
+      // A move that a power cut has ended may have left copies here.
       await removeAll(arrivals);
       await copyAll((await readdir(source)).filter(isMoved), move, arrivals);
       await mendLinks(arrivals, move);
@@ -82,7 +81,7 @@ async function copyAll(names: string[], move: DataMove, arrivals: string): Promi
     destination: path.join(arrivals, name),
   }));
   await copyTrees(trees, {
-    // On a drive that knows no links, copies take their place, which the total doesn't include.
+    // The count can exceed the total: on a drive without links, linked folders are copied too.
     onCount: (count) => onProgress(Math.min(100, Math.round((count * 100) / total.files))),
   });
 }
@@ -120,14 +119,14 @@ async function takePlaces(names: string[], from: string, target: string): Promis
         log.warn(`Failed to put back ${before}:`, errorMessage(failure));
       });
     }
-    // Fails, and keeps the folder, when something could not be put back.
+    // `rmdir` fails, and keeps the folder, if something could not be put back.
     await rmdir(aside).catch(() => {});
     throw error;
   }
   await removeReplaced(aside);
 }
 
-/** Worlds can't be downloaded again: instances that stood in the way stay where the player finds them. */
+/** Deletes what was set aside, except for instances: their worlds can't be downloaded again. */
 async function removeReplaced(aside: string): Promise<void> {
   try {
     const hasInstances = await holdsInstances(aside);
@@ -149,7 +148,7 @@ async function removeEntries(names: string[], folder: string): Promise<void> {
   }
 }
 
-/** Also a link that leads nowhere. */
+/** True also for a link that leads nowhere. */
 async function isThere(target: string): Promise<boolean> {
   return (await lstat(target).catch(() => undefined)) !== undefined;
 }

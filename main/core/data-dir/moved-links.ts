@@ -13,14 +13,14 @@ const log = createLogger('DataDir');
 export interface LinkMove {
   source: string;
   target: string;
-  /** Names at the top of the source. Others stay behind. */
+  /** Whether an entry at the top of the source is moved. The others stay there. */
   isMoved: (name: string) => boolean;
 }
 
 /**
- * Makes those links anew that the move would cut: relative ones that lead out of the data, and full
- * paths into it. `folder` is the target, or where the copies wait until all have arrived. Doing it
- * again changes nothing, so a move that was killed meanwhile can go on.
+ * Replaces the links that the move would break: relative ones that lead out of the data, and
+ * absolute ones that lead into it. `folder` is the target, or where the copies wait until all have
+ * arrived. Doing it again changes nothing, so a move that was killed meanwhile can go on.
  */
 export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
   // A relative link starts from where its folder really lies.
@@ -41,7 +41,7 @@ export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
     const destination = newPlaceOf(path.resolve(source, parent, text));
     if (path.resolve(target, parent, text) === destination) return;
     const anew = `${link}.${randomUUID().slice(0, 8)}`;
-    // Only Windows asks for the kind, and allows users only junctions as links to folders.
+    // Only Windows needs the kind of link. A junction needs no administrator's rights there.
     const isFile = (await statusOf(destination))?.isFile();
     await symlink(destination, anew, isFile ? 'file' : 'junction');
     await renameReplacing(anew, link);

@@ -13,10 +13,9 @@ import { isLibrary } from './data-folder.ts';
 import { isReadableName } from './readable-name.ts';
 import { getDataDirStartup } from './startup.ts';
 
-/** The answer reaches the page before that, also on a busy machine. */
+/** Long enough for the answer to reach the page before the restart, even on a busy machine. */
 const RESTART_DELAY_MS = 500;
 
-/** Where the data folder lies, and whether it is being moved. */
 export function registerDataDirRequests(): void {
   const startup = getDataDirStartup();
   serve(API.dataDir, {
@@ -39,7 +38,7 @@ export function registerDataDirRequests(): void {
   serve(API.migration, { getInitialStateSync: () => startup.status });
 }
 
-/** Deletes what the runtime has compiled: the next start only takes a moment longer. */
+/** Deletes the cache of compiled code. The launcher's next start then takes a moment longer. */
 async function makeRoom(): Promise<void> {
   const cache = getCompileCacheDir();
   if (cache) await clearDirectoryContents(cache);

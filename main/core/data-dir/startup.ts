@@ -21,20 +21,20 @@ type RecoveryChoice = 'retry' | 'fallback';
 
 export interface DataDirOptions {
   bootFile: string;
-  /** Of this run. */
+  /** The data folder of this run: a change takes effect at the next start. */
   dataDir: string;
   defaultDataDir: string;
-  /** A killed launcher may have left one. */
+  /** Games of an earlier run may still be running, such as after the launcher was killed. */
   isAnyGameRunning: () => boolean;
-  /** Only the user knows how to go on: the window must show. */
+  /** Called when the user has to decide how to go on: the window must show. */
   onTrouble: () => void;
   /** Starts the program again; this process ends at once. */
   relaunch: () => never;
 }
 
 /**
- * What the start has to do with the data folder, before anybody reads what lies there. Later it
- * notices when the folder's drive goes.
+ * Prepares the data folder before anything reads it: moves the data there if the user asked for it,
+ * and waits until the folder can be used. Later it notices when the folder's drive is missing.
  */
 export class DataDirStartup {
   readonly #options: DataDirOptions;
@@ -53,9 +53,9 @@ export class DataDirStartup {
   }
 
   /**
-   * Whoever needs the folder waits for this, if there is anything to wait for: the start's work,
-   * however it ends, or a drive that is gone. A folder made anew in its place would look as if all
-   * was lost.
+   * What to wait for before using the data folder: first the end of `run`, even if it fails, and
+   * later the return of a missing drive, so that no empty folder is made in the drive's place.
+   * Undefined when there is nothing to wait for.
    */
   get waiting(): Promise<void> | undefined {
     if (this.#wasSeen && !holdsData(this.#options.dataDir)) {
@@ -68,8 +68,8 @@ export class DataDirStartup {
   }
 
   /**
-   * Fails while the folder's drive is gone. Called before the library is written: a new one in the
-   * folder's place would pass for the lost one.
+   * Fails while the folder's drive is missing. Called before the library is written: a new library
+   * in an empty folder would pass for the one on the drive.
    */
   assertNotLost(): void {
     const { waiting } = this;
@@ -90,14 +90,14 @@ export class DataDirStartup {
     }
   }
 
-  /** The user's choice, if the start waits for one. */
+  /** Goes on as the user chose. Does nothing if no choice is awaited. */
   recover(choice: RecoveryChoice): void {
     if (choice !== 'retry' && choice !== 'fallback') return;
     this.#choose?.(choice);
     this.#choose = undefined;
   }
 
-  /** Wakes sleeping drives, which takes seconds, without blocking the pages as the next steps would. */
+  /** Wakes sleeping drives: the next steps would block the pages until the drives are awake. */
   async #wake(): Promise<void> {
     const { bootFile, dataDir } = this.#options;
     const folders = new Set([dataDir, readBootConfig(bootFile).prevDataDir ?? dataDir]);
@@ -111,7 +111,7 @@ export class DataDirStartup {
     const chosen = dataDir === defaultDataDir ? undefined : dataDir;
     const forgetMove = (): void => writeBootConfig(bootFile, { dataDir: chosen });
     const hasArrived = (): boolean => readBootConfig(bootFile).hasArrived === true;
-    // The default folder lies beside the launcher, and any other one on a drive that may be gone.
+    // Only a folder that the user chose can be on a missing drive, never the default one.
     const isLost = (): boolean =>
       !hasArrived() && source !== defaultDataDir && ![source, dataDir].some(holdsData);
     if (!existsSync(source) && !hasArrived() && !isLost()) {
@@ -128,7 +128,7 @@ export class DataDirStartup {
       this.#setStatus({ phase: 'running', percent: 0 });
       try {
         if (isLost()) throw new Error(`There is no data in ${source}`);
-        // Any other folder was made when the user chose it. Missing now, it lies on a lost drive.
+        // Creates only the default folder: if one that the user chose is missing, so is its drive.
         if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
         // The lock keeps the program from ending: a move that breaks off has to begin anew.
         await withEveryInstance(() =>
@@ -168,8 +168,8 @@ export class DataDirStartup {
   }
 
   /**
-   * Waits until the data folder can be written: writing the mark shows that. If it is known to hold
-   * the data, that must still be there.
+   * Waits until the data folder can be written: writing the mark shows that. With `isKnown`, the
+   * folder has held the data before, and must still hold it.
    */
   async #untilAvailable({ isKnown }: { isKnown: boolean }): Promise<void> {
     const { dataDir, defaultDataDir } = this.#options;
@@ -177,7 +177,7 @@ export class DataDirStartup {
       try {
         if (isKnown && !holdsData(dataDir)) throw new Error(`There is no data in ${dataDir}`);
         await assertReadableLibrary(dataDir);
-        // Appended to: the mark may be hidden, and Windows lets nobody overwrite a hidden file.
+        // Appends to the mark: Windows lets nobody overwrite a hidden file, which the mark may be.
         await writeFile(path.join(dataDir, DATA_MARK), '', { flag: 'a' });
         this.#wasSeen = true;
         if (this.#status.phase === 'error') this.#setStatus({ phase: 'complete', percent: 100 });
@@ -208,7 +208,7 @@ export class DataDirStartup {
 
   #relaunchWith(folder: string): never {
     const { bootFile, defaultDataDir, relaunch } = this.#options;
-    // Any other folder is the one from which the data was to move, and so holds it.
+    // `isMarked`: the folder still holds the data, since the move out of it was given up.
     const config = folder === defaultDataDir ? {} : { dataDir: folder, isMarked: true };
     writeBootConfig(bootFile, config);
     return relaunch();
@@ -236,7 +236,7 @@ export function runDataDirStartup(): Promise<void> {
   return getDataDirStartup().run();
 }
 
-/** Resolves when the data folder can be used, however the start has dealt with it. */
+/** Resolves when the data folder can be used, or when `runDataDirStartup` has failed. */
 export async function waitForDataDirReady(): Promise<void> {
   await dataDirWaiting();
 }

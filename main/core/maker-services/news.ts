@@ -27,7 +27,7 @@ function acceptedAddress(address: unknown): string | undefined {
   return undefined;
 }
 
-/** Pictures may be given relative to the content service of the game's vendor. */
+/** Makes the pictures' addresses absolute. Relative ones lead to Mojang's content server. */
 function resolveNewsImageUrls(feed: NewsFeed): NewsFeed {
   if (!Array.isArray(feed?.entries)) return feed;
   const resolved = (image: NewsEntry['playPageImage']) => {

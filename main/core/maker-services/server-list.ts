@@ -40,13 +40,13 @@ export async function fetchServer(id: unknown): Promise<ServerDetail> {
   }
 }
 
-/** Tells the service that a player copied a server's address, unless usage data is refused. Never fails. */
+/** Reports that a player copied a server's address, unless they refuse usage data. Never fails. */
 export async function trackAddressCopy(id: unknown): Promise<void> {
   if (!isServerId(id)) {
     log.warn(`Ignoring ip-copy track for invalid server id: ${String(id)}`);
     return;
   }
-  // Only a clear "no" counts: builds that collect nothing themselves never ask the player.
+  // Only a refusal counts, not missing consent: builds without analytics never ask the player.
   if (!endpointTable.SERVER_API_BASE || appSettings.disableAnalytics) return;
   try {
     const response = await fetchWithRetry(`${endpointTable.SERVER_API_BASE}/${id}/ip-copy`, {

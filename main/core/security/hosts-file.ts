@@ -5,7 +5,7 @@ import { platformInfo } from '../../base/platform-info.ts';
 import { windowsFolder } from '../../base/windows-program.ts';
 import { isLauncherDomain, normalizeHost } from './launcher-domains.ts';
 
-/** Below the system's folder. A program of 32 bits finds the real one at the second place. */
+/** Paths in the Windows folder. A 32-bit program reaches the real System32 as `Sysnative`. */
 const HOSTS_FILES = ['System32', 'Sysnative'].map((name) => path.join(name, 'drivers/etc/hosts'));
 
 /** The lines of the system's hosts file that send one of the launcher's hosts elsewhere. */
@@ -18,7 +18,7 @@ export function scanHostsFile(
     try {
       return { supported: true, path: file, entries: parseHosts(readFileSync(file, 'latin1')) };
     } catch {
-      // Missing, or not ours to read: then nothing can be told of it.
+      // A hosts file that is missing or can't be read counts as empty.
     }
   }
   return { supported: true, path: usual, entries: [] };

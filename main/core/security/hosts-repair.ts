@@ -11,7 +11,7 @@ const log = createLogger('Security');
 
 /** The user has said no when Windows asked for an administrator's rights. */
 const DECLINED = 1223;
-/** The user may think about it. */
+/** The user has this long to answer when Windows asks. */
 const PATIENCE_MS = 300_000;
 
 const POWERSHELL = String.raw`WindowsPowerShell\v1.0\powershell.exe`;
@@ -59,11 +59,11 @@ export async function repairHostsFile({
 }
 
 /**
- * Runs with an administrator's rights. It reads and writes one character for each byte, so that
- * notes in any language stay as they are.
+ * Returns a script that needs an administrator's rights. It reads and writes each byte as one
+ * character, so that comments in any language stay as they are.
  */
 export function buildHostsRepairScript(targets: readonly string[], stamp: string): string {
-  // The names become part of the script, so nothing else may be in them.
+  // The names become part of the script: anything but a plain host name could run as code.
   const names = targets.filter(isPlainHost).map((name) => `'${name}'`);
   return `
 $ErrorActionPreference = 'Stop'
@@ -89,7 +89,7 @@ try {
 `;
 }
 
-/** A script that runs the encoded one with an administrator's rights, and ends with its exit code. */
+/** Returns a script that runs another one as administrator, and ends with that one's exit code. */
 function buildElevationWrapper(encodedScript: string): string {
   const args = argumentsFor(encodedScript).map((arg) => `'${arg}'`);
   return `

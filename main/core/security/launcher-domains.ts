@@ -4,7 +4,7 @@ import { service } from '../../base/service.ts';
 import { buildSettings } from '../build-settings.ts';
 import { endpointTable, type EndpointName } from '../endpoints.ts';
 
-/** Each with all that lies below it. */
+/** The launcher or the game needs these domains and their subdomains. */
 const DOMAINS = [
   'mojang.com',
   'minecraft.net',
@@ -25,9 +25,9 @@ const DOMAINS = [
 ];
 
 /**
- * Endpoints whose hosts may stand in the hosts file. A player who blocks DNS over HTTPS does so on
- * purpose, and the system looks up names too. Releases and information pages may lie at GitHub, whose
- * fastest address some players enter there.
+ * Endpoints whose hosts may stand in the hosts file. Some players block DNS over HTTPS there on
+ * purpose: the launcher then uses the system's DNS. Releases and information pages may lie at
+ * GitHub: some players enter its fastest address in the hosts file.
  */
 const HARMLESS: readonly string[] = [
   'CLOUDFLARE_DNS_URL',
@@ -38,7 +38,7 @@ const HARMLESS: readonly string[] = [
   'WEEDHACK_INFO_URL',
 ] satisfies EndpointName[];
 
-// Some hosts files hold a hundred thousand names, so the launcher's own addresses are read only once.
+// Built only once, since `isLauncherDomain` may be called for a hundred thousand names in a row.
 const analyticsHosts = service(() => {
   const host = hostOf(endpointTable.ANALYTICS_ENDPOINT).replace(/^www\./, '');
   return [host, `www.${host}`];
@@ -48,7 +48,7 @@ const endpointHosts = service(() => {
   return new Set(needed.map(([, address]) => hostOf(address)));
 });
 
-/** Whether the launcher or the game needs a host. Players who block analytics do so on purpose. */
+/** Whether the launcher or the game needs a host. Analytics don't count: players may block them. */
 export function isLauncherDomain(name: string): boolean {
   const host = normalizeHost(name);
   if (host === '' || isLoopbackHost(host) || analyticsHosts().includes(host)) return false;

@@ -9,7 +9,7 @@ import { detectInfectionMarkers } from './threats.ts';
 
 const log = createLogger('Security');
 
-/** What endangers the player outside of the launcher's own files. The mods are scanned elsewhere. */
+/** Requests about malware on the machine and about the hosts file. Mods are scanned elsewhere. */
 export function registerSecurityRequests(): void {
   serve(API.security, {
     scanSystemThreats: () => ({ threats: scanSystemThreats() }),

@@ -30,7 +30,7 @@ interface UpdaterEvents {
  * it the one that starts.
  */
 export class AppUpdater {
-  /** The address of a folder. */
+  /** The address of the folder that holds a release's files. */
   feed = '';
   allowDowngrade = false;
   allowPrerelease = false;
@@ -46,7 +46,7 @@ export class AppUpdater {
   constructor(options: {
     installation: Installation;
     version: string;
-    /** Of the maker, as the build settings have it. */
+    /** The maker's key from the build settings. */
     publicKey: string;
     cacheDir: string;
   }) {
@@ -60,7 +60,7 @@ export class AppUpdater {
     return this.#events.on(event, listener);
   }
 
-  /** A newer release is downloaded at once. Fails when the feed has none that the maker has signed. */
+  /** Starts the download if the feed's release is newer. Fails if the maker hasn't signed it. */
   async checkForUpdates(): Promise<void> {
     const { feed } = this;
     const name = releaseFileName(process.platform, process.arch);
@@ -73,11 +73,11 @@ export class AppUpdater {
     log.info(`Found version ${release.version}`);
     this.#found = { release, feed };
     this.#events.emit('available', release);
-    // Whoever listens hears of a failure.
+    // The `error` event reports a failure.
     this.downloadUpdate().catch(() => {});
   }
 
-  /** Whoever asks during a download waits for that one. */
+  /** A call during a download waits for that download. */
   downloadUpdate(): Promise<void> {
     return this.#downloads(async () => {
       try {
@@ -104,7 +104,7 @@ export class AppUpdater {
     const version = this.staged;
     if (!version) return false;
     const { current } = this.#installation;
-    // The player may have unpacked a newer version over the running one: that one starts.
+    // If the player has unpacked a newer version over the running one, that newer one starts next.
     if (current !== this.#version && isOlder(version, current)) return true;
     this.#installation.activate(version);
     log.info(`Version ${version} starts from now on`);
@@ -112,14 +112,14 @@ export class AppUpdater {
     return true;
   }
 
-  /** Forgets what was downloaded. */
+  /** Deletes what was downloaded: archives, and unpacked versions that nobody needs. */
   async clear(): Promise<void> {
     this.#staged = undefined;
     await removeAll(this.#cacheDir);
     await this.#removeVersions((version) => version !== this.#version);
   }
 
-  /** The running version works: those that the player has left behind by an update may go. */
+  /** Called when the running version has proved to work. Deletes the older ones. */
   removeOldVersions(): Promise<void> {
     this.#installation.confirm();
     return this.#removeVersions((version) => isOlder(version, this.#version));

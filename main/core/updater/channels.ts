@@ -2,7 +2,6 @@ import { gt, lt, valid } from 'semver';
 import type { UpdateChannel } from '../../../bridge/records/updater.ts';
 import { endpointTable } from '../endpoints.ts';
 
-/** The channel that this build belongs to. */
 export const BUILD_CHANNEL: UpdateChannel = 'stable';
 
 const CHANNELS: readonly unknown[] = ['stable', 'beta', 'nightly'] satisfies UpdateChannel[];
@@ -11,12 +10,11 @@ export function isUpdateChannel(value: unknown): value is UpdateChannel {
   return CHANNELS.includes(value);
 }
 
-/** Nobody gets into "nightly" from elsewhere. */
 export function isChannelSwitchAllowed(current: UpdateChannel, wanted: UpdateChannel): boolean {
   return wanted !== 'nightly' || current === 'nightly';
 }
 
-/** Whether the maker has named the places where releases are announced and lie. */
+/** Whether `endpoints.ts` has addresses for the release manifests and for the releases. */
 export function hasUpdateSources(): boolean {
   return manifestSources('stable').length > 0 && feedsFor('stable', '0.0.0').length > 0;
 }
@@ -58,7 +56,7 @@ export function macDownloadUrl(
 export interface KnownVersions {
   channel: UpdateChannel;
   installed: string;
-  /** Of the channel. */
+  /** The channel's newest version. */
   latest: string;
   latestStable: string;
   minimumSupported: string | undefined;
@@ -75,7 +73,7 @@ export interface CrossChannelOffer {
     | 'eligible';
 }
 
-/** Whoever tries out a channel is offered the stable release once that is newer than all they have. */
+/** Players on other channels are offered the stable release if it is newer than what they have. */
 export function evaluateCrossChannelOffer(versions: KnownVersions): CrossChannelOffer {
   const { channel, installed, latest, latestStable, minimumSupported } = versions;
   const no = (reason: CrossChannelOffer['reason']) => ({ offer: false, reason });
@@ -87,7 +85,7 @@ export function evaluateCrossChannelOffer(versions: KnownVersions): CrossChannel
   return { offer: true, reason: 'eligible' };
 }
 
-/** Versions that nobody can read are never older. */
+/** Returns false if one of the versions is invalid. */
 export function isOlder(version: string, than: string | undefined): boolean {
   return valid(version) !== null && valid(than) !== null && lt(version, than!);
 }

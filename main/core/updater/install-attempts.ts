@@ -3,7 +3,7 @@ import type { UpdaterState } from './updater-state.ts';
 
 const STUCK_AFTER = 2;
 
-/** How often a version was installed, and whether it then ran: some installs don't take. */
+/** Counts how often a version was installed without running afterwards. */
 export class InstallAttempts {
   readonly #state: UpdaterState;
 
@@ -23,13 +23,13 @@ export class InstallAttempts {
     this.#state.installAttemptCount++;
   }
 
-  /** At the next start: returns a version that should run and doesn't, as long as another try helps. */
+  /** Returns the last installed version if an older one runs, unless it has failed too often. */
   findMissing(running: string): string | undefined {
     const { lastInstallAttemptVersion: version } = this.#state;
     return isOlder(running, version) && !this.#isStuck ? version : undefined;
   }
 
-  /** The running version works. A newer one that it has replaced again still counts as failed. */
+  /** Called when the running version works. A newer one that didn't run still counts as failed. */
   confirm(running: string): void {
     if (!isOlder(running, this.#state.lastInstallAttemptVersion)) this.clear();
   }
@@ -38,7 +38,7 @@ export class InstallAttempts {
     return version === this.#state.lastInstallAttemptVersion && this.count > 0;
   }
 
-  /** Whether it has failed so often that only the player may have it installed again. */
+  /** Whether a version has failed so often that it is installed again only if the player asks. */
   isStuck(version: string): boolean {
     return version === this.#state.lastInstallAttemptVersion && this.#isStuck;
   }

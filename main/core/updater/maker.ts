@@ -36,7 +36,7 @@ export class Maker {
     return this.#heard !== undefined;
   }
 
-  /** Until the maker answers, it is what an earlier run has heard; its texts are empty if none has. */
+  /** The maker's last answer, even from an earlier run. Without one, both versions are empty. */
   get manifest(): ReleaseManifest {
     const { lastKnownLatestVersion, lastKnownMinimumSupportedVersion } = this.#options.state;
     const stored = {
@@ -59,7 +59,7 @@ export class Maker {
     const { version, state, stateFile, fetchManifest } = this.#options;
     const wanted = state.channel;
     const { channel, manifest, offered } = await fetchNewest(wanted, version, fetchManifest);
-    // Only a channel that is gone is replaced: the player may have chosen another one meanwhile.
+    // An unchanged channel isn't written back: the player may have chosen another one meanwhile.
     if (channel !== wanted) state.channel = channel;
     state.lastKnownLatestVersion = manifest.latest;
     state.lastKnownMinimumSupportedVersion = manifest.minimumSupportedVersion ?? '';
@@ -72,15 +72,15 @@ export class Maker {
     return true;
   }
 
-  /** The files of a release tell its version, whatever the manifest says. */
+  /** Makes the found release's version the latest, even if the manifest names another one. */
   releaseFound(version: string): void {
     this.#heard = { ...this.manifest, latest: version };
     this.updateLock();
   }
 
   /**
-   * Judges anew. At the end of a check, `isFirstCheckOver` locks a copy that has never heard from the
-   * maker. All other calls come before the first check, or after an answer.
+   * Decides whether the player must update. With `isFirstCheckOver`, he must also update if the
+   * maker has never answered, not even in an earlier run.
    */
   updateLock({ isFirstCheckOver = false } = {}): void {
     const { version, state, clock } = this.#options;
@@ -101,12 +101,12 @@ export class Maker {
 }
 
 interface Answer {
-  /** "stable" when the maker has given up the one that was asked for. */
+  /** "stable" when the channel that was asked for no longer exists. */
   channel: UpdateChannel;
   manifest: ReleaseManifest;
 }
 
-/** The stable release is offered when it is newer than all that the player has on another channel. */
+/** Offers the stable release only if the installed one and the channel's newest are both older. */
 async function fetchNewest(
   wanted: UpdateChannel,
   installed: string,

@@ -10,7 +10,7 @@ import { isUpdateChannel, manifestSources } from './channels.ts';
 const log = createLogger('Updater/Manifest');
 
 const TIMEOUT_MS = 10_000;
-/** Before each round. */
+/** How long to wait before each attempt. */
 const WAITS_MS = [0, 2000, 8000];
 
 /** What the maker publishes of a channel's newest release. */
@@ -33,7 +33,7 @@ export class ManifestHttpError extends Error {
   }
 }
 
-/** Asks all sources of a channel, again after failures that may pass. */
+/** Asks a channel's sources one after another, and repeats that after a failure that may pass. */
 export async function fetchReleaseManifest(
   channel: UpdateChannel,
   pause: (ms: number) => Promise<unknown> = (ms) => sleep(ms),
@@ -87,7 +87,7 @@ async function fetchFromSources(channel: UpdateChannel): Promise<ReleaseManifest
 }
 
 async function fetchFresh(source: string): Promise<unknown> {
-  // No cache on the way can know this address.
+  // The time makes each address new, so no cache on the way answers with an old manifest.
   const response = await plainFetch(`${source}?ts=${Date.now()}`, {
     cache: 'no-store',
     signal: AbortSignal.timeout(TIMEOUT_MS),
@@ -102,7 +102,7 @@ function isRetryable(error: unknown): boolean {
   return isConnectionProblem(error);
 }
 
-/** No answer came, or none in time. */
+/** Whether no answer came, or none in time. */
 export function isConnectionProblem(error: unknown): boolean {
   if (error instanceof Error && /^(?:Abort|Timeout)Error$/.test(error.name)) return true;
   const { kind } = toFetchError(error);

@@ -15,17 +15,17 @@ export interface Release {
   files: ReleaseFile[];
 }
 
-/** The name under which a feed has the description of its release. */
+/** Returns the name of the file in which a feed describes its release. */
 export function releaseFileName(platform: string, arch: string): string {
   return `release-${platform}-${arch}.json`;
 }
 
-/** The Ed25519 signature of the release that a feed has under this name. */
+/** Returns the Ed25519 signature of a release, which is valid only under this file name. */
 export function signRelease(fileName: string, release: Release, privateKey: KeyObject): string {
   return sign(null, signedBytes(fileName, release), privateKey).toString('base64');
 }
 
-/** Fails unless the maker has signed it: whoever gets hold of the server can write all the rest. */
+/** Fails unless the maker has signed the release: an intruder on the server can't do that. */
 export function readRelease(fileName: string, value: unknown, publicKey: string): Release {
   const release = parseRelease(value);
   const signature = isJsonObject(value) && value.signature;
@@ -41,7 +41,7 @@ export function readRelease(fileName: string, value: unknown, publicKey: string)
   return release;
 }
 
-/** As the build settings have it: one line. */
+/** Returns the public half of a key in one line, as the build settings hold it. */
 export function writePublicKey(key: KeyObject): string {
   return createPublicKey(key).export({ type: 'spki', format: 'der' }).toString('base64');
 }
@@ -50,7 +50,7 @@ function readPublicKey(text: string): KeyObject {
   return createPublicKey({ key: Buffer.from(text, 'base64'), type: 'spki', format: 'der' });
 }
 
-/** With the name of the file, so that one system's release can't pass for another's. */
+/** Includes the file's name, so that one system's release can't pass for another's. */
 function signedBytes(fileName: string, { version, files }: Release): Buffer {
   const hashes = files.map(({ url, sha512 }) => [url, sha512]);
   return Buffer.from(JSON.stringify([fileName, version, hashes]));

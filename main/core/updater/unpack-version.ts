@@ -19,8 +19,8 @@ const log = createLogger('Updater/Cache');
 const RUNTIME = platformInfo.isWindows ? 'runtime/node.exe' : 'runtime/node';
 
 /**
- * Unpacks a release beside the other versions. Its folder is there only once it is complete; another
- * user of the computer may be doing the same.
+ * Unpacks a release beside the other versions. Its folder appears only when it is complete. Another
+ * user of the computer may unpack the same release at the same time.
  */
 export async function unpackVersion(
   archive: string,
@@ -29,7 +29,7 @@ export async function unpackVersion(
 ): Promise<void> {
   const inside = `tarnwick/versions/${version}/`;
   try {
-    // Removes what a power cut left of an earlier update: there may be no room for both versions.
+    // Makes room on the disk: a power cut may have left an unfinished version there.
     await clearHiddenLeftovers(versionsDir);
     await addWhenComplete(
       versionsDir,
@@ -46,20 +46,20 @@ export async function unpackVersion(
       },
     );
   } catch (error) {
-    // Another user's launcher was faster.
+    // No failure if another user's launcher has unpacked the same version meanwhile.
     if (!existsSync(path.join(versionsDir, version))) throw error;
   }
 }
 
 /**
- * Each as a whole, or not at all: a version that stays may be started again. What can't be removed
- * goes at another time: on Windows an old version may still be ending.
+ * Removes each unwanted version as a whole or not at all: one that stays may be started again.
+ * What can't be removed yet is left to a later call: on Windows an old version may still be ending.
  */
 export async function removeVersions(
   versionsDir: string,
   isUnwanted: (version: string) => boolean,
 ): Promise<void> {
-  // What an earlier call could not remove.
+  // An earlier call may have left folders that it could not delete.
   await clearHiddenLeftovers(versionsDir);
   const versions = (await readdir(versionsDir)).filter((name) => !isHidden(name));
   for (const version of versions.filter(isUnwanted)) {

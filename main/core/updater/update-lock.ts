@@ -11,13 +11,13 @@ const STALE_MS = 28 * DAY_MS;
 export interface LockFacts {
   now: number;
   version: string;
-  /** Empty while nobody knows. */
+  /** Empty while unknown. */
   latestVersion: string;
   minimumSupportedVersion: string | undefined;
   installedAt: number;
   lastVerifiedAt: number;
   hasEverVerified: boolean;
-  /** The first one of this run. */
+  /** Whether this run's first check for updates has ended. */
   isFirstCheckOver: boolean;
 }
 

@@ -28,7 +28,7 @@ import type { UpdaterState, UpdaterStateFile } from './updater-state.ts';
 const log = createLogger('Updater');
 
 const HOUR_MS = 60 * 60 * 1000;
-/** Whoever was away for so long should not have to play with an old version. */
+/** After this time without a start, the program restarts by itself for an update. */
 const LONG_ABSENCE_MS = 14 * 24 * HOUR_MS;
 
 /** How far an update is. Only an error has a message, a kind and a stage. */
@@ -60,14 +60,14 @@ export interface UpdateManagerOptions extends OngoingWork {
  * Keeps this copy up to date, and tells the windows how far an update is. These are its steps, and the
  * methods stand in the same order:
  *
- * 1. **Start.** From now on there is a check every hour, and whenever `checkUnasked` is called, as after
- *    the last game.
+ * 1. **Start.** From now on there is a check every hour, and at each call of `checkUnasked`, such
+ *    as when no game is running any more.
  * 2. **Check.** The maker tells which release is the newest. If the player doesn't have it, the updater
  *    looks for its files.
  * 3. **Found.** The updater downloads the release at once.
  * 4. **Downloaded.** The release waits until the player wants it, or until the program ends. After a long
  *    absence, for example, the program restarts by itself.
- * 5. **Installed.** The new version runs from the next start on. If it doesn't work there, this one runs
+ * 5. **Installed.** The new version runs from the next start on. If it doesn't work, the old one runs
  *    again, and knows from the stored state that an attempt has failed.
  *
  * After the steps come the failures, then what else the player can ask for, and then what others want to
@@ -81,7 +81,7 @@ export class UpdateManager {
   readonly #maker: Maker;
   readonly #restart: UpdateRestart;
   #situation: Situation = { phase: 'idle' };
-  /** What only windows ask for. */
+  /** Values that only the windows need. */
   readonly #details = {
     lastCheckAttemptAt: 0,
     nextCheckAt: 0,
@@ -89,7 +89,7 @@ export class UpdateManager {
     macManualDownloadUrl: null as string | null,
   };
   #hasStarted = false;
-  /** True also if the first check was left out for a game: windows wait for this. */
+  /** The loading screen waits for this. Also true if a running game prevents the first check. */
   #isFirstCheckOver = false;
   #hasShownScreen = false;
   #isRelaunchedUnattended = false;
@@ -98,7 +98,7 @@ export class UpdateManager {
   #downloadedVersion: string | undefined;
   /** The player wants the next download installed, however many attempts have failed. */
   #isInstallForced = false;
-  /** When this version fails again, the program no longer downloads it anew by itself. */
+  /** The version downloaded anew after a failure. If it fails again, the player is told. */
   #recoveredVersion = '';
   /** The next check waits until dropped downloads are removed. */
   #removal: Promise<void> = Promise.resolve();
@@ -146,7 +146,7 @@ export class UpdateManager {
     this.#isRelaunchedUnattended = this.#state.unattendedRestartVersion === version;
     this.#state.unattendedRestartVersion = '';
     const missing = this.#attempts.findMissing(version);
-    // Where the failed version is removed already, a new download of it may have begun, which stays.
+    // Deletes the failed version, so it is downloaded again. An interrupted download isn't deleted.
     if (missing && updater.has(missing)) this.#dropDownload(`install of ${missing} did not stick`);
     this.#save();
 
@@ -169,8 +169,8 @@ export class UpdateManager {
   }
 
   /**
-   * Step 2, when the player hasn't asked for it. While he plays there is no check, since a download would
-   * disturb a match. After the last game there is one anyway.
+   * Step 2, when the player hasn't asked for it. While a game is running there is no check, since a
+   * download would disturb a match. The check follows once no game is running any more.
    */
   async checkUnasked(): Promise<void> {
     if (this.#options.isPlaying()) this.#isFirstCheckOver = true;
@@ -259,7 +259,7 @@ export class UpdateManager {
     broadcastToWindows('updater:downloaded', { version });
     // A program that can't show a window ends by itself, and then installs the release.
     if (this.#options.hasFailedToShow()) return;
-    // A version that has failed is tried again when the player quits, not while he plays.
+    // A version that has failed is tried again when the player quits, not by an automatic restart.
     const restartsByItself = this.#restartsByItself && !this.#attempts.hasFailed(version);
     if (this.#maker.lock.locked || isForced || restartsByItself) this.#restart.plan();
   }
@@ -269,7 +269,7 @@ export class UpdateManager {
     return !this.isDisabled && this.#restart.request();
   }
 
-  /** The moment for the restart has come. `unattended`: the player hasn't asked for it. */
+  /** Installs the release and restarts. `unattended` means that the player hasn't asked for it. */
   #install({ unattended }: { unattended: boolean }): void {
     const version = this.#downloadedVersion ?? this.#maker.manifest.latest;
     this.#attempts.begin(version);
@@ -291,14 +291,14 @@ export class UpdateManager {
   installOnQuit(): void {
     const version = this.#updater?.staged;
     if (!version || this.#attempts.isStuck(version)) return;
-    // Where no window can be shown, the new version may fail too, and is not to blame for it.
+    // Where no window can be shown, a failure of the new version isn't counted: it isn't to blame.
     if (this.#options.hasFailedToShow()) this.#attempts.clear();
     else this.#attempts.begin(version);
     this.#save();
     this.#updater?.install();
   }
 
-  /** The running version has worked for a while: those before it may go. */
+  /** Called when the running version has worked for a while. Deletes the older ones. */
   async confirmVersion(): Promise<void> {
     this.#attempts.confirm(this.#options.version);
     this.#save();
@@ -355,7 +355,7 @@ export class UpdateManager {
     });
   }
 
-  /** Only downloads the release: whether it is installed at once is decided in step 4. */
+  /** Downloads the release. `#releaseDownloaded` then decides whether it is installed at once. */
   async downloadAndInstall(): Promise<void> {
     if (!this.#updater) return;
     this.#details.downloadProgress = 0;
@@ -369,7 +369,7 @@ export class UpdateManager {
     }
   }
 
-  /** The program doesn't restart by itself any more, unless this version may no longer be used. */
+  /** Cancels a planned restart. Others follow only if the player must update or asks for it. */
   cancelAutoRestart(): UpdaterStatus {
     if (this.#restart.isPlanned) {
       log.info('Automatic restart deferred by the user');
@@ -387,7 +387,7 @@ export class UpdateManager {
     return this.checkNow();
   }
 
-  /** Installs the release although earlier attempts have failed. */
+  /** Downloads the release again and installs it, although earlier attempts have failed. */
   async retryInstall(): Promise<UpdaterStatus> {
     if (!this.#dropDownload('user retried install')) return this.getState();
     this.#isInstallForced = true;
@@ -402,7 +402,7 @@ export class UpdateManager {
     await this.#removal;
   }
 
-  /** Returns whether it does: what is still being downloaded stays. */
+  /** Returns false, and removes nothing, while a release is still being downloaded. */
   #dropDownload(reason: string): boolean {
     if (!this.#updater || this.#situation.phase === 'downloading') return false;
     log.info(`Removing downloaded releases (${reason})`);
@@ -443,8 +443,8 @@ export class UpdateManager {
   }
 
   /**
-   * Whether the maker has answered in this run. A version that can't reach the maker could never be
-   * replaced by a better one.
+   * Whether the maker has answered in this run. A version that can't reach the maker can't be
+   * updated, so it stays on trial.
    */
   get hasHeardFromMaker(): boolean {
     return this.#maker.hasAnswered;
@@ -484,7 +484,7 @@ export class UpdateManager {
     };
   }
 
-  /** Also tells the windows, which a check does at its end anyway. */
+  /** Sets `#situation` and tells the windows. Code that sets it directly tells them later. */
   #enter(situation: Situation): void {
     this.#situation = situation;
     this.#sendStatus();

@@ -7,11 +7,11 @@ const COUNTDOWN_MS = 10_000;
 
 /** What a restart must not disturb. */
 export interface OngoingWork {
-  /** Whether a game is played, or other work would be broken off. */
+  /** Whether a game is running, or work is going on that must not be interrupted. */
   isWorkGoingOn: () => boolean;
-  /** Runs as soon as no work goes on. */
+  /** Calls `run` as soon as no game is running and no other work goes on. */
   whenIdle: (run: () => void) => void;
-  /** Runs as soon as a restart breaks no work off; games outlast it. Returns whether it has to wait. */
+  /** Calls `run` as soon as a restart would break no work off. Returns whether it has to wait. */
   whenDone: (run: () => void) => boolean;
   /** Whether a game has crashed, and the player doesn't know yet: after a restart nobody would tell him. */
   hasUnseenCrash: () => boolean;
@@ -21,9 +21,9 @@ export interface UpdateRestartOptions extends OngoingWork {
   clock: Clock;
   /** Whether the player can't go on without the update. */
   isLocked: () => boolean;
-  /** The moment has come. */
+  /** Called when the moment for the restart has come. */
   install: (how: { unattended: boolean }) => void;
-  /** A countdown has begun or ended. */
+  /** Called when a countdown begins, and when one is over but the restart still has to wait. */
   onChange: () => void;
 }
 
@@ -40,7 +40,7 @@ export class UpdateRestart {
     this.#options = options;
   }
 
-  /** Milliseconds since 1970; null while none counts down. */
+  /** When the countdown ends, in milliseconds since 1970. Null while there is no countdown. */
   get endsAt(): number | null {
     return this.#countdown?.endsAt ?? null;
   }
@@ -50,12 +50,12 @@ export class UpdateRestart {
     return this.#isWaiting || this.#countdown !== undefined;
   }
 
-  /** For a player who asks for it: a game doesn't hold it up. Returns whether other work does. */
+  /** Restarts at the player's request. Games don't delay this; returns whether other work does. */
   request(): boolean {
     return this.#restart({ unattended: false });
   }
 
-  /** For a restart that nobody has asked for: the player sees it coming, and can say no. */
+  /** Plans a restart that nobody has asked for. Usually a countdown lets the player cancel it. */
   plan(): void {
     const { isWorkGoingOn, isLocked } = this.#options;
     if (isWorkGoingOn()) {
@@ -68,7 +68,7 @@ export class UpdateRestart {
     }
   }
 
-  /** Nothing is planned any more. A restart that is due still comes. */
+  /** Cancels a planned restart, but not one that is due and only waits for work to end. */
   cancel(): void {
     this.#isWaiting = false;
     this.#countdown?.cancel();
@@ -108,10 +108,10 @@ export class UpdateRestart {
     this.#options.onChange();
   }
 
-  /** Returns whether it has to wait. */
+  /** Returns whether the restart has to wait. */
   #restart({ unattended }: { unattended: boolean }): boolean {
     this.cancel();
-    // A restart that waits already is enough.
+    // If a restart is waiting already, no second one is needed.
     this.#isDue ||= this.#options.whenDone(() => {
       this.#isDue = false;
       this.#options.install({ unattended });

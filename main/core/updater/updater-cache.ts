@@ -12,7 +12,7 @@ export function updaterCacheDir(configFile = path.join(RESOURCES_DIR, 'app-updat
   return path.join(cacheRoot(process.env), configuredName(configFile) ?? USUAL_NAME);
 }
 
-/** One plain name: the folder is removed with all that it holds. */
+/** Accepts only a plain name, not a path: the updater deletes this folder and all that it holds. */
 function configuredName(file: string): string | undefined {
   try {
     const name = /^updaterCacheDirName:(.*)$/m.exec(readFileSync(file, 'utf8'))?.[1]?.trim();

@@ -73,9 +73,9 @@ export async function startTrial(): Promise<void> {
   const { app, windows } = getPlatform();
   windows.onCreated((window) => trial.follow(window));
   app.on('willQuit', () => manager.installOnQuit());
-  // The installation comes first: the new version is then on trial in place of this one.
+  // Must run after `installOnQuit`, which ends this version's trial if it installs a new one.
   app.on('willQuit', () => trial.end());
-  // A program that can't show its window goes on for a game. The next start doesn't wait for that.
+  // If no window can be shown, the program waits for games before it ends. The trial ends at once.
   app.on('allWindowsClosed', () => trial.end());
   trial.begin();
 }
@@ -99,7 +99,7 @@ export function startUpdater(): void {
   });
 }
 
-/** For the end of the start: a new version in the tray has then done all that it can. */
+/** Called after the start. If no window is visible, the trial of a new version waits for one. */
 export function pauseTrialInTray(): void {
   if (!isAnyWindowVisible()) getInstallation()?.pauseTrial();
 }

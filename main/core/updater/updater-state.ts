@@ -9,11 +9,11 @@ import { BUILD_CHANNEL, isUpdateChannel } from './channels.ts';
 
 const log = createLogger('Updater/State');
 
-/** What the updater remembers. Times are milliseconds since 1970, 0 before the first. */
+/** What the updater remembers. Times are milliseconds since 1970; `lastStartedAt` is 0 at first. */
 export interface UpdaterState {
   /** The first run of this copy. */
   installedAt: number;
-  /** The last time that a manifest arrived. */
+  /** When a manifest last arrived. Until one has, this is `installedAt`. */
   lastVerifiedAt: number;
   lastStartedAt: number;
   lastKnownLatestVersion: string;
@@ -50,7 +50,7 @@ export class UpdaterStateFile {
     this.#key = createHash('sha256').update(options.passPhrase).digest();
   }
 
-  /** Never fails: a file that can't be read makes this a new copy. */
+  /** Never fails: if the file can't be read, it returns the state of a new copy. */
   load(): UpdaterState {
     const { file, legacyFile } = this.#options;
     try {
@@ -80,7 +80,7 @@ export class UpdaterStateFile {
     }
   }
 
-  /** A manifest has arrived. */
+  /** Notes that a manifest has arrived. */
   recordVerification(state: UpdaterState): void {
     const now = this.#options.now();
     const { lastVerifiedAt } = state;
@@ -90,7 +90,7 @@ export class UpdaterStateFile {
       );
     }
     state.lastVerifiedAt = Math.max(lastVerifiedAt, now);
-    // Even after a rollback: a launcher that was locked while the clock was wrong must open again.
+    // Set even if the clock was rolled back: otherwise the launcher would stay locked.
     state.hasEverVerified = true;
     this.save(state);
   }

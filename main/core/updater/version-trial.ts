@@ -15,7 +15,7 @@ export interface VersionTrialOptions {
   installation: Installation;
   manager: Pick<UpdateManager, 'works' | 'hasHeardFromMaker' | 'confirmVersion'>;
   clock: Clock;
-  /** Whether a game is played, or other work would be broken off. */
+  /** Whether a game is running, or work is going on that must not be interrupted. */
   isWorkGoingOn: () => boolean;
   restart: () => void;
 }
@@ -24,7 +24,7 @@ export interface VersionTrialOptions {
 export class VersionTrial {
   readonly #options: VersionTrialOptions;
   #stopWaiting: CancelTimer = () => {};
-  /** The player sent the window away before it can have shown a screen. */
+  /** Whether the player closed the window while its first screen may still have been loading. */
   #wasClosedEarly = false;
 
   constructor(options: VersionTrialOptions) {
@@ -44,25 +44,25 @@ export class VersionTrial {
     const mayBeLoading = (): boolean => isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
     window.on('closeRequested', () => {
       this.#wasClosedEarly = mayBeLoading();
-      // An early first close may only mean that the launcher is to load in the tray.
+      // Closing the window early once is no sign of failure: the player may want it in the tray.
       hasGivenUp = wasClosed || !this.#wasClosedEarly;
       wasClosed = true;
     });
     window.on('pageLost', () => {
       if (window.isVisible || window.isDestroyed || manager.works) return;
-      // A game may take the window away before the page can have shown a screen.
+      // A starting game may hide the window before the first screen has loaded: that is no failure.
       if (mayBeLoading() && isWorkGoingOn()) installation.pauseTrial();
     });
     window.on('shown', () => {
       shownAt = clock.now();
       this.#wasClosedEarly = false;
-      // The player wants to play after all.
+      // The player had given up and now tries again, so this version is judged at once.
       if (hasGivenUp && !manager.works) this.#look();
       this.begin();
     });
   }
 
-  /** The program ends. On Windows the system may then end it by force, which is no failure. */
+  /** Called as the program ends. A working version doesn't count as failed if it is killed now. */
   end(): void {
     const { installation, manager } = this.#options;
     if (manager.works) installation.pauseTrial();
@@ -76,7 +76,7 @@ export class VersionTrial {
 
   #look(): void {
     const { installation, manager, isWorkGoingOn, restart } = this.#options;
-    // In the tray the window may have no page that could still show a screen.
+    // A window that was closed early may have no page left to show that this version works.
     if (!manager.works && this.#wasClosedEarly) installation.pauseTrial();
     if (manager.works && manager.hasHeardFromMaker) {
       void manager.confirmVersion();

@@ -1,7 +1,7 @@
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 
-/** Puts a window before the player, wherever it was. */
+/** Puts a window in front of the others, even if it was hidden or minimised. */
 export function bringForward(window: PlatformWindow): void {
   if (!window.isVisible) window.show();
   if (window.isMinimized) window.restore();
@@ -14,14 +14,13 @@ export function isAnyWindowVisible(): boolean {
     .some((window) => window.isVisible);
 }
 
-/** Whether the player has one in front. */
 export function isAnyWindowFocused(): boolean {
   return getPlatform()
     .windows.list()
     .some((window) => window.isFocused);
 }
 
-/** Whether any page hears what happens, seen or not. */
+/** Whether the page of any window runs. The unseen page of a hidden window doesn't count. */
 export function isAnyWindowAwake(): boolean {
   return getPlatform()
     .windows.list()

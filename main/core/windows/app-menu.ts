@@ -6,7 +6,6 @@ import { focusMainWindow } from './main-window.ts';
 
 const log = createLogger('Windows/Menu');
 
-/** The menu bar of macOS. */
 export function buildMacAppMenu(): void {
   const check = (): void => {
     checkForUpdatesFromMenu().catch((error: unknown) =>

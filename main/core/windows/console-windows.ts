@@ -8,7 +8,7 @@ const log = createLogger('Windows/Console');
 
 const windows = new Map<string, PlatformWindow>();
 
-/** One game console for each instance; asking again brings it forward. */
+/** Opens an instance's game console, or brings it forward if it is open already. */
 export function showConsoleWindow(instanceId: string): PlatformWindow {
   log.debug(`Creating console window for instance: ${instanceId}`);
   const open = windows.get(instanceId);

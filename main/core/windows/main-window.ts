@@ -52,7 +52,7 @@ export function createMainWindow(): PlatformWindow {
       event.prevent();
       window.hide();
     } else if (getGames().closeAfterLastGame(window)) {
-      // A player who closes the launcher doesn't want to lose the game.
+      // The window is only hidden. The program ends once no game is running.
       event.prevent();
     } else if (isWritingInstances()) {
       event.prevent();
@@ -63,7 +63,7 @@ export function createMainWindow(): PlatformWindow {
 
   const { autoLaunch, autoLaunchMinimized } = appSettings;
   const isUnwatched = process.argv.includes(UNWATCHED_ARGUMENT);
-  // A restart may hide the window, whatever these settings say. An outdated login item may not.
+  // After a restart the window may stay hidden. At login, that depends on the current settings.
   const mayHide = isUnwatched || (autoLaunch && autoLaunchMinimized);
   const isUnattended = getUpdateManager().consumeUnattendedRelaunch();
   if (mayHide && process.argv.includes(HIDDEN_ARGUMENT)) {
@@ -72,13 +72,13 @@ export function createMainWindow(): PlatformWindow {
     window.on('ready', () => log.info('Main window ready to show'));
     // A restart that nobody asked for must not get in the player's way.
     window.show({ focus: !isUnattended });
-    // Many systems give the keyboard to each new window all the same.
+    // Many systems focus a new window even with `focus: false`.
     if (isUnattended && isUnwatched) window.minimize();
   }
   return window;
 }
 
-/** Ends the program, which goes out of sight until all that it writes into instances is complete. */
+/** Ends the program. If it still writes into instances, it hides its windows and ends later. */
 export function quitOnceWritten(): void {
   const { app, windows } = getPlatform();
   if (!isWritingInstances()) return app.quit();
@@ -86,12 +86,12 @@ export function quitOnceWritten(): void {
   whenIdle(quitUnseen);
 }
 
-/** A player who has brought a window back wants to go on. */
+/** Ends the program, unless the player has opened a window again meanwhile. */
 export function quitUnseen(): void {
   if (!isAnyWindowVisible()) getPlatform().app.quit();
 }
 
-/** Remembers the main window until it closes; the end of a replaced one changes nothing. */
+/** Remembers the main window until it is closed or replaced. */
 export function setMainWindow(window: PlatformWindow): void {
   mainWindow = window;
   window.on('pageLost', () => mainPage++);
@@ -124,17 +124,17 @@ export function isMainWindowFocused(): boolean {
   );
 }
 
-/** Whether a window is the main one and its page runs: a console's page shows only its game. */
+/** Whether a window is the main one, not a game's console, and its page runs. */
 export function isMainWindowAwake(window = mainWindow): boolean {
   return window !== undefined && window === mainWindow && window.isAwake;
 }
 
-/** Counts the main window's pages: a new one knows nothing of what the one before was told. */
+/** Returns a number that changes whenever the main window's page is closed or crashes. */
 export function getMainPage(): number {
   return mainPage;
 }
 
-/** 0 to 1 on every window's taskbar button; -1 removes it. */
+/** Shows progress from 0 to 1 on every window's taskbar button; -1 removes it. */
 export function setTaskbarProgress(fraction: number): void {
   for (const window of getPlatform().windows.list()) window.setProgress(fraction);
 }

@@ -13,7 +13,6 @@ import { getJumpListManager } from './jump-list.ts';
 
 const log = createLogger('Windows');
 
-/** The requests of windows about themselves, the program and the desktop. */
 export function registerAppWindowRequests(): void {
   serveWindow(API.windowControls, {
     minimize: (window) => window.minimize(),

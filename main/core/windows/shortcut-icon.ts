@@ -29,7 +29,7 @@ export function icoFromPng(png: Uint8Array): Buffer {
   header.writeUInt16LE(1, 2); // an icon
   header.writeUInt16LE(1, 4); // one picture
   const { width = 0, height = 0 } = readPngSize(picture) ?? {};
-  // The size stands in one byte each; 0 means 256 or more.
+  // Width and height have one byte each, in which 0 means 256 or more.
   header.writeUInt8(width < 256 ? width : 0, 6);
   header.writeUInt8(height < 256 ? height : 0, 7);
   header.writeUInt16LE(1, 10); // colour planes

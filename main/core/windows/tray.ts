@@ -10,7 +10,7 @@ import { isAnyWindowVisible } from './any-window.ts';
 
 const log = createLogger('Windows/Tray');
 
-/** Drawn in the colour of the menu bar. */
+/** macOS draws this picture in the colour of its menu bar. */
 const MAC_ICON_FILE = path.join(RESOURCES_DIR, 'tray', 'trayTemplate.png');
 
 /** At login some desktops show their tray after the program has started. */
@@ -25,7 +25,7 @@ export function hasTray(): boolean {
 
 export interface TrayActions {
   show: () => void;
-  /** For a player who wanted to see nothing of the program yet. */
+  /** For a program that was started hidden, and has no tray icon to bring its window back. */
   showMinimized: () => void;
   quit: () => void;
 }
@@ -56,7 +56,7 @@ export class TrayManager {
     });
     if (tray.isShown) return;
     log.info('This desktop has no tray; closing the window ends the program');
-    // A window that the player has closed stays closed: the program ends by itself when its work is done.
+    // Only a window that started hidden is shown: one that the player has closed stays closed.
     if (wasStartedUnseen) this.#clock.after(TRAY_PATIENCE_MS, () => this.#showLostWindow());
   }
 

@@ -13,9 +13,9 @@ const LOOK_MS = 3000;
 export const UNSEEN_PAGE_LINGERS_MS = 30_000;
 
 /**
- * Notices of the desktop come from the pages. While all windows are hidden, one runs unseen, but
- * only as long as there is something to tell: a launcher that idles in the tray stays small, and so does
- * one beside a game, which needs the memory.
+ * Desktop notices are sent by pages. While all windows are hidden, an unseen page runs for them,
+ * but only while there is something to tell. This saves memory when the launcher idles in the tray
+ * or a game runs.
  */
 export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = systemClock): void {
   let running = 0;
@@ -25,7 +25,7 @@ export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = system
     const before = running;
     running = games.getRunningCount();
     if (wouldRestartBreakOff()) lastWorkAt = clock.now();
-    // A game that has started is no news. Most windows hide just then, and the page would run for nothing.
+    // Work that ended with the start of a game is no news, so the unseen page needn't run for it.
     else if (running > before) lastWorkAt = -Infinity;
     const { shell, windows } = getPlatform();
     const [window] = windows.list();

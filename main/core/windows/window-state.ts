@@ -6,7 +6,7 @@ import { spanOf } from '../../platform/screens.ts';
 
 const log = createLogger('Windows/State');
 
-/** So much of a window must lie in a work area, in each direction, for it to be found. */
+/** A player can find a window if this much of its width and height lies in a work area. */
 const VISIBLE_PIXELS = 100;
 const SAVE_DELAY_MS = 500;
 
@@ -60,7 +60,7 @@ export class WindowStateKeeper {
     window.on('resized', saveSoon);
     window.on('moved', saveSoon);
     window.on('closeRequested', () => this.#save(window));
-    // While the window is hidden it keeps its place: a screen that is only switched off returns.
+    // A hidden window isn't moved before it is shown: a missing screen may be back by then.
     window.on('shown', () => this.#bringBack(window));
     const stopWatching = this.#screens.onChange(() => this.#bringBack(window));
     window.on('closed', () => {
@@ -87,7 +87,7 @@ export class WindowStateKeeper {
   }
 
   #save(window: PlatformWindow): void {
-    // A hidden window has no bounds of its own, and what was last seen of it is saved already.
+    // A hidden or minimised window has no useful bounds. Its last ones are saved already.
     if (window.isDestroyed || !window.isVisible || window.isMinimized) return;
     this.#state = window.isMaximized
       ? { ...this.#state, maximized: true }
@@ -103,8 +103,8 @@ export class WindowStateKeeper {
   #bringBack(window: PlatformWindow): void {
     if (window.isDestroyed || !window.isVisible || window.isMaximized) return;
     const displays = this.#screens.list();
-    // With unchanged screens, the window stays as the player put it: on Windows, one that fills half a
-    // screen reaches past its edge.
+    // If the screens haven't changed, the window stays where the player put it, even past an edge:
+    // on Windows, a window that fills half a screen reaches a little past the screen's edge.
     if (displays === this.#displays) return;
     this.#displays = displays;
     const bounds = window.getBounds();
@@ -125,7 +125,7 @@ function isFindable(bounds: Bounds, displays: Display[]): boolean {
   });
 }
 
-/** No wider and higher than all work areas together. */
+/** Returns the size, reduced where it is larger than all work areas together. */
 function fittingSize(size: Size, displays: Display[]): Size {
   const span = spanOf(displays.map((display) => display.workArea));
   return {
