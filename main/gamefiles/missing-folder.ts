@@ -11,8 +11,8 @@ class FolderMissingError extends InstallError {
 }
 
 /**
- * Whether an instance was played and its folder is gone, such as when the player has renamed it. A new
- * one is only made if he asks for it: the game would begin there as if all worlds were lost.
+ * Whether the folder of a played instance is gone, for example because the player renamed it. A new
+ * folder is only made if he asks for it: the game would start there without his worlds.
  */
 export function isFolderMissing(instance: InstanceRecord): boolean {
   const wasPlayed = lastPlayedOf(instance) !== undefined;

@@ -15,7 +15,7 @@ const log = createLogger('Download');
 /** The sounds, texts and pictures that a version uses, by name. */
 export interface AssetIndex {
   objects: Record<string, { hash: string; size: number }>;
-  /** Old versions find their assets by name in a folder of their own. */
+  /** Set for old versions: they look for assets by name, not by hash. */
   virtual?: boolean;
   map_to_resources?: boolean;
 }
@@ -26,7 +26,7 @@ export async function loadOrFetchAssetIndex(
   { url, sha1, size }: AssetIndexReference,
   signal?: AbortSignal,
 ): Promise<AssetIndex> {
-  // Descriptions of other launchers may name neither.
+  // Version descriptions of other launchers may name neither size nor hash.
   const isRight = (bytes: Buffer): boolean =>
     (!size || bytes.length === size) && (!sha1 || sha1Of(bytes) === sha1.toLowerCase());
   const stored = await readFile(file).catch(() => undefined);

@@ -7,7 +7,6 @@ import type {
 import { errorMessage } from '../../base/errors.ts';
 import { MismatchError, toFetchError } from '../../base/network/fetch-error.ts';
 
-/** Files of an installation could not be downloaded. */
 export class DownloadIncompleteError extends Error {
   override name = 'DownloadIncompleteError';
   readonly code = 'DOWNLOAD_INCOMPLETE';
@@ -25,7 +24,7 @@ export interface DownloadErrorClass {
   status?: number;
 }
 
-/** Tells why a file could not be had. */
+/** Tells why a file could not be downloaded. */
 export function classifyDownloadError(error: unknown): DownloadErrorClass {
   if (error instanceof MismatchError) {
     return { reason: error.subject === 'Size' ? 'other' : 'hash_mismatch' };
@@ -41,7 +40,7 @@ export function isGone({ status }: Pick<DownloadErrorClass, 'status'>): boolean 
   return status === 404 || status === 410;
 }
 
-/** What players and the log read of it. */
+/** Returns the text of a failure for players and the log. */
 export function failureText(error: unknown): string {
   const cause = error instanceof Error && error.cause ? errorMessage(error.cause) : '';
   return [errorMessage(error), cause].filter(Boolean).join(': ') || 'Download failed';

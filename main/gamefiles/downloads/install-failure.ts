@@ -31,7 +31,7 @@ export class DuplicateContentSourceError extends Error {
   }
 }
 
-/** A failure that was classified where more was known of it. */
+/** An error that brings its own reason: `classifyInstallError` returns that unchanged. */
 export class InstallError extends Error {
   override name = 'InstallError';
   readonly failure: InstallFailure;
@@ -104,7 +104,7 @@ export function classifyInstallError(error: unknown): InstallFailure {
     return { ...classifyInstallError(cause), detail };
   }
 
-  // The system's own messages begin with the code, and some errors reach here only as a text.
+  // Some errors arrive here only as a text. A system error's text begins with its code.
   const codeInText = /^E[A-Z]+(?=: )/.exec(detail)?.[0];
   const code = [errorCode(error), errorCode(cause), codeInText].find(
     (code) => code && IO_ERRORS.test(code),

@@ -28,13 +28,12 @@ export interface DownloadJobProgress {
   phase: DownloadPhase;
   currentFile: string;
   filesCompleted: number;
-  /** With those that were there already. */
+  /** Includes the files that were there already. */
   filesTotal: number;
   bytesDownloaded: number;
   bytesTotal: number;
   /** Bytes per second. */
   speed: number;
-  /** 0 to 100. */
   percentage: number;
   /** The files on disk are being checked. */
   verifying?: true;
@@ -44,7 +43,7 @@ export interface DownloadJobProgress {
 const DOWNLOAD_PROGRESS_INTERVAL_MS = 100;
 const SPEED_WINDOW_MS = 500;
 
-/** The figures of a download job, and when they are told. */
+/** Counts a download job's files and bytes, and reports them. */
 export class JobProgress {
   phase: DownloadPhase = 'preparing';
   currentFile = '';
@@ -53,9 +52,9 @@ export class JobProgress {
   onProgress: ((progress: DownloadJobProgress) => void) | undefined;
   #bytesTotal = 0;
   #bytesDone = 0;
-  /** Of files whose size nobody knew beforehand. */
+  /** Sizes that became known only during the download. */
   readonly #learnedSizes = new Map<DownloadTask, number>();
-  /** What each task has reported of its file. */
+  /** The bytes that each task has reported so far. */
   readonly #reported = new Map<DownloadTask, number>();
   #speed = 0;
   #window = { start: 0, bytes: 0 };
@@ -66,7 +65,7 @@ export class JobProgress {
     for (const { size } of tasks) this.#bytesTotal += size;
   }
 
-  /** From now on bytes come from the network. */
+  /** Starts to measure the speed. Called when the downloads begin. */
   startSpeed(): void {
     this.#window = { start: performance.now(), bytes: 0 };
   }
@@ -91,14 +90,14 @@ export class JobProgress {
 
   /** Forgets the bytes of an attempt that failed. */
   takeBack(task: DownloadTask): void {
-    // Without a network nothing else reports, and players would go on seeing the last speed.
+    // While the network is down, no bytes arrive to update the speed: it would keep its last value.
     this.#updateSpeed(0);
     this.report();
     this.#bytesDone -= this.#reported.get(task) ?? 0;
     this.#reported.delete(task);
   }
 
-  /** Tells the figures unless that was done just before. */
+  /** Reports the figures, unless that was done just before. */
   report(changes?: Partial<DownloadJobProgress>): void {
     if (!this.onProgress) return;
     if (performance.now() - this.#lastReport >= DOWNLOAD_PROGRESS_INTERVAL_MS) {
@@ -109,7 +108,7 @@ export class JobProgress {
   reportNow(changes: Partial<DownloadJobProgress> = {}): void {
     if (!this.onProgress) return;
     this.#lastReport = performance.now();
-    // Files of unknown size can make it more than was announced.
+    // With files of unknown size, more bytes can arrive than the total says.
     const bytesTotal = this.#bytesTotal && Math.max(this.#bytesTotal, this.#bytesDone);
     this.onProgress({
       phase: this.phase,
@@ -125,7 +124,7 @@ export class JobProgress {
   }
 
   #updateSpeed(added: number): void {
-    // A file that starts anew takes bytes away, but they did come over the network.
+    // `added` is negative when a download starts anew. Its earlier bytes still count for the speed.
     this.#window.bytes += Math.max(0, added);
     const now = performance.now();
     const passed = now - this.#window.start;

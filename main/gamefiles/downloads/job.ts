@@ -26,22 +26,22 @@ import { getVerifyCache } from './verify-cache.ts';
 const log = createLogger('Download/Job');
 
 const DOWNLOADS_AT_ONCE = 48;
-/** Of files that are there already. */
+/** Checks of files that are already on disk. */
 export const CHECKS_AT_ONCE = 8;
 const MAX_ATTEMPTS = 5;
-/** No file can be saved any more. */
+/** Errors after which no file can be saved any more. */
 const DISK_REFUSES = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
 
-/** Between the first two attempts, then twice as long each time. */
+/** The wait between the first two attempts. Each further wait is twice as long. */
 const FIRST_WAIT_MS = 1000;
 
 export interface DownloadJobResult {
   success: boolean;
-  /** Files. */
+  /** The number of files. */
   failed: number;
   failedFiles: FailedFile[];
   reasons: FailureReasonCount[];
-  /** What the first of them failed with. */
+  /** The error of the first file that failed. */
   error?: unknown;
   /** Absent when there was nothing to download. */
   cancelled?: boolean;
@@ -50,7 +50,7 @@ export interface DownloadJobResult {
 export interface DownloadJobOptions {
   onProgress?: (progress: DownloadJobProgress) => void;
   abortSignal?: AbortSignal;
-  /** Grows with every further attempt. */
+  /** The wait between the first two attempts. It doubles each time. */
   firstWaitMs?: number;
 }
 
@@ -75,7 +75,7 @@ export class DownloadJob {
     this.#progress.expect(tasks);
   }
 
-  /** Otherwise the phase follows from what is being downloaded. */
+  /** Sets the phase to report. Without this, it follows from the file that is being downloaded. */
   setPhase(phase: DownloadPhase): void {
     this.#fixedPhase = phase;
     this.#progress.phase = phase;
@@ -85,7 +85,7 @@ export class DownloadJob {
     this.#cancelling.abort();
   }
 
-  /** Fails when the disk is full. A file that can't be had is only listed in the result. */
+  /** Fails when the disk is full. A file that can't be downloaded is only listed in the result. */
   async downloadAll({
     onProgress,
     abortSignal,
@@ -132,7 +132,7 @@ export class DownloadJob {
     };
   }
 
-  /** In the order in which they were added. */
+  /** Returns the missing files in the order in which they were added. */
   async #findMissing(): Promise<DownloadTask[]> {
     const missing = new Set<DownloadTask>();
     const remaining = this.#tasks.values();
@@ -175,7 +175,7 @@ export class DownloadJob {
     await inParallel(this.#concurrency, async () => {
       while (next < queue.length && !this.#isCancelled) {
         const task = queue[next++]!;
-        // It goes behind the others, and is tried again when its turn comes.
+        // A file that must be tried again goes to the end of the queue.
         if ((await this.#download(task)) === 'again') queue.push(task);
       }
     });
@@ -235,7 +235,7 @@ export class DownloadJob {
     return 'ended';
   }
 
-  /** Always the full time: with random times, a file could use up its attempts within a short outage. */
+  /** The wait isn't randomised: with shorter waits, a short outage could use up all attempts. */
   async #waitAfter({ attempts }: DownloadTask): Promise<void> {
     const { signal } = this.#cancelling;
     const waitMs = this.#firstWaitMs * 2 ** (attempts - 1);
@@ -246,7 +246,7 @@ export class DownloadJob {
     return this.#fixedPhase ?? DOWNLOAD_ITEM_PHASES[task.type];
   }
 
-  /** Sounds and pictures are thousands, which would push everything else out of a shared log. */
+  /** Skips assets: they would add thousands of lines to the logs that players share. */
   #logSuccess(level: 'debug' | 'info', task: DownloadTask): void {
     if (task.type === 'asset') return;
     const { filesCompleted, filesTotal } = this.#progress;

@@ -17,12 +17,12 @@ export interface NeededFile extends Pick<DownloadTask, 'path' | 'size'> {
 const QUERIES_AT_ONCE = 64;
 
 /**
- * All that a version can't run without. An installation has to bring it, and a launch asks for it.
- * The index stands for the assets, of which there are thousands.
+ * Returns the files that a version can't run without. Of the assets, only the index is listed:
+ * there are thousands of them.
  */
 export function neededFiles(version: ResolvedVersion): NeededFile[] {
   const { libraries, gameArch, clientDownload } = version;
-  // Also libraries that can't be downloaded: the installer of a loader makes them.
+  // Includes libraries that can't be downloaded: the installer of a loader makes them.
   const onClasspath = resolveLibraries(libraries, platformForArch(gameArch));
   return [
     { path: clientJarPath(version.jar), size: clientDownload?.size ?? 0 },

@@ -22,15 +22,15 @@ export function republishedFiles(version: ResolvedVersion): RepublishedFile[] {
   return [buildAssetIndexTask(version), ...(loggingConfig ? [loggingConfig] : [])];
 }
 
-/** Where a file is kept while another version's lies in its place. */
+/** Where a version's file is kept while another version's file lies at its path. */
 export function keptCopy({ path, expectedHash = '' }: RepublishedFile): string | undefined {
   // The hash comes from outside, and could lead out of the folder.
   return /^[0-9a-f]{40}$/.test(expectedHash) ? `${path}.${expectedHash}` : undefined;
 }
 
 /**
- * Puts a version's own files back into their places, if they are kept. Before that, it keeps the other
- * versions' files that lie there. Never fails: the game also starts with those.
+ * Puts a version's own files back into their places, if there are copies. It first keeps copies of
+ * the files that lie there. Never fails: the game also starts with another version's files.
  */
 export async function bringBackOwnFiles(
   version: ResolvedVersion,
@@ -38,7 +38,7 @@ export async function bringBackOwnFiles(
 ): Promise<void> {
   try {
     for (const file of republishedFiles(version)) {
-      // Most often nothing is to be done. A claim would first wait for a download to this path.
+      // Usually the right file is in place. Then nothing has to wait for a download to this path.
       if ((await hashOf(file.path)) === file.expectedHash) continue;
       await claimDestination(file.path, signal, () => exchange(file));
     }

@@ -17,7 +17,7 @@ const EXECUTABLE = 0o755;
 
 /**
  * A mod, a resource pack or a jar mod. The servers of the content platforms are slower than the
- * game's own, and know no ranges.
+ * game's own, and don't support range requests.
  */
 export function contentTask(
   url: string,
@@ -53,7 +53,7 @@ export function assetObjectTask(
 
 /**
  * A library whose version doesn't say what hash it must have. Repositories publish the hash beside the
- * file; where they don't, the file is only taken over https.
+ * file; if they don't, the file is only downloaded over https.
  */
 export class UncheckedLibraryTask extends DownloadTask {
   /** A pack or another launcher has brought the file along: a repair keeps it if it is whole. */
@@ -65,7 +65,7 @@ export class UncheckedLibraryTask extends DownloadTask {
     { type = 'library', isBrought = false }: { type?: DownloadItemType; isBrought?: boolean } = {},
   ) {
     super(url, path, 0, type);
-    // Programs of installers also read texts, and files that are packed in other ways.
+    // Some libraries are no ZIP archives, such as text files that a loader's installer needs.
     this.isArchive = /\.(?:jar|zip)$/i.test(path);
     this.isBrought = isBrought;
   }
@@ -99,7 +99,7 @@ export class UncheckedLibraryTask extends DownloadTask {
       );
       return { success: false, path: this.path, error };
     }
-    // A running game may have it open, and Windows lets nobody replace such a file.
+    // The right file stays: on Windows, nobody can replace it while a running game has it open.
     if (await this.existingFileMatchesHash({ sizeGate: false })) {
       return { success: true, path: this.path };
     }
@@ -107,7 +107,6 @@ export class UncheckedLibraryTask extends DownloadTask {
   }
 }
 
-/** The archive of a Java runtime. */
 export function javaArchiveTask(
   url: string,
   path: string,
@@ -130,7 +129,6 @@ export function javaArchiveTask(
   return task;
 }
 
-/** One file of a Java runtime. */
 export function runtimeFileTask(
   { url, sha1, size }: { url: string; sha1: string; size: number },
   path: string,
@@ -141,7 +139,7 @@ export function runtimeFileTask(
   return task;
 }
 
-/** The hash that a repository publishes beside a file; none when it has none or can't be asked. */
+/** The hash that a repository publishes beside a file; undefined if none can be fetched. */
 export async function publishedSha1(
   url: string,
   signal?: AbortSignal,
@@ -159,7 +157,7 @@ export async function publishedSha1(
   }
 }
 
-/** Whether nobody can change a file on its way. */
+/** Whether a download from this URL is safe from changes on its way. */
 export function isProtected(url: string): boolean {
   const { protocol, hostname } = new URL(url);
   return protocol === 'https:' || isLoopbackHost(hostname);

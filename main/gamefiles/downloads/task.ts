@@ -36,12 +36,12 @@ export class DownloadTask implements ExpectedFile {
   fallbackUrls: string[] = [];
   /** What an earlier attempt left behind may be continued. */
   resumable = true;
-  /** Its folder was missing just before: there is no partial download to continue. */
+  /** The file's folder didn't exist, so there is no partial download to continue. */
   startsFresh = false;
   idleTimeoutMs = 30_000;
   /** Downloads the file even when it is there and right. */
   force = false;
-  /** Reads the file that is there anew, even if its size and time are those of the last check. */
+  /** Reads an existing file again, even if its size and time are those of the last check. */
   isSuspect = false;
   /** How often `download` was called. */
   attempts = 0;
@@ -54,7 +54,7 @@ export class DownloadTask implements ExpectedFile {
   constructor(url: string, path: string, size: number, type: DownloadItemType, sha1?: string) {
     this.url = url;
     this.path = path;
-    // Documents may leave it out, whatever their type says.
+    // The size may be missing in the JSON that it comes from, although its type is `number`.
     this.size = size || 0;
     this.type = type;
     this.sha1 = sha1;
@@ -85,7 +85,7 @@ export class DownloadTask implements ExpectedFile {
     return facts !== undefined && this.#matchesHash(facts, options);
   }
 
-  /** Tries every source once. Never fails: the result tells. */
+  /** Tries every URL once. Never throws: the result contains the error. */
   async download(onBytes: ByteCallback = () => {}, signal?: AbortSignal): Promise<DownloadResult> {
     this.attempts++;
     try {
@@ -149,13 +149,13 @@ export class DownloadTask implements ExpectedFile {
     for (const url of this.fallbackUrls) {
       if (result.success || signal?.aborted) break;
       const next = await this.downloadFromUrl(url, onBytes, signal);
-      // The file is only gone if all of them say so.
+      // The file only counts as gone if every server says so.
       if (next.success || !isGone(classifyDownloadError(next.error))) {
         [source, result] = [url, next];
       }
     }
     if (!result.success && !signal?.aborted) {
-      // What follows the path may be a key.
+      // The log leaves out the query: it may contain a key.
       const address = source.replace(/[?#].*/s, '');
       log.warn(`Download failed for ${this.path}: ${failureText(result.error)} (${address})`);
     }

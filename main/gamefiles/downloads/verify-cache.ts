@@ -30,7 +30,7 @@ class VerifyCache {
     this.#file = file;
   }
 
-  /** None when the file has changed since. */
+  /** Undefined if the file has changed since its hash was computed. */
   lookupVerifiedHash(path: string, facts: FileFacts, algorithm: HashAlgorithm): string | undefined {
     const entry = this.#cache.entries[path];
     const isCurrent = entry?.algorithm === algorithm && sameSizeAndMtime(entry, facts);

@@ -8,7 +8,7 @@ import { loadOrFetchAssetIndex, type AssetIndex } from './asset-index.ts';
 import { assetObjectTask, contentTask, UncheckedLibraryTask } from './task-kinds.ts';
 import { DownloadTask } from './task.ts';
 
-/** The files that a version needs, as download tasks. Names in its description come from outside. */
+/** Download tasks for a version's files. `safeJoinInside` checks names, which come from outside. */
 
 export function buildClientJarTask({ id, jar, clientDownload }: ResolvedVersion): DownloadTask {
   if (!clientDownload) throw new Error(`Version ${id} has no client download`);
@@ -25,7 +25,7 @@ export function buildClientMappingsTask({
   return new DownloadTask(url, versionFile(jar, 'client.txt'), size, 'client', sha1);
 }
 
-/** The game's own jar under another name, and the archives that are laid over it. */
+/** The game's unchanged jar, and the jar mods to merge into it. */
 export function buildJarModTasks({ jar, jarMods }: ResolvedVersion): DownloadTask[] {
   if (!jarMods) return [];
   const { base, files } = jarMods;
@@ -92,7 +92,7 @@ export function buildLoggingConfigTask({
   return new DownloadTask(url, target, size, 'logging_config', sha1);
 }
 
-/** The same content often has several names. */
+/** Keeps one task for each path: assets with the same content share a file. */
 function onePerDestination<T extends DownloadTask>(tasks: T[]): T[] {
   const taken = new Set<string>();
   return tasks.filter(({ path }) => !taken.has(path) && taken.add(path));
@@ -102,7 +102,7 @@ function versionFile(...parts: string[]): string {
   return safeJoinInside(VERSIONS_DIR, ...parts);
 }
 
-/** Where a library lies. The path comes from its description. */
+/** Returns where a library lies. `relative` is the path in its description. */
 export function libraryFile(relative: string): string {
   return safeJoinInside(LIBRARIES_DIR, relative);
 }

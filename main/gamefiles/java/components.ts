@@ -5,7 +5,7 @@ export const JAVA_WRAPPER_COMPONENT = 'minecraft-java-exe';
 
 const OLD_GAMMA = 'java-runtime-gamma-snapshot';
 
-/** Instances and versions may still name this runtime as it was called at first. */
+/** Returns today's name of a runtime: instances and versions may still use an old one. */
 export function canonicalRuntimeComponent(component: string): string {
   return component === OLD_GAMMA ? 'java-runtime-gamma' : component;
 }
@@ -15,7 +15,7 @@ export function isHiddenComponent(component: string): boolean {
   return [JAVA_WRAPPER_COMPONENT, OLD_GAMMA].includes(component) || isOlderRuntime(component);
 }
 
-/** Component names become folder names, and a delete removes that folder. */
+/** Whether a name is safe for a folder: deleting a runtime removes the folder of that name. */
 export function isComponentName(name: unknown): name is string {
   return typeof name === 'string' && /^[A-Za-z0-9_-][A-Za-z0-9_.-]*$/.test(name);
 }

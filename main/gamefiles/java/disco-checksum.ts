@@ -36,7 +36,7 @@ export async function chooseChecksum(
   }
 }
 
-/** Reads lines of a hash and, often, the file that it belongs to. */
+/** Each line has a hash and, often, the name of the file that it belongs to. */
 function findChecksum(text: string, filename: string): Checksum | undefined {
   for (const line of text.split('\n')) {
     const [hash = '', name] = line.trim().split(/\s+/);

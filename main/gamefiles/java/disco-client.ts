@@ -50,7 +50,7 @@ interface PackageInfo {
   checksum_uri?: string;
 }
 
-/** A build that can be downloaded. Of some, nobody publishes a checksum. */
+/** A build that can be downloaded. Some have no published checksum. */
 export interface DiscoPackage extends Partial<Checksum> {
   provider: ThirdPartyJavaProvider;
   majorVersion: number;
@@ -78,7 +78,7 @@ interface Cache {
 
 const CACHE_VERSION = 2;
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
-/** In some of its outages the catalogue answers that there is nothing. */
+/** An empty list expires sooner: in some outages, the catalogue says that there are no builds. */
 const EMPTY_LIFETIME_MS = 5 * 60 * 1000;
 const SYSTEMS = { windows: 'windows', osx: 'macos', linux: 'linux' };
 const PROCESSORS: Record<string, string> = { arm64: 'aarch64' };
@@ -96,12 +96,12 @@ export class DiscoClient {
     this.#now = options.now;
   }
 
-  /** Why the catalogue did not answer when a build was looked for last; nothing when it did. */
+  /** Why the catalogue didn't answer the last search for a build; undefined if it did. */
   get unreachable(): unknown {
     return this.#unreachable;
   }
 
-  /** The preferred distribution first, and small builds before complete ones. */
+  /** Looks in the preferred distribution first, and in each for a JRE before a JDK. */
   async pickPackage(
     version: string,
     platform: Platform,
@@ -145,7 +145,7 @@ export class DiscoClient {
     const lifetimeMs = known?.packages.length ? LIFETIME_MS : EMPTY_LIFETIME_MS;
     if (known && isFresh(known.timestamp, lifetimeMs, this.#now())) return known;
     try {
-      // The catalogue has just failed to answer: asking it again would only take as long.
+      // The catalogue has just failed to answer: asking it again would only waste time.
       if (this.#unreachable) throw this.#unreachable;
       const packages = await this.#fetchPackages(query);
       const resolved = known?.resolved;
@@ -168,7 +168,7 @@ export class DiscoClient {
     const { os, arch } = query.platform;
     const parameters = new URLSearchParams({
       version,
-      // Two names for one filter: the service uses the first, and ignores names that it doesn't know.
+      // Sends both names of this filter: the service ignores the one that it doesn't know.
       distro: distribution,
       distribution,
       operating_system: SYSTEMS[os],
@@ -178,7 +178,7 @@ export class DiscoClient {
       javafx_bundled: 'false',
       release_status: 'ga',
       directly_downloadable: 'true',
-      // Not for a range of older versions, which it would leave out.
+      // A range of versions asks for older builds, which `latest` would leave out.
       ...(!version.includes('..') && { latest: 'available' }),
       ...(os === 'linux' && { libc_type: LINUX_LIBC, lib_c_type: LINUX_LIBC }),
     });
@@ -253,7 +253,7 @@ async function resolvePackage(
   };
 }
 
-/** The archive is stored under this name. */
+/** Returns the name without folders: the archive is stored under it. */
 function plainFileName(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!;
   if (/^\.*$/.test(last)) throw new Error(`Disco package has no usable file name: ${name}`);

@@ -20,10 +20,10 @@ import type { RuntimeFolders } from './runtime-folders.ts';
 
 const log = createLogger('Disco');
 
-/** What the system says of a link that it doesn't make: its text and its place. */
+/** The error for a link that can't be created: `path` is the link's target, `dest` its place. */
 type LinkError = { syscall?: string; path?: string; dest?: string };
 
-/** So far below an unpacked archive the runtime may lie. */
+/** How many folders deep the runtime may lie in an unpacked archive. */
 const MAX_HOME_DEPTH = 4;
 
 /** Warnings of the tar reader about links and devices that it changes or leaves out. */
@@ -31,11 +31,11 @@ const HARMLESS_WARNINGS: ReadonlySet<string> = new Set(['TAR_ENTRY_INFO', 'TAR_E
 
 export interface DiscoInstallOptions {
   onProgress?: (progress: DownloadJobProgress) => void;
-  /** Asked when all is ready, just before the runtime that is there has to go. */
+  /** Asked when the new runtime is ready, just before it replaces the old one. */
   mayReplace?: () => boolean;
 }
 
-/** Puts a Temurin or Zulu build in a component's place. */
+/** Downloads and installs Temurin and Zulu builds of Java. */
 export class DiscoInstaller {
   readonly #folders: RuntimeFolders;
   readonly #staging: string;
@@ -64,7 +64,7 @@ export class DiscoInstaller {
       const home = await this.#findJavaHome(unpacked, 0);
       if (!home) throw new Error(`No Java runtime found inside ${pkg.filename}`);
       const runtime = await this.#layOut(home, path.join(staging, 'runtime'));
-      // Before the old runtime goes: this reads all files, needs room on the disk, and so may fail.
+      // The manifest is written before the old runtime goes: this may fail, as on a full disk.
       const manifest = path.join(staging, 'manifest');
       await writeManifestFromDisk(manifest, runtime);
       if (!mayReplace()) throw new Error('The runtime that is there is in use');
@@ -104,7 +104,7 @@ export class DiscoInstaller {
     }
   }
 
-  /** On macOS the runtime lies in a folder of its own, as that of the game's vendor does. */
+  /** On macOS, puts the runtime into a folder `jre.bundle`, like the game vendor's runtimes. */
   async #layOut(home: string, folder: string): Promise<string> {
     if (this.#folders.platform.os !== 'osx') return home;
     await mkdir(folder);
@@ -152,7 +152,6 @@ async function removeLeftover(folder: string): Promise<void> {
   );
 }
 
-/** Returns what went wrong, if anything did. */
 async function download(
   pkg: DiscoPackage,
   archive: string,
@@ -204,6 +203,6 @@ async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promi
     },
   });
   if (failures.length > 0) throw failures[0];
-  // Some drives know no links. They get copies, now that the files to which the links lead are there.
+  // Some drives refuse links: copies replace them, once all files are unpacked.
   await copyTrees(refusedLinks);
 }

@@ -22,7 +22,7 @@ export interface ListedFile {
   executable: boolean;
 }
 
-/** The files to download; folders come with them, and links aren't made. */
+/** Returns only the files: their folders are made along with them, and links are left out. */
 export function listedFiles({ files }: RuntimeFileManifest): ListedFile[] {
   return Object.entries(files).flatMap(([path, { type, downloads, executable = false }]) =>
     type === 'file' && downloads ? [{ path, raw: downloads.raw, executable }] : [],

@@ -15,12 +15,12 @@ export interface GameRuntime {
 }
 
 interface Options {
-  /** The runtime that the player has chosen, or that was noted when the instance had another version. */
+  /** The instance's `javaComponent`: chosen by the player, or set along with the game's version. */
   chosen?: string | undefined;
   host?: Platform;
 }
 
-/** Which runtime a game gets. Whoever installs, repairs or starts something of a version asks here. */
+/** Finds the runtime that a game runs with. Installations, repairs and starts all use this. */
 export async function findGameRuntime(
   version: ResolvedVersion,
   java: Pick<
@@ -42,8 +42,8 @@ export async function findGameRuntime(
   if (chosen && canonicalRuntimeComponent(chosen) !== javaVersion.component) {
     const named = { ...version, javaVersion: { component: chosen } };
     const runtime = runtimeFor(named, host);
-    // A choice that is too old for the version doesn't count: it was made for an earlier one. It counts
-    // where one of the two Java versions is unknown.
+    // Ignores a chosen runtime that is too old for this version: it was chosen for an earlier one.
+    // If either Java version is unknown, the choice counts.
     const major = await java.findMajor(runtime);
     if (major === null || !(major < javaVersion.majorVersion)) {
       wanted = runtime;

@@ -48,14 +48,14 @@ export class IntegrityChecks {
     }
   }
 
-  /** Ends when no check reads the runtime's files any more. */
+  /** Stops the checks of a runtime, and waits until none reads its files any more. */
   async cancel(component: string): Promise<void> {
     const running = [...(this.#running.get(component) ?? [])];
     for (const { abort } of running) abort.abort();
     await Promise.all(running.map(({ ended }) => ended));
   }
 
-  /** Returns whether there is a list of the runtime's files to check against. */
+  /** Writes the list of a runtime's files if it is missing or outdated. False if that fails. */
   async ensureManifest(component: string): Promise<boolean> {
     const folders = this.#folders;
     if (!folders.isInstalled(component)) return false;

@@ -24,7 +24,7 @@ export interface CheckedFile extends FileFacts {
 export interface IntegrityResult extends JavaVerifyResult {
   /** By path; every file that was found sound. */
   freshEntries: Map<string, CheckedFile>;
-  /** Some file had to be read. */
+  /** Whether any file had to be read: `freshEntries` is then worth storing. */
   changed: boolean;
 }
 
@@ -38,12 +38,12 @@ export function isCurrentManifest(file: string): boolean {
   try {
     return readFileSync(file, 'utf8').split('\n', 1)[0]!.trim() === HEADER;
   } catch {
-    // Missing is as good as old: it is written anew.
+    // A missing list counts as an old one: both are written anew.
     return false;
   }
 }
 
-/** From the hashes that the runtime's publisher gives. */
+/** Writes the list with the hashes that the runtime's publisher gives. */
 export function writeRemoteManifest(file: string, manifest: RuntimeFileManifest): void {
   writeLines(
     file,
@@ -51,7 +51,7 @@ export function writeRemoteManifest(file: string, manifest: RuntimeFileManifest)
   );
 }
 
-/** From the files that are there. */
+/** Writes the list with the hashes of the files that are there. */
 export async function writeManifestFromDisk(file: string, folder: string): Promise<void> {
   const entries = new Map<string, CheckedFile>();
   for (const name of await listRuntimeFiles(folder)) {

@@ -5,7 +5,7 @@ import { withUtf8 } from '../../base/utf8-locale.ts';
 import { DATA_DIR, USER_DATA_DIR } from '../../core/paths.ts';
 import { tryLoad } from '../../platform/win32/try-load.ts';
 
-/** Windows takes 32767 characters, and as many for a variable; a wrapper needs some of them. */
+/** Windows allows 32767 characters in a command line. This leaves some of them for a wrapper. */
 const MAX_LINE = 30_000;
 
 const CLASSPATH_OPTIONS = ['-cp', '-classpath'];
@@ -30,8 +30,8 @@ const PROXY_OPTION =
   /^-D(?:(?:https?|ftp)\.(?:proxy|nonProxyHosts)|socksProxy|java\.net\.|jdk\.http\.auth\.)/;
 
 /**
- * The variables without the further options that Java would take from `_JAVA_OPTIONS`, such as another
- * heap size. `keepProxy` keeps those that concern a proxy.
+ * Returns the environment without the options in `_JAVA_OPTIONS`: they would override those of the
+ * command, such as the heap size. With `keepProxy`, the options for a proxy stay.
  */
 export function withoutJavaOptions(
   env: NodeJS.ProcessEnv,
@@ -45,7 +45,7 @@ export function withoutJavaOptions(
   return { ...env, [JAVA_OPTIONS]: kept.join(' ') };
 }
 
-/** The command in a form that Java understands on this system. `folder` is where it works. */
+/** The command in a form that Java understands on this system, to be run in `folder`. */
 export async function commandForSystem(command: JavaCommand, folder: string): Promise<JavaCommand> {
   if (platformInfo.isLinux) return { ...command, env: withUtf8(command.env) };
   if (!platformInfo.isWindows) return command;
@@ -66,7 +66,7 @@ export function readableCommand(
   const texts = [executable, ...args];
   const names = [...new Set(folders)]
     .filter((folder) => !toCodePage(folder) && texts.some((text) => text.includes(folder)))
-    // The innermost first: its path begins with the others'.
+    // Inner folders come first: once an outer folder is renamed, their paths no longer match.
     .toSorted((a, b) => b.length - a.length)
     .map((folder) => [folder, shortPath(folder)] as const);
   const nameless = names.find(([, short]) => !toCodePage(short));
@@ -81,8 +81,8 @@ export function readableCommand(
 }
 
 /**
- * Puts the class path into a variable when the command line would be too long with it. Every Java reads
- * it there, and loaders see no difference; Java 8 can't read its arguments from a file.
+ * Moves the class path into the variable `CLASSPATH` if the command line would be too long. Loaders
+ * see no difference. An argument file isn't used instead, since Java 8 can't read one.
  */
 export function shortCommand(command: JavaCommand): JavaCommand {
   const { executable, args, env } = command;

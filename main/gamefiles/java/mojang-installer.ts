@@ -42,24 +42,24 @@ export class MojangInstaller {
     return { success: true };
   }
 
-  /** Returns what is to be downloaded. */
+  /** Called before the files are downloaded, and `complete` afterwards. */
   async begin(component: string, manifest: RuntimeFileManifest): Promise<DownloadTask[]> {
     if (!this.#folders.isInstalled(component)) await this.#forgetLostRuntime(component);
     await this.#runtimes.seedFromOfficialLauncher(component, manifest);
     return buildJavaRuntimeTasks(manifest, this.#folders.component(component));
   }
 
-  /** Notes what was downloaded. */
+  /** Stores the version of a downloaded runtime and the list of its files. */
   async complete(component: string, manifest: RuntimeFileManifest): Promise<void> {
     const folders = this.#folders;
-    // The new files may differ from those that the saved copy was made of.
+    // The saved copy of `javaw.exe` may be from an older build than the new files.
     await rm(folders.replacedExecutable(component), { force: true });
     writeRemoteManifest(folders.integrityManifest(component), manifest);
     const info = await this.#runtimes.getInfo(component);
     if (info) await writeFile(folders.versionFile(component), info.version.name);
   }
 
-  /** Records that a third-party runtime left behind would claim the new files as its own. */
+  /** Deletes the records of a lost runtime, which may say that it came from a third party. */
   async #forgetLostRuntime(component: string): Promise<void> {
     const folders = this.#folders;
     const record = folders.providerFile(component);

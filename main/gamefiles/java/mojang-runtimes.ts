@@ -21,10 +21,10 @@ import { runtimePlatformKey, type RuntimeFolders } from './runtime-folders.ts';
 
 const log = createLogger('Java');
 
-/** Platform key, then component, to what is published; only the first entry counts. */
+/** The published runtimes by platform key, then component. Only the first of each list counts. */
 type JavaRuntimeIndex = Record<string, Record<string, JavaRuntimeInfo[]>>;
 
-/** A new version of the game may need a runtime that has just come out. */
+/** Short, since a new version of the game may need a runtime that has just come out. */
 const LIFETIME_MS = 5 * 60 * 1000;
 
 /** The game vendor's own runtimes: what there is, and which files belong to each. */
@@ -40,12 +40,12 @@ export class MojangRuntimes {
     this.#manifests = new Remembered(LIFETIME_MS, now);
   }
 
-  /** Why the list of runtimes is unknown; nothing when it is known. */
+  /** Why the list of runtimes is unknown; undefined if it is known. */
   get unreachable(): unknown {
     return this.#unreachable;
   }
 
-  /** For this machine, else for any other; null when nothing is known. */
+  /** Returns what is published for this machine, else for any other; null if nothing is known. */
   async getInfo(component: string): Promise<JavaRuntimeInfo | null> {
     const index = await this.#knownIndex();
     const own = index[this.#folders.platformKeyOf(component)];
@@ -60,7 +60,7 @@ export class MojangRuntimes {
     return (await this.#listed(component)) !== undefined;
   }
 
-  /** On any platform. */
+  /** Returns the components of all platforms. */
   async getAllComponents(): Promise<string[]> {
     const names = Object.values(await this.#knownIndex()).flatMap((runtimes) =>
       Object.keys(runtimes).filter((name) => runtimes[name]!.length > 0),
@@ -77,7 +77,7 @@ export class MojangRuntimes {
     return found?.[0] ?? null;
   }
 
-  /** Null when the runtime isn't published for this machine, or can't be asked for. */
+  /** Null when the runtime isn't published for this machine, or its manifest can't be fetched. */
   async getManifest(component: string): Promise<RuntimeFileManifest | null> {
     try {
       return await this.fetchManifest(component);
@@ -103,7 +103,7 @@ export class MojangRuntimes {
     });
   }
 
-  /** Takes files over that the official launcher has already; the others are downloaded. */
+  /** Copies the files that the official launcher already has. The others are downloaded later. */
   async seedFromOfficialLauncher(component: string, manifest: RuntimeFileManifest): Promise<void> {
     const name = publishedName(component);
     const key = this.#folders.platformKeyOf(component);
@@ -115,7 +115,7 @@ export class MojangRuntimes {
       try {
         if (await seedFile(file, source, target)) seeded++;
       } catch (error) {
-        // It is downloaded like the others.
+        // The file is downloaded instead.
         log.debug(`Could not seed ${file.path}:`, errorMessage(error));
       }
     }
@@ -129,7 +129,7 @@ export class MojangRuntimes {
     return (await this.#knownIndex())[key]?.[publishedName(component)]?.[0];
   }
 
-  /** Empty when neither the service nor the saved copy answers. */
+  /** Empty when the list can't be fetched and there is no saved copy. */
   async #knownIndex(): Promise<JavaRuntimeIndex> {
     try {
       const index = await this.#index.get('', {}, () => this.#fetchIndex());
@@ -202,7 +202,7 @@ function readCopy(file: string): JavaRuntimeIndex | undefined {
   try {
     return readIndex(JSON.parse(readFileSync(file, 'utf8')));
   } catch {
-    // The caller has the reason why the copy was needed.
+    // Without a copy, the caller throws the error of the failed request.
     return undefined;
   }
 }

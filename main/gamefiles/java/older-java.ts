@@ -12,8 +12,8 @@ const ORDINARY = 'jre-legacy';
 const OLDER = 'jre-legacy-older';
 
 /**
- * Forge's library for Minecraft 1.6.4 and before. Installers that were published anew give it the second
- * name, as those of later games do.
+ * Forge's library for Minecraft 1.6.4 and before. The second name comes from installers that were
+ * published again later.
  */
 const OLD_FORGE = /^net\.minecraftforge:(?:minecraftforge:|forge:1\.[56]\b)/;
 
@@ -31,7 +31,7 @@ export function isOlderRuntime(runtime: string): boolean {
   return componentOf(runtime) === OLDER;
 }
 
-/** The first build of Java 8 that some of those games don't run with on a platform. */
+/** Returns the first build of Java 8 that breaks some games on a platform. */
 export function brokenSince(platform: Platform): string {
   return isIntelMac(platform) ? '8.0.251' : '8.0.321';
 }
@@ -41,7 +41,7 @@ export function olderJavaVersions(platform: Platform): string {
   return `${isIntelMac(platform) ? '8.0.222' : '8.0.302'}..<${brokenSince(platform)}`;
 }
 
-/** `platform`: what the game runs as. */
+/** `platform` has the architecture of the game, which may differ from the machine's. */
 export function needsOlderJava(
   libraries: ResolvedVersion['libraries'],
   platform: Platform,
@@ -49,7 +49,7 @@ export function needsOlderJava(
   const has = (start: string) => libraries.some(({ name }) => name.startsWith(start));
   // Forge for Minecraft 1.6.4 and before, and for 1.16.3 to 1.16.5.
   if (libraries.some(({ name }) => OLD_FORGE.test(name) || isFragileModLauncher(name))) return true;
-  // With LWJGL 2, macOS ends a changed game at its start, or when it leaves full screen.
+  // On macOS, later builds of Java 8 crash modded games that use LWJGL 2.
   const isChanged = has('net.minecraftforge:') || has('optifine:');
   return isIntelMac(platform) && isChanged && has('org.lwjgl.lwjgl:');
 }

@@ -17,7 +17,7 @@ export interface JavaProviderMetadata {
   installedAt: string;
 }
 
-/** Nothing for runtimes of the game vendor, which have no such record. */
+/** Null for runtimes of the game vendor, which have no such record. */
 export function readProviderMetadata(file: string): JavaProviderMetadata | null {
   return readJsonWithBackup(file, isMetadata)?.data ?? null;
 }

@@ -78,7 +78,7 @@ function gamePlatform(): Pick<OsInfo, 'os' | 'arch' | 'mojangPlatform'> {
       mojangPlatform: runtimePlatformKey(platform),
     };
   } catch {
-    // The game doesn't run on such a system.
+    // `hostPlatform` fails on systems that the game doesn't run on.
     return { os: '', arch: '', mojangPlatform: '' };
   }
 }

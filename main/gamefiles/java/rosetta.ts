@@ -16,7 +16,7 @@ const ROSETTA = '/Library/Apple/usr/share/rosetta/rosetta';
  */
 export async function assertRosettaFor(component: string): Promise<void> {
   if (!platformInfo.isMacOS || !isIntelRuntime(component)) return;
-  // Looked for first: on newer systems, the program that is tried below may lack a part for Intel.
+  // The test below may fail despite Rosetta: newer systems may have no `/usr/bin/true` for Intel.
   if (existsSync(ROSETTA)) return;
   try {
     await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);

@@ -23,11 +23,11 @@ export function runtimePlatformKey({ os, arch }: Platform): string {
   return PLATFORM_KEYS[`${os} ${arch}`] ?? `${os}-${arch}-unsupported`;
 }
 
-/** Where the files of installed runtimes lie. Names of runtimes have been checked before. */
+/** Where the files of installed runtimes lie. Names must have passed `isRuntimeName`. */
 export class RuntimeFolders {
   readonly root: string;
   readonly platform: Platform;
-  /** Runtimes that `#putBack` has checked. Only once: later, this run itself may be replacing them. */
+  /** Runtimes that `#putBack` has checked. A second check could disturb a running installation. */
   readonly #seen = new Set<string>();
 
   constructor(root: string, platform: Platform) {
@@ -40,7 +40,6 @@ export class RuntimeFolders {
     return !isIntelRuntime(name) || runsIntelPrograms(this.platform);
   }
 
-  /** What the runtime is built for. */
   platformOf(component: string): Platform {
     return isIntelRuntime(component) ? { ...this.platform, arch: 'x64' } : this.platform;
   }
@@ -49,18 +48,18 @@ export class RuntimeFolders {
     return runtimePlatformKey(this.platformOf(component));
   }
 
-  /** The folder to delete with a runtime: that of all platforms, unless this machine uses two of them. */
+  /** The folder with a runtime and its records. ARM and Intel builds are in separate folders. */
   everythingOf(component: string): string {
     if (runsIntelPrograms(this.platform)) return this.#beside(component);
     return path.join(this.root, component);
   }
 
-  /** The runtime's own files. */
+  /** The folder with the runtime's own files. */
   component(component: string): string {
     return path.join(this.#beside(component), componentOf(component));
   }
 
-  /** Where they lie while a newer build takes their place. */
+  /** Where the old files lie while a newer build takes their place. */
   replaced(component: string): string {
     return `${this.component(component)}.old`;
   }
@@ -92,7 +91,7 @@ export class RuntimeFolders {
     }
   }
 
-  /** What the graphics-card wrapper replaced. */
+  /** The real `javaw.exe`, if the graphics-card wrapper stands in for it. */
   replacedExecutable(component: string): string {
     return path.join(this.component(component), 'bin', REPLACED_JAVA);
   }
@@ -103,7 +102,7 @@ export class RuntimeFolders {
     return existsSync(this.executable(component));
   }
 
-  /** Some copies and backups lose it, and then no game starts. */
+  /** Some copies and backups lose the executable bit, and then no game starts. */
   restoreExecutableBit(component: string): void {
     const file = this.executable(component);
     if (this.platform.os === 'windows' || !existsSync(file)) return;
@@ -114,12 +113,12 @@ export class RuntimeFolders {
     try {
       return readFileSync(this.versionFile(component), 'utf8').trim() || null;
     } catch {
-      // Nothing was noted: the runtime isn't there, or came from elsewhere.
+      // The runtime isn't installed, or its version wasn't noted.
       return null;
     }
   }
 
-  /** A launcher that was killed while it replaced the runtime has left the old one aside. */
+  /** Puts the old runtime back if the launcher was killed while replacing it. */
   #putBack(component: string): void {
     const [folder, replaced] = [this.component(component), this.replaced(component)];
     if (existsSync(folder) || !existsSync(replaced)) return;

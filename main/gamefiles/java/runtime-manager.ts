@@ -53,11 +53,11 @@ export class JavaRuntimeManager {
   readonly #checks: IntegrityChecks;
   readonly #isInUse: () => boolean;
   readonly #installOnce = singleFlight<JavaInstallResult>();
-  /** By component: whoever changes its files does so alone. */
+  /** One limiter for each runtime: its files are changed by one task at a time. */
   readonly #changes = new Map<string, Limiter>();
-  /** Components that somebody wanted to run since newer builds were last looked for. */
+  /** Runtimes that were used since `installUpdates` last looked for newer builds. */
   readonly #used = new Set<string>();
-  /** Those that are being installed, and of which nothing has arrived yet. */
+  /** Runtimes whose installation has begun, but has received no data yet. */
   readonly #awaited = new Set<string>();
 
   constructor(options: {
@@ -93,7 +93,7 @@ export class JavaRuntimeManager {
     return this.isInstalled(component) ? this.#folders.executable(component) : null;
   }
 
-  /** For programs without a window: not the stand-in that asks for the graphics card. */
+  /** Returns the Java for programs without a window, which need no graphics-card wrapper. */
   getHeadlessExecutablePath(component: string): string | null {
     if (!this.#folders.isRuntimeName(component)) return null;
     const replaced = this.#folders.replacedExecutable(component);
@@ -104,7 +104,6 @@ export class JavaRuntimeManager {
     return isReplaced ? replaced : this.getExecutablePath(component);
   }
 
-  /** The runtime's own folder. */
   getComponentDirectory(component: string): string {
     this.#assertName(component);
     return this.#folders.component(component);
@@ -146,17 +145,17 @@ export class JavaRuntimeManager {
     return this.#mojang.getInfo(component);
   }
 
-  /** The list of files of the game vendor's runtime. Fails with the reason when there is none. */
+  /** The list of files of the game vendor's runtime. Fails if the list can't be fetched. */
   fetchManifest(component: string): Promise<RuntimeFileManifest> {
     return this.#mojang.fetchManifest(component);
   }
 
-  /** The Java version of a runtime that is installed or offered; null when nobody knows. */
+  /** The Java version of a runtime that is installed or offered; null if unknown. */
   async findMajor(component: string): Promise<number | null> {
     return this.#folders.isRuntimeName(component) ? this.#sources.findMajor(component) : null;
   }
 
-  /** What a game says of its runtime, which the list of runtimes may lack. */
+  /** Remembers which Java version a runtime has, in case the vendor's list doesn't name it. */
   expectMajor(component: string, major: number): void {
     this.#sources.expectMajor(component, major);
   }
@@ -170,12 +169,11 @@ export class JavaRuntimeManager {
     return (await this.#sources.choose(component))?.provider ?? null;
   }
 
-  /** Says why nobody offers a component. */
   whyNotAvailable(component: string): Error {
     return this.#sources.whyNotAvailable(component);
   }
 
-  /** Installs or reinstalls; whoever asks while that runs gets the same result. */
+  /** Installs or reinstalls a runtime. Calls made meanwhile return the same result. */
   downloadComponent(component: string): Promise<JavaInstallResult> {
     const install = async (): Promise<JavaInstallResult> => {
       this.#awaited.add(component);
@@ -190,14 +188,14 @@ export class JavaRuntimeManager {
     return this.#installOnce(install, component);
   }
 
-  /** Whether its installation has begun, and nothing has arrived yet. */
+  /** Whether the runtime's installation has begun, but has received no data yet. */
   isAwaited(component: string): boolean {
     return this.#awaited.has(component);
   }
 
   /**
-   * Installs the game vendor's runtime in the course of a larger download, which gets its files:
-   * none when somebody else has installed it meanwhile.
+   * Installs the game vendor's runtime as part of a larger download. `download` is called with the
+   * runtime's files, or with none if the runtime has been installed in the meantime.
    */
   async installWith(
     component: string,
@@ -211,7 +209,7 @@ export class JavaRuntimeManager {
       try {
         await this.#mojangInstaller.complete(component, manifest);
       } catch (error) {
-        // The next check makes up for it.
+        // The next check writes the list of the runtime's files if it is missing.
         log.warn('Java manifest backfill failed:', errorMessage(error));
       }
       broadcastToWindows('java:install-complete', { component });
@@ -221,7 +219,7 @@ export class JavaRuntimeManager {
   async deleteComponent(component: string): Promise<SuccessResult> {
     try {
       this.#assertName(component);
-      // Players see one Java 8, and mean both.
+      // Java 8 may be there in two builds. Players see them as one, so both are deleted.
       for (const each of new Set([olderRuntime(component), component])) {
         await this.#alone(each, async () => {
           await this.#checks.cancel(each);
@@ -234,7 +232,7 @@ export class JavaRuntimeManager {
     }
   }
 
-  /** Without the cache every file is read. */
+  /** With `useCache`, files that look unchanged since the last check aren't read again. */
   async verifyComponent(
     component: string,
     { useCache = false }: { useCache?: boolean } = {},
@@ -259,7 +257,7 @@ export class JavaRuntimeManager {
     }
   }
 
-  /** Before every launch: damaged files are replaced. Without the cache every file is read. */
+  /** Checks a runtime, and repairs it if needed. Without `useCache`, every file is read. */
   async verifyAndRepair(
     component: string,
     onCorrupted?: (damage: JavaVerifyResult) => void,
@@ -367,7 +365,7 @@ function reportProgress(component: string, progress: DownloadJobProgress): void 
 
 type InstallFailure = Extract<JavaInstallResult, { success: false }>;
 
-/** Adds a report when a service couldn't be reached, so that players are told of their connection. */
+/** Adds the reason if a request failed, so that the player learns of connection problems. */
 function failureOf(component: string, error: unknown): InstallFailure {
   const raw = errorMessage(error);
   const cause = error instanceof Error ? error.cause : undefined;

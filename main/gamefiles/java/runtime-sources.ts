@@ -32,12 +32,12 @@ export class RuntimeSources {
     this.#disco = options.disco;
   }
 
-  /** A game says which Java version its runtime has: that serves where the list of runtimes lacks it. */
+  /** Remembers which Java version a runtime has, in case the vendor's list doesn't name it. */
   expectMajor(component: string, major: number): void {
     this.#named.set(component, major);
   }
 
-  /** The Java version of a runtime; null when nobody knows. */
+  /** The Java version of a runtime; null if unknown. */
   async findMajor(component: string): Promise<number | null> {
     return (
       javaMajorFromVersionName(this.#folders.installedVersion(component) ?? '') ??
@@ -53,7 +53,7 @@ export class RuntimeSources {
 
   /** Where an installation would get the runtime now. An installed one keeps its source. */
   async choose(component: string): Promise<RuntimeSource | null> {
-    // Descriptions of versions come from outside, and the name becomes that of a folder.
+    // The name may come from a stranger's version description, and becomes the name of a folder.
     if (!this.#folders.isRuntimeName(component)) return null;
     const mojang = () => this.#askMojang(component);
     if (component === JAVA_WRAPPER_COMPONENT) return mojang();
@@ -77,7 +77,7 @@ export class RuntimeSources {
       : ((await mojang()) ?? (await disco()));
   }
 
-  /** Says why nobody offers a component: there is none, or nobody can be asked. */
+  /** Returns why a runtime isn't available: nobody offers it, or the services can't be reached. */
   whyNotAvailable(component: string): Error {
     const platform = this.#folders.platformOf(component);
     const platformKey = this.#folders.platformKeyOf(component);
@@ -127,7 +127,7 @@ export class RuntimeSources {
     return this.#disco.pickPackage(version, platform, wanted.provider);
   }
 
-  /** Players choose by the version of Java, not by the component. */
+  /** Players choose a source for each Java version, not for each component. */
   async #preferenceFor(component: string): Promise<JavaSource> {
     const major = await this.findMajor(component);
     return (major !== null && appSettings.javaSourceOverrides[major]) || 'auto';

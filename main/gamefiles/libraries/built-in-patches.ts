@@ -13,8 +13,8 @@ const MAC_NATIVES = 'natives-macos-arm64';
 
 /**
  * The patches that come with the program: they let old versions of the game run on Apple silicon.
- * Those with LWJGL 2 need a library that only the maker's repository has; for many others the
- * public libraries suffice.
+ * Versions with LWJGL 2 need a library that only the repository of this launcher's maker has. For
+ * many others, public libraries are enough.
  */
 export function builtInPatches(): LibraryPatchSet {
   const maker = endpointTable.MAKER_MAVEN_URL;
@@ -88,7 +88,7 @@ function objcBridge(maker: string): LibraryPatch {
   };
 }
 
-/** Version 1.1, which the game itself uses from 1.19 on, and so never with Java 8: hence `minJava`. */
+/** Games with Java 8 keep bridge 1.0, since the game itself uses 1.1 only with newer Java. */
 function publicObjcBridge(): LibraryPatch {
   return {
     id: 'public-objc-bridge-macos-arm64',
@@ -146,7 +146,7 @@ function library(repository: string, name: string, size: number): LibraryEntry {
   return { name, downloads: { artifact: published(repository, name, size) } };
 }
 
-/** Without a hash, so that the download asks the repository for it. A size of 0 is unknown. */
+/** The hash stays empty: the download asks the repository for it. A size of 0 means unknown. */
 function published(repository: string, coordinate: string, size: number): RemoteFile {
   return { url: joinRepositoryUrl(repository, mavenPath(coordinate)), sha1: '', size };
 }

@@ -10,7 +10,7 @@ const log = createLogger('Version/Native');
 
 /**
  * Unpacks native libraries into a folder where the game finds them. An archive that is missing is
- * passed over: the game may do without it. A broken one ends the call.
+ * passed over: the game may do without it. A broken one makes the call fail.
  */
 export async function extractNatives(
   natives: readonly ResolvedNative[],

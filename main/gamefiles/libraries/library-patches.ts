@@ -19,7 +19,7 @@ export interface LibraryPatchSet {
 export interface LibraryPatch {
   id: string;
   rules: Rule[];
-  /** The major version of the oldest Java whose games get the patch. */
+  /** Only games that run with this major version of Java, or a later one, get the patch. */
   minJava?: number;
   skipIf?: { anyLibrary: LibraryCondition }[];
   libraryOverrides?: { match: LibraryMatch; override: LibraryOverride }[];
@@ -41,24 +41,23 @@ export interface LibraryMatch {
 
 export interface LibraryOverride {
   version?: string;
-  /** Takes the place of the main jar's record, where there is one. */
+  /** Replaces the library's main jar, if it has one. */
   artifact?: RemoteFile;
-  /** These two are laid over the library's own; null removes them. */
+  /** `natives` and `classifiers` are merged into those of the library; null removes them. */
   natives?: Record<string, string> | null;
   classifiers?: Record<string, RemoteFile> | null;
 }
 
-/** The conditions name group and artifact of another library. */
+/** `onlyIfPresent` and `onlyIfMissing` hold the group and artifact of another library. */
 export interface AdditionalLibrary {
   onlyIfPresent?: string;
   onlyIfMissing?: string;
   library: LibraryEntry;
 }
 
-/** What a game runs with. */
 export type GameRuntime = Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>;
 
-/** Returns a new list with all patches that apply to a game. */
+/** Returns a copy of the list, changed by all patches that apply to the game. */
 export function patchLibraryList(
   libraries: readonly LibraryEntry[],
   { patches }: LibraryPatchSet,
@@ -103,7 +102,7 @@ function applyPatch(
     return found ? overrideLibrary(library, found.override) : library;
   });
   const has = (key: string) => result.some(({ name }) => mavenGroupArtifact(name) === key);
-  // One after the other: a condition also sees what was added just before.
+  // A condition also sees the libraries that this loop has already added.
   for (const { onlyIfPresent, onlyIfMissing, library } of additionalLibraries) {
     if (onlyIfPresent !== undefined && !has(onlyIfPresent)) continue;
     if (onlyIfMissing !== undefined && has(onlyIfMissing)) continue;
@@ -140,7 +139,7 @@ function overrideLibrary(library: LibraryEntry, override: LibraryOverride): Libr
   };
 }
 
-/** Where a library has no natives, changes to them don't give it any. */
+/** Merges changes into a library's natives or classifiers. A library without them gets none. */
 function overlay<T>(
   own: Record<string, T> | undefined,
   changes: Record<string, T> | null | undefined,

@@ -1,7 +1,7 @@
 /**
  * Where a repository keeps the file of a coordinate such as "org.lwjgl:lwjgl:3.3.3:natives-linux"
- * or "group:artifact:version@zip". Coordinates come from documents: join the path with
- * `safeJoinInside`.
+ * or "group:artifact:version@zip". The coordinate may come from a stranger's document: join the
+ * path with `safeJoinInside`.
  */
 export function mavenPath(coordinate: string): string {
   const { fields, extension = 'jar' } = split(coordinate);
@@ -26,12 +26,11 @@ export function mavenGroupArtifact(coordinate: string): string {
   return split(coordinate).fields.slice(0, 2).join(':');
 }
 
-/** The version of a coordinate, or an empty text. */
 export function mavenVersion(coordinate: string): string {
   return split(coordinate).fields[2] ?? '';
 }
 
-/** The coordinate with another version. Without a version it stays as it is. */
+/** The coordinate with another version. A coordinate that has none stays as it is. */
 export function withMavenVersion(coordinate: string, version: string): string {
   const { fields, extension } = split(coordinate);
   if (fields.length < 3) return coordinate;

@@ -12,7 +12,7 @@ import type { LibraryPatchSet } from './library-patches.ts';
 const log = createLogger('LibraryPatches');
 
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
-/** How long a failed request isn't repeated. */
+/** After a failed request, the patches aren't requested again for this long. */
 const FALLBACK_LIFETIME_MS = 15 * 60 * 1000;
 
 interface StoredPatches {
@@ -63,7 +63,7 @@ export class LibraryPatchStore {
     try {
       writeJsonWithBackup(this.#file, patches);
     } catch (error) {
-      // Costs a request at the next start.
+      // After a restart, the launcher fetches the patches again.
       log.debug('Failed to store library patches:', errorMessage(error));
     }
   }

@@ -14,7 +14,7 @@ export interface Platform {
 const SYSTEMS: Record<string, Platform['os']> = { win32: 'windows', darwin: 'osx', linux: 'linux' };
 const PROCESSORS: Record<string, string> = { ia32: 'x86', x64: 'x64', arm64: 'arm64' };
 
-/** The platform for the identifiers by which Node.js knows a system and a processor. */
+/** Returns the platform for Node.js's names of a system and a processor: "win32", "ia32". */
 export function platformOf(system: string, processor: string, version: string): Platform {
   const os = SYSTEMS[system];
   const arch = PROCESSORS[processor];
@@ -28,7 +28,7 @@ export const hostPlatform = service(() => {
   return platformOf(process.platform, isApple ? 'arm64' : process.arch, release());
 });
 
-/** This machine, for a version that asks to run as another architecture. */
+/** This machine's platform. If `arch` is given, it replaces the machine's own architecture. */
 export function platformForArch(arch: string | undefined): Platform {
   const host = hostPlatform();
   return arch && arch !== host.arch ? { ...host, arch } : host;

@@ -12,7 +12,7 @@ const log = createLogger('Version/Library');
 export interface ResolvedLibrary {
   /** A Maven coordinate. */
   name: string;
-  /** Below the libraries folder, as the document or the coordinate says: not checked yet. */
+  /** Relative to the libraries folder. It may come from a stranger's document: not checked yet. */
   path: string;
   /** Absent when the version doesn't say what hash the file must have. */
   artifact?: RemoteFile;
@@ -24,7 +24,7 @@ export interface ResolvedLibrary {
 /** An archive of native libraries, to be unpacked before the game starts. */
 export interface ResolvedNative {
   name: string;
-  /** Like that of a library. */
+  /** Relative to the libraries folder, and not checked yet. */
   path: string;
   /** Its hash may be empty and its size 0. */
   artifact: RemoteFile;
@@ -90,7 +90,7 @@ export function resolveNatives(
   return [...resolved.values()];
 }
 
-/** Whether the window library, without which no game starts, is built for other processors only. */
+/** Whether LWJGL, without which no game starts, is built for other processors only. */
 export function lacksNatives(libraries: readonly LibraryEntry[], platform: Platform): boolean {
   const built = libraries
     .filter(({ name, rules }) => {
@@ -123,7 +123,7 @@ function resolveLibrary(library: LibraryEntry): ResolvedLibrary {
   const pathThere = artifact?.path ?? mavenToPath(name);
   const url = currentAddress(artifact?.url || joinRepositoryUrl(repository, pathThere));
   const path = placeOf(library, pathThere);
-  // Without a hash the record proves nothing; the download then asks the repository for one.
+  // Leaves out `artifact` if it has no hash: the download then asks the repository for the hash.
   return { name, path, url, ...(artifact?.sha1 && { artifact }), ...whetherBrought(library) };
 }
 
@@ -143,7 +143,7 @@ function resolveNative(library: LibraryEntry, classifier: string): ResolvedNativ
   };
 }
 
-/** Old installers and packs name Forge's former repository, where files can no longer be had. */
+/** Old installers and packs name Forge's old repository, whose files can't be downloaded now. */
 function currentAddress(address: string): string {
   return overHttps(address).replace(
     'https://files.minecraftforge.net/maven/',
@@ -161,8 +161,8 @@ export function placeOf({ folder }: LibraryEntry, path: string): string {
 }
 
 /**
- * Newer versions list natives as plain jars, one for each architecture, with rules that only tell
- * the systems apart. Of each library the jar for this architecture stays, or else the x64 one.
+ * Returns the native jars to leave out. Newer versions list one for each architecture, but their
+ * rules check only the system. Each library keeps the jar for `arch`, or else the x64 one.
  */
 function foreignArchNativeJars(
   libraries: readonly LibraryEntry[],

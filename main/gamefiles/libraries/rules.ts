@@ -29,7 +29,7 @@ function matches(
   features: Readonly<Record<string, boolean>>,
 ): boolean {
   if (os && !matchesSystem(os, platform)) return false;
-  // A feature that nobody stated matches neither true nor false.
+  // A feature that is missing from `features` matches neither true nor false.
   return Object.entries(wanted).every(([name, value]) => features[name] === value);
 }
 
@@ -43,8 +43,8 @@ function matchesSystem(os: NonNullable<Rule['os']>, platform: Platform): boolean
 }
 
 /**
- * Documents of the game and its loaders have expressions such as "^10\\." and "^10\\.5\\.\\d$". Others
- * find nothing: a stranger's could keep the program busy for hours.
+ * The game and its loaders use simple expressions such as "^10\\." and "^10\\.5\\.\\d$". Any other
+ * never matches: one from a stranger could keep the program busy for hours.
  */
 function findsIn(release: string, version: string): boolean {
   // A document may have a number there.
@@ -52,7 +52,7 @@ function findsIn(release: string, version: string): boolean {
   return isPlain(expression) && new RegExp(expression).test(release);
 }
 
-/** Each group and each repetition multiplies the ways to try an expression; a repeated group has no limit. */
+/** Whether an expression is quick to test: few groups and repetitions, and no repeated group. */
 function isPlain(expression: string): boolean {
   if (expression.length > 100 || /\)[*+?{]/.test(expression)) return false;
   return expression.replaceAll('(?:', '(').split(/[(*+?{]/).length <= 3;

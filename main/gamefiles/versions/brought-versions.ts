@@ -1,14 +1,14 @@
 import type { VersionJson, VersionLogging } from '../../../bridge/records/version-json.ts';
 
 /**
- * Versions that a pack or another launcher has brought. Their files may have the names of those that
- * the game or a loader publishes, and so lie in places of their own.
+ * Versions that a pack or another launcher has brought. Their files may have the same names as
+ * those of the game or a loader, so they lie in folders of their own.
  */
 
 interface OwnPlaces {
-  /** The folder of the jar, as in a description's `jar`. No version's id can be the same. */
+  /** The name of the jar's folder. It has an "@", so it can't be the id of another version. */
   jar: string;
-  /** Below the libraries folder. */
+  /** Relative to the libraries folder. */
   libraries: string;
 }
 
@@ -16,13 +16,13 @@ export function ownPlaces(id: string, by: NonNullable<VersionJson['broughtBy']>)
   return { jar: `${id}@${by}`, libraries: `${by}s/${id}` };
 }
 
-/** Adds the places of its files to a version that was brought. Other versions stay as they are. */
+/** Gives the files of a brought version their own folders. Other versions stay as they are. */
 export function withOwnPlaces(version: VersionJson): VersionJson {
   const { jar, ...rest } = version;
   const { id, broughtBy, inheritsFrom, downloads, libraries = [], logging } = rest;
   if (!broughtBy) return version;
   const places = ownPlaces(id, broughtBy);
-  // Without a jar of its own, a version runs that of the version that it extends.
+  // A version without its own jar runs the jar of the version that it extends.
   const hasJar = !inheritsFrom || downloads?.client !== undefined || jar === id;
   return {
     ...rest,

@@ -24,12 +24,12 @@ export interface FabricMetaConfig {
 /** A list of changed game versions on which a loader builds instead of the game's own. */
 export interface ParentManifest {
   url: string;
-  /** Tells the changed versions' ids from the game's. */
+  /** Added to the ids of the changed versions, which are otherwise the same as the game's. */
   idSuffix: string;
   cacheName: string;
 }
 
-/** So many of the newest, for every game version. */
+/** How many of the newest loader versions are offered for each game version. */
 const OFFERED_LOADERS = 15;
 
 const NO_LOADER: ReadonlySet<number | undefined> = new Set([400, 404]);
@@ -47,7 +47,7 @@ const CONFIGS: ReadonlyMap<string, () => FabricMetaConfig> = new Map([
   ['ornithe', ornitheConfig],
 ]);
 
-/** Fails for a game type that no such service serves. */
+/** Fails for a game type that isn't a Fabric-like loader. */
 export function fabricMetaConfig(gameType: string): FabricMetaConfig {
   const config = CONFIGS.get(gameType);
   if (!config) throw noVersionSource(gameType);
@@ -64,7 +64,6 @@ export function configsWithParentManifest(): (FabricMetaConfig & {
   });
 }
 
-/** Address of the version description for a game version with a loader version. */
 export function fabricMetaProfileUrl(
   gameType: string,
   gameVersion: string,
@@ -81,7 +80,6 @@ export function fabricMetaVersionId(
   return `${loaderIdPrefix}-${loaderVersion}-${gameVersion}${idSuffix}`;
 }
 
-/** The newest loader version for a game version, if there is any. */
 export async function latestFabricMetaLoader(
   gameType: string,
   gameVersion: string,
@@ -102,13 +100,13 @@ export async function latestFabricMetaLoader(
   }
 }
 
-/** The newest version that is no beta, if betas stand before it, as in Quilt's list. */
+/** If the newest version is a beta, returns the newest one that isn't; otherwise undefined. */
 function newestBehindBetas(versions: readonly string[]): string | undefined {
   const newest = versions.find((version) => !version.includes('-'));
   return newest === versions[0] ? undefined : newest;
 }
 
-/** Every game version with the newest loaders. The times come from the list of parent versions. */
+/** Lists every game version with the newest loader versions. Release times are from `parents`. */
 export async function listFabricMetaVersions(
   config: FabricMetaConfig,
   parents: VersionManifest,

@@ -27,7 +27,7 @@ const BROKEN: ReadonlySet<string> = new Set([
 type ForgeMetadata = Record<string, string[]>;
 type Promotions = Record<string, string>;
 
-/** All builds, newest first. Fails when the list can't be had, so that no stored one is lost. */
+/** All builds, newest first. Fails if they can't be fetched: callers then use a stored list. */
 export async function listAllForgeVersions(): Promise<LoaderBuild[]> {
   try {
     return await fetchForgeBuilds();

@@ -1,6 +1,6 @@
 import type { ArgumentEntry, VersionJson } from '../../../bridge/records/version-json.ts';
 
-/** What the JVM gets in versions that list only arguments of the game. */
+/** The JVM arguments for versions whose description lists only arguments of the game. */
 const DEFAULT_JVM_ARGUMENTS: readonly ArgumentEntry[] = [
   {
     rules: [{ action: 'allow', os: { name: 'windows' } }],

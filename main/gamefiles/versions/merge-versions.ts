@@ -2,12 +2,12 @@ import type { LibraryEntry, VersionJson } from '../../../bridge/records/version-
 import { mavenClassifier, mavenGroupArtifact } from '../libraries/maven.ts';
 import { argumentLists } from './legacy-arguments.ts';
 
-/** Libraries that hold the same classes under another name: the first pushes the second out. */
+/** A child's library on the left replaces its parent's on the right: both hold the same classes. */
 const CLASSPATH_ALIASES: Readonly<Record<string, string>> = {
   'org.ow2.asm:asm': 'org.ow2.asm:asm-all',
 };
 
-/** What a version takes from the one that it extends, unless it says something itself. */
+/** The fields that a version takes from its parent if it doesn't have them itself. */
 const INHERITED = [
   'type',
   'time',
@@ -21,7 +21,7 @@ const INHERITED = [
   'processors',
 ] as const satisfies (keyof VersionJson)[];
 
-/** Merges a description with that of the version that it extends, which must have been merged before. */
+/** Merges a version with its parent, which must already be merged with its own parent. */
 export function mergeVersions(parent: VersionJson, child: VersionJson): VersionJson {
   const merged: VersionJson = {
     ...definedFields(parent),

@@ -7,19 +7,19 @@ import type { LoaderBuild } from './loader-build.ts';
 
 const log = createLogger('Version/NeoForge');
 
-/** The first builds, for this game version only, lie under the name of the loader's ancestor. */
+/** NeoForge's first builds are for this game version only, and are published as "forge". */
 const FIRST_GAME_VERSION = '1.20.1';
 
 /** Their installers don't work. */
 const BROKEN: ReadonlySet<string> = new Set(['1.20.1-47.1.7', '47.1.82']);
 
-/** "-beta" and the like mark a preview of the loader. "+snapshot-3" after it names one of the game. */
+/** The ending "-alpha.2+snapshot-1" means an alpha of the loader for a snapshot of the game. */
 const VERSION = /^(\d+(?:\.\d+)*)(?:-[a-z]+(?:\.\d+)?(?:\+((?:snapshot|pre|rc)-\d+))?)?$/;
 
 type Artifact = 'forge' | 'neoforge';
 const ARTIFACTS: readonly Artifact[] = ['forge', 'neoforge'];
 
-/** All builds, newest first. Fails when a part can't be had, so that no stored list is lost. */
+/** All builds, newest first. Fails if some can't be fetched: callers then use a stored list. */
 export async function listAllNeoForgeVersions(): Promise<LoaderBuild[]> {
   try {
     return (await Promise.all(ARTIFACTS.map(fetchBuilds))).flat().toReversed();
@@ -59,7 +59,7 @@ export function withoutGameVersion(version: string): string {
   return version.startsWith(prefix) ? version.slice(prefix.length) : version;
 }
 
-/** A build that the repository has but doesn't list: now and then, most are missing there for a day. */
+/** Finds a build that the repository has but doesn't list: on some days its list lacks most. */
 export async function findUnlistedNeoForge(
   mcVersion: string,
   loaderVersion: string,
@@ -73,7 +73,7 @@ export async function findUnlistedNeoForge(
   if (build?.mcVersion !== mcVersion) return undefined;
   return fetchText(`${build.installerUrl}.sha1`).then(
     () => build,
-    // A failed request doesn't mean that there is no such build: its installer may be kept here.
+    // Only a 404 means that there is no such build. Offline, a stored installer may be used.
     (error: unknown) => (isNotFound(error) ? undefined : build),
   );
 }
@@ -88,7 +88,6 @@ async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
   return versionsIn(document).flatMap((raw) => buildOf(artifact, raw) ?? []);
 }
 
-/** The repository answers so for what it doesn't have (any more). */
 function isNotFound(error: unknown): boolean {
   return error instanceof FetchError && error.status === 404;
 }

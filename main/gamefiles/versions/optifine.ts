@@ -13,9 +13,9 @@ export interface OptifineInstallerInfo {
   mcVersion: string;
   /** Such as "HD_U_I6"; may be empty. */
   edition: string;
-  /** Both in one, such as "OptiFine_1.20.1_HD_U_I6". */
+  /** Game version and edition in one, such as "OptiFine_1.20.1_HD_U_I6". */
   optifineVersion: string;
-  /** Of the launch wrapper that the jar carries. */
+  /** Absent when the jar contains no launch wrapper. */
   launchwrapperVersion?: string;
   /** Forge can load the jar as a mod. */
   modCompatible: boolean;
@@ -37,7 +37,6 @@ const READ_ENTRIES = [INSTALLER_CLASS, ...VERSION_CLASSES, LAUNCHWRAPPER_FILE, M
 const TWEAK_CLASS = 'optifine.OptiFineTweaker';
 const PLAIN_LAUNCHWRAPPER = 'net.minecraft:launchwrapper:1.12';
 
-/** Reads what an installer is for; none when the file is something else. */
 export async function detectOptifineInstaller(
   file: string,
 ): Promise<OptifineInstallerInfo | undefined> {
@@ -94,7 +93,7 @@ export function keptOptifineInstaller({
   return safeJoinInside(INSTALLERS_DIR, 'optifine', `${mcVersion}_${edition}.jar`);
 }
 
-/** By name, the bytes of those entries that the jar has. */
+/** The bytes of those `READ_ENTRIES` that the jar has, by name. */
 type JarEntries = ReadonlyMap<string, Buffer>;
 
 function describeInstaller(jar: JarEntries): OptifineInstallerInfo | undefined {
@@ -117,7 +116,7 @@ function describeInstaller(jar: JarEntries): OptifineInstallerInfo | undefined {
   };
 }
 
-/** The text stands between the other constants of a compiled class. */
+/** Finds OptiFine's version among the constants of a compiled class. */
 function findVersion(jar: JarEntries): string | undefined {
   for (const name of VERSION_CLASSES) {
     const bytes = jar.get(name);
@@ -140,13 +139,13 @@ function readText(jar: JarEntries, name: string): string {
 function launchwrapperFor(info: OptifineInstallerInfo, game: VersionJson): LibraryEntry[] {
   const own = optifineLaunchwrapperLibraryName(info);
   if (own) return [carried(own)];
-  // Older editions run with the game's own wrapper, which only the oldest versions bring along.
+  // Older editions need the game's own launch wrapper, which only the oldest game versions list.
   const plain = mavenGroupArtifact(PLAIN_LAUNCHWRAPPER);
   const isThere = game.libraries?.some(({ name }) => mavenGroupArtifact(name) === plain);
   return isThere ? [] : [{ name: PLAIN_LAUNCHWRAPPER }];
 }
 
-/** The installation puts it into the libraries folder. */
+/** A library from the installer's jar: the installation puts it into the libraries folder. */
 function carried(name: string): LibraryEntry {
   return { name, downloadable: false, includeInClasspath: true };
 }

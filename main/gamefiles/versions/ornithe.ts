@@ -36,7 +36,7 @@ const libraryUpgrades: VersionJsonTransform = {
   },
 };
 
-/** The changed game versions come under the game's own ids. */
+/** Ornithe's changed game versions arrive with the game's own ids: here they get different ones. */
 const vanillaId: VersionJsonTransform = {
   matches: ({ url }) => url.startsWith(endpointTable.ORNITHE_MC_VERSIONS_BASE_URL),
   apply: (version, { versionId }) => ({ ...version, id: versionId ?? `${version.id}-vanilla` }),

@@ -8,8 +8,8 @@ import { followVersionChain, readVersionFile, versionJsonPath } from './version-
 /** Versions in the game folder of another launcher, which may name folders as it likes. */
 
 /**
- * A description there. Old ones of Forge extend no other: they hold all but the game's assets, and
- * name the game only in their id, such as "1.6.4-Forge9.11.1.965".
+ * Reads a version's description. Old Forge versions lack the game's assets, but extend no version:
+ * the result extends the game version that their id names, such as "1.6.4-Forge9.11.1.965".
  */
 export async function readOtherVersionFile(file: string): Promise<VersionJson | undefined> {
   const version = await readVersionFile(file);
@@ -26,7 +26,7 @@ export async function findVersionJsonPath(
   const versionsDir = path.join(gameDir, 'versions');
   const usual = versionJsonPath(id, versionsDir);
   if (existsSync(usual)) return usual;
-  // Without a folder of versions there is none.
+  // A versions folder that is missing or can't be read counts as empty.
   for (const name of await readdir(versionsDir).catch(() => [])) {
     const file = versionJsonPath(name, versionsDir);
     if ((await readVersionFile(file))?.id === id) return file;
@@ -45,7 +45,7 @@ export async function findAssetIndexInChain(
   return undefined;
 }
 
-/** Reads the descriptions there, for those who follow a chain of them. */
+/** Returns the function with which `followVersionChain` reads the versions of this game folder. */
 export function versionsIn(gameDir: string): (id: string) => Promise<VersionJson | undefined> {
   return async (id) => {
     const file = await findVersionJsonPath(gameDir, id);

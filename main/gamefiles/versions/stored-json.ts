@@ -9,10 +9,10 @@ import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Version/Cache');
 
-// Two writers of one file would meet in its temporary file.
+// Two writers of the same file would use the same temporary file.
 const oneAtATime = createLimiter(1);
 
-/** Keeps a copy of something fetched. Without it the network is needed next time, nothing worse. */
+/** Stores a copy of something fetched. A failure is only logged: it can be fetched again. */
 export async function storeJson(file: string, value: unknown): Promise<void> {
   try {
     await writeJson(file, value);
@@ -21,7 +21,7 @@ export async function storeJson(file: string, value: unknown): Promise<void> {
   }
 }
 
-/** Replaces a file as a whole. */
+/** If writing fails, the old file stays as it was. */
 export async function writeJson(file: string, value: unknown): Promise<void> {
   await oneAtATime(async () => {
     await mkdir(path.dirname(file), { recursive: true });
@@ -31,14 +31,14 @@ export async function writeJson(file: string, value: unknown): Promise<void> {
   });
 }
 
-/** What the file of a value holds. */
+/** The text that `writeJson` writes for a value. */
 export function toStoredText(value: unknown): string {
   return JSON.stringify(value, null, 2);
 }
 
 /**
- * The copy, when it is usable. If not, it gets another name, so that it can't fail a second time: the
- * player may have written it himself.
+ * Returns the stored copy if it is usable. An unusable file is renamed, so that it isn't read again.
+ * It isn't deleted, because the player may have written it himself.
  */
 export async function readStoredJson<T>(
   file: string,
@@ -48,7 +48,7 @@ export async function readStoredJson<T>(
   try {
     text = await readFile(file, 'utf8');
   } catch {
-    // Mostly because nothing was ever stored.
+    // Usually, nothing has been stored yet.
     return undefined;
   }
   try {

@@ -37,13 +37,13 @@ import {
 const log = createLogger('Version/Cache');
 
 const LIST_LIFETIME_MS = 5 * 60 * 1000;
-/** For so long after a list came too late, callers get the stored one at once. */
+/** After a slow answer, callers get the stored list at once during this time. */
 const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
-/** A longer description isn't stored. Real ones have some hundred thousand, and each list reads all of them. */
+/** `save` refuses longer descriptions, which could fill the disk. Usual ones are far shorter. */
 const MAX_VERSION_LETTERS = 10_000_000;
 
-/** Where a version description can be had. Every entry of a version list is one. */
+/** Where to find a version's description. The entries of version lists fit this type. */
 export type VersionSource = Pick<VersionEntry, 'url' | 'sha1'> & { id?: string };
 
 export interface CacheOptions {
@@ -52,8 +52,8 @@ export interface CacheOptions {
 }
 
 /**
- * The versions that can be installed, and the description of each. What was fetched once serves
- * from memory for a while, and from disk whenever the network fails.
+ * The versions that can be installed, and the description of each. What was fetched is kept
+ * in memory for a while, and also on disk, in case the network fails.
  */
 export class VersionCache {
   readonly #versionsDir: string;
@@ -76,7 +76,6 @@ export class VersionCache {
     this.#versions = new Remembered(VERSION_LIFETIME_MS, now);
   }
 
-  /** The game's own versions. */
   getVanillaManifest(options?: CacheOptions): Promise<VersionManifest> {
     return this.#manifests.get('vanilla', options, () =>
       this.#fetchList('vanilla', isVersionManifest, () =>
@@ -100,7 +99,7 @@ export class VersionCache {
     return readStoredJson(this.#listFile('vanilla'), isVersionManifest);
   }
 
-  /** The versions on which those of a Fabric-like loader build. */
+  /** The game versions on which a Fabric-like loader builds: the game's own, or changed ones. */
   getParentManifest({ parentManifest }: FabricMetaConfig): Promise<VersionManifest> {
     if (!parentManifest) return this.getVanillaManifest();
     const { cacheName, url } = parentManifest;
@@ -109,13 +108,12 @@ export class VersionCache {
     );
   }
 
-  /** One of the game's own versions. */
   async findVanillaVersion(id: string): Promise<VersionEntry | undefined> {
     const { versions } = await this.getVanillaManifest();
     return versions.find((version) => version.id === id);
   }
 
-  /** Where a version of the game, or a changed one on which a loader builds, can be had. */
+  /** Finds a version of the game, or a changed one on which a loader builds. */
   async findGameVersion(id: string): Promise<VersionSource | undefined> {
     return (await this.findVanillaVersion(id)) ?? this.findSyntheticParent(id);
   }
@@ -132,7 +130,6 @@ export class VersionCache {
     return undefined;
   }
 
-  /** The versions of a mod loader. */
   async getModdedManifest(gameType: string, options?: CacheOptions): Promise<ModdedVersionList> {
     const fetchVersions = this.#loaderSource(gameType);
     return this.#loaderLists.get(gameType, options, () =>
@@ -141,9 +138,9 @@ export class VersionCache {
   }
 
   /**
-   * The description of a version. Given an id, the copy on disk wins over the network, and what is
-   * fetched takes that id. With `refresh` the copy is replaced, but only by a good description. What a
-   * pack or another launcher has brought under that id doesn't count as a copy.
+   * Returns a version's description. If the source has an id, a copy on disk is used before the
+   * network, and a fetched description gets that id. `refresh` replaces the copy, but only by a
+   * good description. What a pack or another launcher has brought doesn't count as a copy.
    */
   getVersionJson(source: VersionSource, options: CacheOptions = {}): Promise<VersionJson> {
     const { url, sha1, id } = source;
@@ -175,16 +172,16 @@ export class VersionCache {
     return readStoredJson(versionJsonPath(id, this.#versionsDir), isVersionJson);
   }
 
-  /** Keeps a description that was made here, in place of any other with its id. */
+  /** Stores a description, such as a loader installer's, in place of any other with the same id. */
   async save(version: VersionJson): Promise<void> {
-    // The stored text is indented: in a stranger's description, a long list within many others grows
-    // a hundredfold.
+    // The limit is for the stored text: its indentation can make a stranger's deeply nested lists a
+    // hundred times longer.
     if (toStoredText(version).length > MAX_VERSION_LETTERS) {
       const message = `The description of version ${version.id} is too large`;
       throw new VersionManagerError('INVALID_VERSION_JSON', message);
     }
     await this.#store(version);
-    // Memory may still hold the old description, under whatever address it came from.
+    // Memory may still hold the old description. Its key there is unknown, so all are removed.
     this.#versions.clear();
   }
 

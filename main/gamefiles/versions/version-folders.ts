@@ -60,12 +60,12 @@ export function hasLocalVersion(id: string, versionsDir = VERSIONS_DIR): boolean
   return isVersionName(id) && existsSync(versionJsonPath(id, versionsDir));
 }
 
-/** Where the description of a version lies. The id has been checked. */
+/** Where the description of a version lies. The id must be safe as a folder's name. */
 export function versionJsonPath(id: string, versionsDir = VERSIONS_DIR): string {
   return path.join(versionsDir, id, `${id}.json`);
 }
 
-/** Where the game's own jar lies for a resolved version's `jar`, which may come from a pack. */
+/** The path of the game's jar. `jar` is the name of its folder, and may come from a pack. */
 export function clientJarPath(jar: string, versionsDir = VERSIONS_DIR): string {
   return safeJoinInside(versionsDir, jar, `${jar}.jar`);
 }
@@ -84,7 +84,6 @@ export async function readVersionFile(file: string): Promise<VersionJson | undef
     const version: unknown = JSON.parse(await readFile(file, 'utf8'));
     return isVersionJson(version) ? version : undefined;
   } catch {
-    // Whether it is missing or damaged: there is nothing to use.
     return undefined;
   }
 }
@@ -117,7 +116,7 @@ export async function listLocalVersions(versionsDir = VERSIONS_DIR): Promise<Ver
   return versions.flat();
 }
 
-/** In place of a text, a stranger's description may hold something that can't be sent to a page. */
+/** A stranger's description may hold a number or a list where pages expect a text. */
 function textOr<T extends string>(value: T | undefined, substitute: T): T {
   return typeof value === 'string' ? value : substitute;
 }

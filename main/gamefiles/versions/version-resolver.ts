@@ -23,13 +23,13 @@ import { argumentLists } from './legacy-arguments.ts';
 import { mergeVersions } from './merge-versions.ts';
 import type { VersionCache } from './version-cache.ts';
 
-/** For versions that name none. */
+/** Used for versions that name no Java version. */
 export const DEFAULT_JAVA_VERSION: Readonly<JavaVersionReference> = {
   component: 'jre-legacy',
   majorVersion: 8,
 };
 
-/** What mods for Babric are built for; the game itself asks for an older one. */
+/** The Java version that mods for Babric need. The game itself asks for an older one. */
 const BABRIC_JAVA_VERSION: Readonly<JavaVersionReference> = {
   component: 'java-runtime-gamma',
   majorVersion: 17,
@@ -42,7 +42,7 @@ export interface ResolverOptions {
   arePatchesDisabled: () => boolean;
 }
 
-/** Makes one launchable version of a description and all that it extends. */
+/** Merges a version's description with all that it extends, so that the version can be launched. */
 export class VersionResolver {
   readonly #options: ResolverOptions;
 
@@ -50,7 +50,7 @@ export class VersionResolver {
     this.#options = options;
   }
 
-  /** `gameArch`: what the game will run as, where the player's own Java decides that. */
+  /** `gameArch`: the architecture of the player's own Java, if he has chosen one on a Mac. */
   async resolve(
     version: VersionJson,
     cache: VersionCache,
@@ -85,7 +85,7 @@ export const getVersionResolver = service(
     }),
 );
 
-/** The jar mods of a custom client as records. Those without an address must be there already. */
+/** Returns a custom client's jar mods as objects. Those without a URL must already be on disk. */
 export function normalizeJarModFiles({ files }: JarMods): JarModFile[] {
   return files.map((file) => (typeof file === 'string' ? { file } : file));
 }
@@ -111,7 +111,7 @@ async function findParent(
   { broughtBy }: VersionJson,
   cache: VersionCache,
 ): Promise<VersionJson> {
-  // A stored description wins over the network anyway. Read first, it saves fetching a version list.
+  // The stored description is read first: if there is one, no version list has to be fetched.
   const stored = await cache.readStoredVersion(id);
   if (stored && (!stored.broughtBy || stored.broughtBy === broughtBy)) return stored;
   const source = await cache.findGameVersion(id);
