@@ -5,18 +5,17 @@ import { gunzip } from 'node:zlib';
 /** A value of the game's own format for data. 64-bit numbers are bigints, arrays stay bytes. */
 export type NbtValue = number | bigint | string | Uint8Array | NbtValue[] | NbtCompound;
 
-/** Named values. */
 export type NbtCompound = Map<string, NbtValue>;
 
 interface ReadOptions {
   /**
-   * Levels of compounds and lists that are wanted, the outermost included. Deeper ones are missing
-   * in the result: mods leave whole registries in the files of worlds.
+   * How many levels of compounds and lists to return, the outermost included. This keeps the result
+   * small: mods can store a lot of data in the files of worlds.
    */
   depth: number;
 }
 
-/** For the file, and for what is unpacked from it. Real files stay far below. */
+/** The limit for a file and for its unpacked content. Real files are far smaller. */
 const MOST_BYTES = 32 * 1024 * 1024;
 /** Small values take much more memory than they have bytes in the file. */
 const MOST_VALUES = 200_000;
@@ -113,7 +112,7 @@ class NbtReader {
   #readList(level: number): NbtValue[] | undefined {
     const list: NbtValue[] | undefined = this.#isWanted(level) ? [] : undefined;
     const tag = this.#readTag();
-    // Elements of `TAG_END` are refused: they take no bytes, so a tiny file could claim billions.
+    // `#readValue` refuses `TAG_END`. Such values take no bytes: a tiny file could claim billions.
     for (let left = this.#readCount(); left > 0; left--) {
       const value = this.#readValue(tag, level);
       if (list && value !== undefined) {
@@ -161,8 +160,8 @@ class NbtReader {
 }
 
 /**
- * Java writes each half of a surrogate pair, as emoji have them, as a character of three bytes, and
- * the character 0 as two.
+ * Decodes Java's variant of UTF-8. It writes emoji as two surrogates of three bytes each, and the
+ * character 0 as two bytes.
  */
 function decodeJavaText(bytes: Buffer): string {
   const text = bytes.toString('utf8');

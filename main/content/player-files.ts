@@ -1,4 +1,4 @@
-/** Files at the top of a game folder that the game writes, with what the player has set and saved. */
+/** Files in which the game saves the player's servers, settings and hotbars. */
 export const SERVER_FILES: readonly string[] = ['servers.dat', 'servers.dat_old'];
 export const OPTION_FILES: readonly string[] = [
   'options.txt',
@@ -7,14 +7,14 @@ export const OPTION_FILES: readonly string[] = [
   'hotbar.nbt',
 ];
 
-/** Folders in which mods keep maps, marked places and building plans, mostly by the worlds' names. */
+/** Folders in which mods keep maps, marked places and building plans, mostly sorted by world. */
 export const MAP_FOLDERS: readonly string[] = [
   'journeymap',
   'xaero',
   'XaeroWaypoints',
   'XaeroWorldMap',
   'voxelmap',
-  // Those of FTB Chunks.
+  // FTB Chunks keeps its maps in "local".
   'local',
   'schematics',
 ];

@@ -6,7 +6,7 @@ import { registerServerRequests } from './servers/requests.ts';
 import { registerUpdateRequests } from './updates/requests.ts';
 import { registerWorldRequests } from './worlds/requests.ts';
 
-/** Called once at start-up. Each subject of the content has its requests beside it. */
+/** Called once at start-up. */
 export function registerContentRequests(): void {
   registerLauncherImportRequests();
   registerMalwareRequests();

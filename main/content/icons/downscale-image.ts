@@ -8,7 +8,7 @@ const log = createLogger('Content/Images');
 const MAX_PIXELS = 40_000_000;
 const JPEG_QUALITY = 85;
 
-/** A picture too large to show is refused, before anyone unpacks it. */
+/** "refuse" is for a picture that is too large to show, or whose size can't be read. */
 export type ResizePlan = 'refuse' | 'keep' | { width: number };
 
 export function planImageResize(bytes: Buffer, maxWidth: number): ResizePlan {

@@ -20,7 +20,7 @@ import {
 
 const log = createLogger('Content/Icons');
 
-/** By media type of a data address. */
+/** File extensions by the media type of a data URL. */
 const EXTENSIONS: Readonly<Record<string, IconExtension>> = {
   'image/png': 'png',
   'image/jpeg': 'jpg',
@@ -42,7 +42,7 @@ export class IconStore {
   }
 
   /**
-   * The icon value that an instance's record should hold. A picture in a data address, or one of
+   * The icon value that an instance's record should hold. A picture in a data URL, or one of
    * another instance, becomes a file of this instance; all else stays as it is.
    */
   externalizeIcon(instanceId: string, icon: string): string {
@@ -118,7 +118,7 @@ export class IconStore {
       try {
         removeFileSync(path.join(folder, other));
       } catch (error) {
-        // It only takes space, and the next change tries again.
+        // The old icon only takes up space, and the next change tries again to remove it.
         log.debug(`Failed to remove the old icon ${other}:`, errorMessage(error));
       }
     }
@@ -130,7 +130,7 @@ export interface Picture {
   extension: IconExtension;
 }
 
-/** The picture in a data address, if it is of a kind that can be kept. */
+/** The picture in a data URL; undefined for a type that the icon store doesn't accept. */
 export function parseDataUrl(icon: string): Picture | undefined {
   if (!icon.startsWith('data:')) return undefined;
   const comma = icon.indexOf(',');

@@ -1,7 +1,7 @@
 /** A picture with more pixels isn't shown unless it can be scaled down first. */
 export const MAX_SHOWN_PIXELS = 16_000_000;
 
-/** What a picture is, by its first bytes; "application/octet-stream" for what isn't known. */
+/** Returns a picture's media type by its first bytes; "application/octet-stream" if unknown. */
 export function sniffImageMimeType(bytes: Buffer): string {
   if (bytes.length >= 8 && startsWith(bytes, '\x89PN')) return 'image/png';
   if (startsWith(bytes, '\xff\xd8\xff')) return 'image/jpeg';
@@ -11,7 +11,7 @@ export function sniffImageMimeType(bytes: Buffer): string {
 }
 
 /**
- * A picture as a data address for a page. Undefined when it has too many pixels, or an unknown number:
+ * A picture as a data URL for a page. Undefined when it has too many pixels, or an unknown number:
  * a file of a few kilobytes can hold so many that a window needs gigabytes of memory for them.
  */
 export function toDataUrl(mimeType: string, bytes: Uint8Array): string | undefined {
@@ -56,7 +56,7 @@ function webpDimensions(bytes: Buffer): ImageDimensions | undefined {
   return undefined;
 }
 
-/** Walks from segment to segment to the one that begins the picture. */
+/** Goes through the file's segments to the one that holds the picture's size. */
 function jpegDimensions(bytes: Buffer): ImageDimensions | undefined {
   let at = 2;
   while (at + 9 < bytes.length) {

@@ -27,11 +27,11 @@ export interface RemoteImageRequest {
   remote: string;
   /** In pixels. */
   maxWidth?: number;
-  /** Keeps the picture on disk, for the next starts. */
+  /** Stores the picture on disk, so that it is there when the launcher starts again. */
   persist: boolean;
 }
 
-/** Null unless the address asks for a picture from an https address. */
+/** Null unless `url` asks for a remote picture that has an https address. */
 export function parseRemoteImageUrl(url: string): RemoteImageRequest | null {
   if (!url.startsWith(`${IMAGE_SCHEME}://remote/`)) return null;
   const query = URL.parse(url)?.searchParams;
@@ -60,7 +60,7 @@ export class RemoteImages {
     this.#clock = clock;
   }
 
-  /** Undefined when there is no picture to be had. */
+  /** Undefined when the picture can't be fetched. */
   async getRemoteImage(request: RemoteImageRequest): Promise<Buffer | undefined> {
     if (!request.persist) return this.#memory.get(keyOf(request)) ?? this.#fetchOnce(request);
     const stored = await this.#readStored(request);
@@ -74,8 +74,8 @@ export class RemoteImages {
   }
 
   /**
-   * Requests for the same picture share one fetch. A refused or unusable one isn't fetched again for
-   * `FAILURE_PAUSE_MS`; after an outage, the next request fetches it.
+   * Requests for the same picture share one fetch. A missing or unusable picture isn't fetched
+   * again for `FAILURE_PAUSE_MS`; after a server or network error, the next request tries again.
    */
   async #fetchOnce(request: RemoteImageRequest): Promise<Buffer | undefined> {
     const key = keyOf(request);
@@ -147,7 +147,7 @@ export class RemoteImages {
   }
 }
 
-/** Undefined for anything but a whole picture of an acceptable size. */
+/** Undefined for a missing, empty or too large picture. Fails when the server has a fault. */
 async function download(address: string, maxBytes: number): Promise<Buffer | undefined> {
   const response = await netFetch(address, {
     cache: 'no-store',

@@ -29,7 +29,7 @@ export function isStoredIconUrl(value: unknown): value is string {
   return typeof value === 'string' && value.startsWith(STORED_ICONS);
 }
 
-/** Only an address that can name a file of the icon store gives a reference. */
+/** Null unless the address can name a file of the icon store. */
 export function parseStoredIconUrl(url: unknown): StoredIconRef | null {
   if (!isStoredIconUrl(url)) return null;
   const parts = url.slice(STORED_ICONS.length).split('/');

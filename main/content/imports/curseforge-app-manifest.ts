@@ -21,7 +21,7 @@ interface InstalledFile {
   id?: number | null;
   fileName?: string | null;
   fileNameOnDisk?: string | null;
-  /** Kind 1 is SHA-1, 2 is MD5. The app calls it "type", the platform "algo"; old files have none. */
+  /** `type` (in the app's files) or `algo` (in the platform's data) is 1 for SHA-1, 2 for MD5. */
   hashes?: { type?: number; algo?: number; value?: string }[] | null;
   fileFingerprint?: number | null;
   fileLength?: number | null;
@@ -32,7 +32,7 @@ interface InstalledFile {
 
 const CONTENT_FOLDERS = ['mods', 'resourcepacks', 'shaderpacks'];
 
-/** Lists the copied files with what the CurseForge app knew of them, so that they can be updated. */
+/** Saves what the CurseForge app knew of the copied files, so that they can be updated here. */
 export async function writeCurseforgeAppManifest(
   instance: InstanceRecord,
   addons: readonly CurseforgeAddon[],

@@ -24,7 +24,7 @@ const log = createLogger('Instance/Import/Curseforge');
 
 const DESCRIPTION = 'minecraftinstance.json';
 
-/** What is read of the description of an instance. */
+/** The fields of "minecraftinstance.json" that an import reads. */
 interface CurseforgeInstance {
   name?: string;
   gameVersion?: string;
@@ -80,7 +80,7 @@ export const CURSEFORGE_APP: ImportSource = {
   },
 };
 
-/** The loader of an instance; none for one that isn't known. */
+/** Undefined for an unknown loader. */
 export function curseforgeAppLoader(
   { name, forgeVersion }: NonNullable<CurseforgeInstance['baseModLoader']>,
   gameVersion: string,

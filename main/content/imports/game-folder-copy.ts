@@ -11,7 +11,7 @@ import { MAP_FOLDERS, OPTION_FILES, SERVER_FILES } from '../player-files.ts';
 
 const log = createLogger('Instance/Import');
 
-/** Says of a name at the top of a game folder whether an import takes it along. */
+/** Tells whether an import includes a file or folder at the top of a game folder. */
 export type KeepEntry = (name: string, options: { isFolder: boolean }) => boolean;
 
 const ALWAYS_SHARED = new Set([
@@ -25,10 +25,10 @@ const ALWAYS_SHARED = new Set([
 ]);
 const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks', ...MAP_FOLDERS]);
 
-/** A world's lock belongs to the game that has it open. */
+/** Leaves out the files that lock worlds while they are open. */
 const COPY_OPTIONS = { leaveOut: /^session\.lock$/i, followLinks: true };
 
-/** What an instance takes from a game folder that several versions shared. */
+/** Tells whether an import copies this entry of a game folder that several profiles share. */
 export function isCopiedInstanceEntry(name: string, gameType: GameType): boolean {
   return ALWAYS_SHARED.has(name) || (gameType !== 'vanilla' && SHARED_WHEN_MODDED.has(name));
 }
@@ -51,7 +51,7 @@ export const keepForModrinthImport = allBut([
 
 export const keepForMmcImport = allBut(['logs', 'crash-reports', '.fabric', '.mixin.out']);
 
-/** For a profile's own game folder, in which launchers may have left files of theirs. */
+/** A profile's own game folder may also hold files of launchers, which aren't imported. */
 export const keepForOfficialImport = allBut([
   'versions',
   'libraries',
@@ -79,13 +79,13 @@ export const keepForOfficialImport = allBut([
   'tarnwick.vmoptions',
 ]);
 
-/** Names of files that aren't copied with an instance: an unfinished download goes on in the original. */
+/** Unfinished downloads aren't copied with an instance: they go on in the original. */
 const LOCK_OR_DOWNLOAD = /^session\.lock$|\.download(?:\.tmp)?$/i;
 
 /**
- * Copies files and folders of an instance, without the locks of open worlds. What stands at
- * the destination already stays as it is. Links are followed: a world that two instances share would
- * change in both.
+ * Copies files and folders of an instance, without locks of open worlds and unfinished downloads.
+ * Files that the destination already has stay as they are. Links are followed: otherwise, a change
+ * to the copy could also change the original.
  */
 export function copyGameData(trees: readonly CopiedTree[]): Promise<void> {
   return copyTrees(trees, { ...COPY_OPTIONS, leaveOut: LOCK_OR_DOWNLOAD });
@@ -101,7 +101,7 @@ export interface GameFolderCopy {
   signal: AbortSignal;
 }
 
-/** Copies what an import takes out of the game folder of another launcher. */
+/** Copies the entries of another launcher's game folder that `keep` accepts. */
 export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
   const { onEntry, signal } = copy;
   await copyTrees(await findKept(copy), {
@@ -112,8 +112,8 @@ export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
 }
 
 /**
- * Moves what an import takes out of the game folder of another launcher, and moves it back after a
- * failure. From another volume it is only copied.
+ * Moves the entries of another launcher's game folder that `keep` accepts. After a failure, they
+ * are moved back. From another volume, they are only copied.
  */
 export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
   const { onEntry, signal } = move;
@@ -136,7 +136,7 @@ export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
   }
 }
 
-/** Replaces nothing that has appeared at the old place meanwhile. */
+/** Leaves a file where it is if another one has appeared at its old place meanwhile. */
 async function moveBack(moved: readonly CopiedTree[]): Promise<void> {
   for (const { source, destination } of moved) {
     try {

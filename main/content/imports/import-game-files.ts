@@ -7,7 +7,7 @@ import { copyGameFolder, moveGameFolder, type KeepEntry } from './game-folder-co
 import type { ReportStep } from './import-source.ts';
 import { getRunningImports } from './running-imports.ts';
 
-/** How long an import waits for the content platforms: the player may import many instances. */
+/** The longest wait for a content platform. With many instances to import, the waits add up. */
 export const PATIENCE_MS = 5000;
 
 interface GameFiles {

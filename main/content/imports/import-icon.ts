@@ -15,12 +15,11 @@ const MIME_TYPES: Record<string, string> = {
   '.webp': 'image/webp',
 };
 
-/** Undefined when the name isn't a picture's. */
 export function imageMimeType(name: string): string | undefined {
   return MIME_TYPES[path.extname(name).toLowerCase()];
 }
 
-/** A picture of another launcher as a data address; undefined when there is none that can be used. */
+/** A picture of another launcher as a data URL; undefined when there is none that can be used. */
 export async function imageFileToDataUrl(file: string | undefined): Promise<string | undefined> {
   const type = file && imageMimeType(file);
   if (!type) return undefined;

@@ -12,11 +12,11 @@ import type { MmcLauncherFolders } from './mmc-patches.ts';
 const log = createLogger('Instance/Import/MMC');
 
 export interface MmcImport extends MmcInstance {
-  /** The folder of the instance in the other launcher, or as an export holds it. */
+  /** The instance's folder: in the other launcher, or unpacked from an export. */
   instanceDir: string;
   name: string;
   icon?: string | undefined;
-  /** What an installed launcher keeps besides its instances. */
+  /** The other launcher's shared folders. Absent for an export. */
   launcher?: MmcLauncherFolders;
   onStep?: ReportStep;
 }

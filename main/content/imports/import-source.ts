@@ -14,7 +14,7 @@ export interface ImportSource {
   getDefaultPath(): string;
   /** The instances in a data folder, also those that can't be imported. */
   list(root: string): Promise<ImportItem[]>;
-  /** Imports one of them; returns the id of the new instance. */
+  /** Imports one of these instances; returns the id of the new one. */
   run(root: string, itemId: string, options: ImportOptions): Promise<string>;
 }
 
@@ -34,7 +34,7 @@ export interface ImportStep {
   detail?: string;
 }
 
-/** An instance of a launcher that gives each a folder of its own. */
+/** An instance of a launcher that gives each instance its own folder. */
 export interface ListedInstance extends Pick<
   ImportItem,
   'id' | 'name' | 'gameType' | 'minecraftVersion'
@@ -69,8 +69,8 @@ export function unreadableItem(id: string): ImportItem {
 }
 
 /**
- * Lists importable items first, then by name. Descriptions come from outside: one that makes no sense
- * makes only its own item unreadable.
+ * Lists importable items first, then by name. An item whose description makes no sense is listed as
+ * unreadable.
  */
 export async function describeItems<T>(
   sources: Iterable<readonly [id: string, source: T]>,

@@ -12,11 +12,11 @@ import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 export interface ImportedVersion {
   gameType: GameType;
   mcVersion: string;
-  /** Without one the instance plays the plain game. */
+  /** If absent, the instance plays the game without a loader. */
   loaderVersion?: string | undefined;
 }
 
-/** The entry that a version picker of this launcher would offer for another launcher's version. */
+/** Returns the entry that this launcher's version picker has for such a version. */
 export async function buildImportVersionEntry({
   gameType,
   mcVersion,

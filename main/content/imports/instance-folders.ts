@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 
-/** For launchers that give each instance a folder with a file that describes it. */
+/** Some launchers give each instance a folder with a file that describes it. */
 
-/** The names of the folders that hold such a file. A folder that can't be read has none. */
+/** Lists the folders with a file named `description`; none if `instancesDir` can't be read. */
 export async function listInstanceFolders(
   instancesDir: string,
   description: string,

@@ -7,7 +7,7 @@ const log = createLogger('Instance/Import');
 /** MiB; a number without a unit is in bytes. */
 const UNITS: Record<string, number> = { g: 1024, m: 1, k: 1 / 1024, '': 1 / 1024 ** 2 };
 
-/** What an instance takes of another launcher's JVM arguments. The memory has its own setting. */
+/** Reads another launcher's JVM arguments. The memory limit among them becomes `memoryMax`. */
 export function parseJvmArgs(text = ''): Pick<InstanceRecord, 'memoryMax' | 'jvmArgs'> {
   let memoryMax: number | undefined;
   const jvmArgs = tokenizeJvmArgs(text).filter((argument) => {
@@ -18,14 +18,14 @@ export function parseJvmArgs(text = ''): Pick<InstanceRecord, 'memoryMax' | 'jvm
   return { ...(memoryMax && { memoryMax }), ...(jvmArgs.length > 0 && { jvmArgs }) };
 }
 
-/** Endings of options that take a number. For others, "1" could be a command or a file to load. */
+/** Endings of options that take a number. For others, even "1" could name a command or a file. */
 const AMOUNT =
   'Activity|AVX|Bytes|Count|Delay|Factor|Interval|Level|Limit|Millis|PerMB|Percent|Percentage|Policy|' +
   'Ratio|Size|SSE|Style|Target|Threads|Threshold|Tolerance';
 
-/** Switches, numbers and the modes of a collector; no names of files, commands or classes. */
+/** Allowed are switches, numbers and garbage collector modes, but no files, commands or classes. */
 const TUNING = [
-  // To print what it has compiled, Java loads a library that may lie in the game's folder.
+  // No "Print": to print compiled code, Java loads a library that may lie in the game's folder.
   /^-XX:[+-](?!\w*(?:File|Print))\w+$/,
   new RegExp(`^-XX:\\w+(?:${AMOUNT})=\\d+[kmgt]?$`, 'i'),
   /^-XX:Shenandoah\w+=\w+$/,
@@ -34,7 +34,7 @@ const TUNING = [
 ];
 
 /**
- * Of the JVM arguments in a stranger's file, those that only tune the game. Others run programs or
+ * Keeps only JVM arguments that tune the game. Others in a stranger's file could run programs or
  * send the player's token elsewhere.
  */
 export function keepTuningArgs(args: unknown): string[] {

@@ -32,7 +32,7 @@ const IMPORT_SOURCES: ReadonlyMap<string, ImportSource> = new Map<ImportSourceId
   ['prism', PRISM_LAUNCHER],
 ]);
 
-/** Any of them says that the previous major version was used. */
+/** If one of these exists, the previous major version of this launcher was used. */
 const PREVIOUS_VERSION_MARKERS = [
   'tarnwick/tarnwick.json',
   'tarnwick/accounts.bin',
@@ -46,9 +46,9 @@ export function getDefaultPath(source: ImportSourceId): string | null {
 }
 
 /**
- * Looks for profiles of the previous major version, which kept its data in the official launcher's
- * folder. Profiles that can't be imported don't count. Fails during an import: a window that opens then
- * must neither offer the import again nor take it for done.
+ * Looks for profiles of this launcher's previous major version, which kept its data in the official
+ * launcher's folder. Profiles that can't be imported don't count. Fails while an import is running:
+ * if it succeeds, no other import is offered.
  */
 export async function detectPreviousLauncherInstall(): Promise<PreviousVersionDetection> {
   const nothing = { found: false, dir: null } as const;
@@ -117,14 +117,14 @@ export function runImport(
   });
 }
 
-/** The window can't do this: it may be closed by now, and the next one would offer the import again. */
+/** Saves that the welcome is complete: the window may be closed before it does so itself. */
 function completeWelcome(): void {
   if (appSettings.welcomeCompleted) return;
   appSettings.welcomeCompleted = true;
   saveSettings();
 }
 
-/** Also brings versions that no imported profile plays, so that they can be chosen later. */
+/** Copies modded and custom versions that no imported profile plays: they can be chosen later. */
 async function bringLocalVersions(root: string, onVersion: (id: string) => void): Promise<void> {
   try {
     await importLocalCustomVersions(root, onVersion);

@@ -35,7 +35,7 @@ import {
 } from './mmc-pack.ts';
 import { getRunningImports } from './running-imports.ts';
 
-/** What an export of MultiMC or Prism Launcher holds; nothing for any other archive. */
+/** What an export of MultiMC or Prism Launcher holds; undefined for any other archive. */
 export async function previewMmcZip(
   file: string,
 ): Promise<Omit<PackFilePreview, 'format' | 'filename'> | undefined> {
@@ -101,7 +101,7 @@ async function listFiles(archive: string): Promise<ZipEntryInfo[]> {
   return (await listZipEntries(archive)).filter(({ isDirectory }) => !isDirectory);
 }
 
-/** What the names of the instance's files begin with: nothing, or the one folder in which they lie. */
+/** The instance's folder in the archive, such as "Name/"; "" if its files lie at the top. */
 function findInstanceFolder(entries: readonly ZipEntryInfo[]): string | undefined {
   const folders = entries
     .map(({ fileName }) => fileName)
@@ -119,7 +119,7 @@ function readPack(bytes: Buffer | undefined): MmcPack | undefined {
   }
 }
 
-/** Also names a client that the pack brings itself: players should know, since it can do anything. */
+/** Names a pack's own client instead of a loader: it can do anything, so players should know. */
 function loaderOf(
   pack: MmcPack,
   { gameType, loaderVersion = '', needsReconstruction }: MmcAnalysis,

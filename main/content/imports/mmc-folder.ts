@@ -12,14 +12,14 @@ export const MMC_PACK_FILE = 'mmc-pack.json';
 /** Where the game of an instance lies; the first one that is there counts. */
 export const MMC_GAME_FOLDERS = ['.minecraft', 'minecraft'];
 
-/** What is read of an instance's settings. */
+/** The settings in "instance.cfg" that an import reads. */
 export interface MmcInstanceSettings extends Pick<
   InstanceRecord,
   'memoryMax' | 'jvmArgs' | 'modLoaders'
 > {
   name?: string;
   iconKey?: string;
-  /** A command runs before each start. It isn't taken over: it could do anything. */
+  /** A command is set to run before the game. It isn't imported: it could do anything. */
   hasLaunchCommand?: boolean;
 }
 
@@ -37,7 +37,7 @@ export async function readMmcInstance(folder: string): Promise<MmcInstance> {
   };
 }
 
-/** The instance may be a stranger's: fails for a file that would take all memory. */
+/** Fails if the file is too large: a stranger's instance could otherwise take all memory. */
 export async function readDocument(file: string): Promise<string> {
   if ((await stat(file)).size > MAX_DOCUMENT_BYTES) throw new Error(`${file} is too large`);
   return readFile(file, 'utf8');
@@ -87,7 +87,7 @@ function parseLoaderList(value = ''): string[] {
     if (!Array.isArray(loaders)) return [];
     return loaders.filter((loader) => typeof loader === 'string' && loader.trim() !== '');
   } catch {
-    // It is only a preference for searches.
+    // Without the list, searches for mods go by the instance's own loader.
     return [];
   }
 }

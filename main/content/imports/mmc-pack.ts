@@ -3,7 +3,7 @@ import type { ImportReason } from '../../../bridge/records/launcher-import.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { MAX_TEXT_LENGTH } from '../packs/pack-document.ts';
 
-/** What an instance of MultiMC or Prism Launcher is made of, its file "mmc-pack.json". */
+/** The file "mmc-pack.json": what an instance of MultiMC or Prism Launcher is made of. */
 export interface MmcPack {
   components: MmcComponent[];
 }
@@ -11,9 +11,9 @@ export interface MmcPack {
 export interface MmcComponent {
   uid: string;
   version?: string;
-  /** What the other launcher made of `version`. */
+  /** The version that the other launcher last used for the component. */
   cachedVersion?: string;
-  /** Another component needs it. */
+  /** The component is there only because another one needs it. */
   dependencyOnly?: boolean;
 }
 
@@ -47,7 +47,7 @@ const KNOWN = new Set([
 ]);
 const JAR_MOD = /^(?:custom|org\.multimc)\.jarmod\./;
 
-/** Without the components that the player has switched off. */
+/** Leaves out the components that the player has switched off. */
 export function parseMmcPack(text: string): MmcPack {
   const pack: unknown = JSON.parse(text);
   const { formatVersion, components } = isJsonObject(pack) ? pack : {};
@@ -65,7 +65,7 @@ export function parseMmcPack(text: string): MmcPack {
   return { components: components.flatMap(readComponent).filter(isNew) };
 }
 
-/** The version that an instance asks for, or else the one that it got. */
+/** The version that the instance asks for, or else the one that the other launcher last used. */
 export function componentVersion({ version, cachedVersion }: MmcComponent): string | undefined {
   return version?.trim() || cachedVersion?.trim() || undefined;
 }

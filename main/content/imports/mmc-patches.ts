@@ -17,7 +17,7 @@ import { componentVersion, type MmcComponent, type MmcPack } from './mmc-pack.ts
 
 const log = createLogger('Instance/Import/MMCProfile');
 
-/** What an installed launcher keeps besides its instances. */
+/** Folders that all instances of an installed MultiMC or Prism Launcher share. */
 export interface MmcLauncherFolders {
   /** Descriptions of components. */
   metaDir?: string | undefined;
@@ -54,7 +54,7 @@ interface MmcJarMod extends MmcFile {
   'MMC-filename'?: string;
 }
 
-/** All patches in one. Where several say the same thing, the last one counts. */
+/** All patches in one. Where several set the same field, the last one counts. */
 export interface MergedPatches extends Pick<
   MmcPatch,
   | 'type'
@@ -68,14 +68,14 @@ export interface MergedPatches extends Pick<
   | 'compatibleJavaMajors'
 > {
   libraries: LibraryEntry[];
-  /** The type of the game itself. */
+  /** The type in the game's own patch. In `type`, a later patch may have replaced it. */
   gameReleaseType?: MmcPatch['type'];
   mainJar?: RemoteFile;
   hasTweakers: boolean;
   /** Names of libraries that lie only on the player's disk. */
   localLibraries: string[];
   jarModFiles: JarModFile[];
-  /** How many entries name no file. */
+  /** How many jar mods were left out because they name no file. */
   droppedJarMods: number;
 }
 
@@ -91,7 +91,7 @@ const LAST_COUNTS = [
   'compatibleJavaMajors',
 ] as const;
 
-/** One for each component, in their order. Fails when one can't be had. */
+/** Returns the components' patches in order. Fails when one is missing, except LWJGL's. */
 export async function collectMmcPatches(
   { components }: MmcPack,
   folders: { instanceDir: string; mcVersion: string; metaDir?: string | undefined },
@@ -210,7 +210,7 @@ async function describeGame(id: string): Promise<MmcPatch | undefined> {
   };
 }
 
-/** None without the network, unless the version was used before. */
+/** Undefined without the network, unless the version was used before. */
 export async function readVanillaVersion(id: string): Promise<VersionJson | undefined> {
   try {
     const versions = getVersionCache();
@@ -234,7 +234,6 @@ function missingPatch(
   );
 }
 
-/** Nothing for a file that has no address. */
 function remoteFile(file: MmcFile | undefined): RemoteFile | undefined {
   const { url, sha1 = '', size = 0 } = file?.downloads?.artifact ?? {};
   return url ? { url, sha1, size } : undefined;

@@ -30,7 +30,7 @@ export interface MmcReconstruction extends MmcLauncherFolders {
   mcVersion: string;
 }
 
-/** The folder of jar mods, beside a version's jar here and in an instance of the other launcher. */
+/** The folder for jar mods, in the other launcher's instances and in this launcher's versions. */
 const JAR_MODS = 'jarmods';
 
 /** Two imports must not take the same id for different versions. */
@@ -116,7 +116,7 @@ async function write(version: VersionJson, files: BroughtFiles): Promise<Version
   // Many libraries can be copies of one file in the pack: even a small pack could fill the disk.
   const bytes = placed.reduce((sum, { source }) => sum + statSync(source).size, 0);
   await ensureFreeSpace(DATA_DIR, bytes);
-  // Removes what is left of a lost version with this id. What isn't copied below is installed anew.
+  // Removes the files of an earlier version with this id whose description is lost.
   for (const folder of Object.values(foldersOf(id))) await removeAll(folder);
   for (const { source, file } of placed) {
     await mkdir(path.dirname(file), { recursive: true });

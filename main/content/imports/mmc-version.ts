@@ -81,7 +81,7 @@ export async function buildMmcVersionJson(
   };
 }
 
-/** Names the version after what makes it differ from the game. */
+/** Makes the version's id from the game's version and the custom client or jar mod. */
 export function mmcVersionId(
   pack: MmcPack,
   { mcVersion, patches }: { mcVersion: string; patches: readonly MmcPatch[] },
@@ -92,13 +92,13 @@ export function mmcVersionId(
   const version = patch?.version ?? (custom && componentVersion(custom)) ?? '';
   const id = `${mcVersion}-${key}-${version}`
     .replace(/[^A-Za-z0-9_.-]+/g, '-')
-    // The lookbehind keeps a long run of hyphens from taking time with the square of its length.
+    // The lookbehind keeps a long run of hyphens from taking quadratic time.
     .replace(/(?<!-)-+$/, '');
   if (!isVersionName(id)) throw new Error('Could not derive a safe version id for the pack');
   return id;
 }
 
-/** All versions share the folder of indexes: one that isn't the game's own gets another name. */
+/** Renames an asset index that isn't the game's own: all versions share the folder of indexes. */
 function assetsName(index: AssetIndexReference, vanilla: VersionJson | undefined): string {
   const [id, sha1] = [String(index.id), String(index.sha1)];
   if (!isSafeName(id)) throw new Error(`Unsafe asset index in pack: ${id}`);
@@ -116,7 +116,7 @@ function assertStaysInside({ name, downloads }: LibraryEntry): void {
   }
 }
 
-/** Without a hash, only the connection can vouch for a file. */
+/** Uses HTTPS for a file without a hash: nothing else protects such a file. */
 function protectedFile<T extends Partial<RemoteFile> & { url?: string }>(file: T): T {
   return file.sha1 || !file.url ? file : { ...file, url: overHttps(file.url) };
 }

@@ -34,8 +34,8 @@ export interface ModrinthAppProfiles {
 }
 
 /**
- * All profiles, or those in a certain folder. The database is copied first: the app may be running, and
- * even reading a database can change its files.
+ * Returns all profiles, or only the one whose folder is named `profile`. The database is copied
+ * first: the app may be running, and even reading a database can change its files.
  */
 export async function readModrinthAppRows(
   root: string,

@@ -50,14 +50,14 @@ export const MODRINTH_APP: ImportSource = {
     const gameType = gameTypeOf(row);
     if (!gameType) throw new Error('Profile uses an unsupported modloader');
     const source = profileDir(row, dataDir);
-    // The player may have moved the profiles to a drive that is away.
+    // The player may have moved the profiles to a drive that isn't connected.
     if (!existsSync(source)) {
       const code: ImportReason = 'unreadable';
       throw Object.assign(new Error(`Profile has no folder: ${source}`), { code });
     }
 
     onStep({ phase: 'version' });
-    // The app may call a build as its repository does: "1.20.1-47.2.0".
+    // The app may put the game's version in front of the loader's: "1.20.1-47.2.0".
     const raw = row.loaderVersion.trim();
     const loaderVersion = gameType === 'forge' ? forgeLoaderVersion(raw) : withoutGameVersion(raw);
     const instance = await getInstances().createInstance({
@@ -97,7 +97,7 @@ function whyNot(row: ModrinthAppRow): ImportReason | undefined {
   return gameTypeOf(row) ? undefined : 'unknown-loader';
 }
 
-/** None for a loader that can't be installed, too. */
+/** Undefined for a loader that is unknown or can't be installed. */
 function gameTypeOf({ loader }: ModrinthAppRow): GameType | undefined {
   const name = loader.trim().toLowerCase();
   const gameType = name === 'vanilla' ? 'vanilla' : GAME_TYPE_BY_PACK_LOADER.get(name);

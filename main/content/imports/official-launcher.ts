@@ -23,7 +23,7 @@ const log = createLogger('Instance/Import');
 /** For a profile that names only the width of the game's window. */
 const HEIGHT_OF_WIDTH = 9 / 16;
 
-/** The official launcher. The previous major version of this one kept its profiles there too. */
+/** Imports profiles of the official launcher and of this launcher's previous major version. */
 export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
   getDefaultPath: officialLauncherDir,
 
@@ -47,14 +47,14 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
       const isCustom = version.gameType === 'custom';
       const idHere = await copyProfileVersionChain(root, versionId, { isCustom });
       await copyProfileAssets(root, versionId);
-      // The instance is made before the files are copied: if that breaks off, the player sees what came.
+      // Makes the instance before copying the game folder: if that fails, the copied files stay.
       const record = await instances.importCustomInstance({
         ...version,
         id,
         directory: instances.getInstanceDirectory(id),
         name: instanceName,
         versionId: idHere,
-        // A client that extends no other is its own version of the game.
+        // The copied version may have a new id: `minecraftVersion` must not keep the old one.
         ...(version.minecraftVersion === versionId && { minecraftVersion: idHere }),
         ...(await settingsOf(profile)),
       });

@@ -26,7 +26,7 @@ import { sniffImageMimeType, toDataUrl } from '../icons/image-format.ts';
 const log = createLogger('Instance/Import');
 
 export const PROFILES_FILE = 'launcher_profiles.json';
-/** The launcher from the Microsoft Store has one of its own beside it. Either may be years old. */
+/** The launcher from the Microsoft Store has a file of its own. Either file may be years old. */
 const PROFILES_FILES = [PROFILES_FILE, 'launcher_profiles_microsoft_store.json'];
 
 /** A profile of the official launcher. The player may have edited the file: a field may be anything. */
@@ -41,16 +41,15 @@ export interface OfficialProfile {
   resolution?: unknown;
 }
 
-/** What a profile plays. */
 export interface ProfileVersion {
   gameType: GameType;
-  /** The version's own id where nothing is known of it. */
+  /** The version's own id if the game version is unknown; "" if the profile plays the latest. */
   minecraftVersion: string;
   /** Why it can't be imported; absent when it can. */
   reason?: ImportReason;
 }
 
-/** By their keys. Of two with the same key, the one that was used last counts. */
+/** Returns the profiles by key. Of two with the same key, the one that was used last counts. */
 export async function readLauncherProfiles(root: string): Promise<Map<string, OfficialProfile>> {
   const files = await Promise.allSettled(
     PROFILES_FILES.map((name) => readProfilesFile(path.join(root, name))),
@@ -106,8 +105,8 @@ export async function describeProfile(
 }
 
 /**
- * The name of a picture, or the picture itself. A drawing (SVG) or a huge picture could keep every
- * window busy for ever.
+ * The name of a built-in icon, or a picture as a data URL. Undefined for a drawing (SVG) or a huge
+ * picture: these could keep every window busy for ever.
  */
 export function iconOf({ icon }: OfficialProfile): string | undefined {
   const value = textOf(icon);

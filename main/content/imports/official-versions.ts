@@ -48,8 +48,8 @@ interface FileCopy {
 }
 
 /**
- * Takes a version over from the official launcher, with those that it extends and the files of all.
- * Returns its id here. A custom client is listed as the player's own version, not as one that this
+ * Copies a version, those that it extends and their files from the official launcher. Returns the
+ * id that it has here. A custom client is listed as the player's own version, not as one that this
  * launcher installed. Files that the game or a loader publishes must have the right hashes.
  */
 export async function copyProfileVersionChain(
@@ -61,7 +61,7 @@ export async function copyProfileVersionChain(
   const isDownloaded = chain.some(({ version }) => version.downloads?.client);
   const files: FileCopy[] = [];
   let extended: VersionJson | undefined;
-  // An extended version comes before the one that extends it, which must know its new name.
+  // Extended versions come first: the versions that extend them must refer to their new ids.
   for (const { version: theirs, jar } of chain.toReversed()) {
     let version = theirs;
     if (theirs.broughtBy) {
@@ -80,7 +80,7 @@ export async function copyProfileVersionChain(
   return extended?.id ?? versionId;
 }
 
-/** Sounds, texts and pictures that the other launcher has downloaded already. */
+/** Copies the sounds, texts and pictures that the other launcher has downloaded already. */
 export async function copyProfileAssets(root: string, versionId: string): Promise<void> {
   const { id, sha1 } = (await findAssetIndexInChain(root, versionId)) ?? {};
   if (!id || !isSafeName(id)) return;
@@ -89,13 +89,13 @@ export async function copyProfileAssets(root: string, versionId: string): Promis
     return { source: path.join(assets, name), target: path.join(ASSETS_DIR, name), name, ...file };
   };
   const index = copyOf(path.join('indexes', `${id}.json`), { sha1 });
-  // A launcher that never played the version has none.
+  // A launcher that never played the version has no index.
   const text = await readFile(index.source, 'utf8').catch(() => undefined);
   if (text === undefined) return;
   const objects = hashesIn(text).map((hash) =>
     copyOf(path.join('objects', hash.slice(0, 2), hash), { sha1: hash.toLowerCase() }),
   );
-  // An index that is here already serves other instances.
+  // An existing index isn't replaced: other instances use it.
   await addMissingFiles([index, ...objects], 'asset');
 }
 
@@ -120,7 +120,7 @@ export async function importLocalCustomVersions(
   }
 }
 
-/** A version and those that it extends, each with the place of its jar there. */
+/** Finds a version and those that it extends in the other launcher, with the path of each jar. */
 async function findVersions(
   root: string,
   versionId: string,
@@ -135,7 +135,7 @@ async function findVersions(
     jars.push(
       isBeside ? file.replace(/\.json$/, '.jar') : clientJarPath(jar, path.join(root, 'versions')),
     );
-    // The installation would run the processors, which are programs, with the values in `data`.
+    // Leaves out `processors`, programs that the installation would run, and `data`, their input.
     const { processors: _, data: __, ...brought } = theirs;
     return (await findPublished(id)) ?? { ...brought, id, broughtBy: 'launcher' };
   });
@@ -152,14 +152,14 @@ async function findPublished(id: string): Promise<VersionJson | undefined> {
   return stored?.broughtBy ? undefined : stored;
 }
 
-/** Made by hand, unlike the versions of loaders, which are known by their names. */
+/** Whether a version was made by hand, not by the installer of a loader. */
 function isOwnClient(version: VersionJson): boolean {
   return ['custom', 'vanilla'].includes(localVersionGameType(version));
 }
 
 /**
- * Gives a client an id. If an instance plays another client with that id, this one gets a number; if it
- * is the very same client, they share it. `jar`: the client's jar, unless that is downloaded.
+ * Keeps a client's id, or adds a number to it if an instance plays another client with the same id.
+ * `jar` is the path of the client's jar, or undefined if the jar will be downloaded.
  */
 async function nameOwnClient(
   version: VersionJson,
@@ -207,7 +207,7 @@ function hashesOf(...files: string[]): Promise<(string | undefined)[]> {
 async function copyClientJar(source: string, version: VersionJson): Promise<void> {
   const { id, broughtBy, downloads } = version;
   const jar = broughtBy ? withOwnPlaces(version).jar : id;
-  // The version runs the jar of the one that it extends.
+  // A version without its own jar runs the jar of the version that it extends.
   if (!jar) return;
   const target = clientJarPath(jar);
   const [theirs, ours] = await hashesOf(source, target);
@@ -249,7 +249,7 @@ function hashesIn(index: string): string[] {
   }
 }
 
-/** What can't be copied, or isn't there, is downloaded with the game. */
+/** Files that can't be copied are downloaded later, with the game. */
 async function addMissingFiles(files: readonly FileCopy[], kind: string): Promise<void> {
   const limit = createLimiter(COPIES_AT_ONCE);
   const createFolder = createFolderOnce();

@@ -13,10 +13,10 @@ import { isCopiedInstanceEntry } from './game-folder-copy.ts';
 
 const log = createLogger('Instance/Import');
 
-/** The analysis that runs. A new one ends it: it then returns what it has found so far. */
+/** Each new analysis stops the running one, which then returns what it has found so far. */
 let running: AbortController | undefined;
 
-/** What an import would bring along for each item that plays in a folder with others. */
+/** Measures what an import would copy from a game folder that several items share. */
 export async function analyzeSharedGameDir(
   sharedGameDir: string,
   items: readonly { id: string; gameType: GameType }[],
@@ -25,7 +25,7 @@ export async function analyzeSharedGameDir(
   const ownRun = new AbortController();
   running = ownRun;
   const { signal } = ownRun;
-  // Where that fails, the space is unknown.
+  // If the folder can't be created, the free space is unknown.
   await mkdir(DATA_DIR, { recursive: true }).catch(() => {});
   const { freeBytes } = await getDiskSpace(DATA_DIR);
 
@@ -35,7 +35,7 @@ export async function analyzeSharedGameDir(
   for (const entry of (await readEntries(sharedGameDir)).filter(isWanted)) {
     if (signal.aborted) break;
     const target = path.join(sharedGameDir, entry.name);
-    // An import also takes the files to which a link leads.
+    // Follows links, since an import copies the files that they lead to.
     const status = await statusOf(target);
     const bytes = status?.isDirectory() ? await folderSize(target, signal) : status?.size;
     if (bytes) categories.push({ name: entry.name, bytes });

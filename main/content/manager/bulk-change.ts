@@ -21,7 +21,7 @@ export type Change = (
   place: { instance: InstanceRecord; manifest: ContentManifest },
 ) => Promise<'changed' | 'unchanged' | 'removed'>;
 
-/** Changes the selected items one after the other. A failure concerns only its own item. */
+/** Changes the selected items one after the other. If one fails, the others are still changed. */
 export async function changeMany(
   instanceId: string,
   selectors: readonly ContentSelector[],

@@ -13,7 +13,7 @@ import type { ModMetadata } from './mod-metadata.ts';
 
 const SCHEMA_VERSION = 1;
 
-/** By the relative path of each file. `sameSizeAndMtime` tells whether an entry is still good. */
+/** Entries by their file's relative path. `sameSizeAndMtime` tells whether one is still valid. */
 export type FileEntries<E> = Record<string, FileFacts & E>;
 
 /** Keeps for each instance what was found out about its files. */

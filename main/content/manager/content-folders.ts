@@ -14,7 +14,6 @@ const FOLDERS: Partial<Record<ContentType, string>> = {
   world: 'saves',
 };
 
-/** The folder of an instance in which content of a type lies. */
 export function contentFolderFor(type: ContentType): string {
   return FOLDERS[type] ?? 'mods';
 }
@@ -24,14 +23,14 @@ export function contentTypeFromPath(filePath: string): ContentType {
   return contentFolderType(filePath) ?? 'mod';
 }
 
-/** Nothing for a path outside the folders for content, such as a setting's. */
+/** Undefined for a path outside the content folders, such as that of a settings file. */
 export function contentFolderType(filePath: string): ContentType | undefined {
   const folder = filePath.slice(0, Math.max(0, filePath.indexOf('/')));
   const known = Object.entries(FOLDERS).find(([, name]) => name === folder);
   return known?.[0] as ContentType | undefined;
 }
 
-/** For packs that name files without saying what they are. */
+/** Guesses the folder from the file's name if the type is unknown. */
 export function contentFolderForFile(type: ContentType | undefined, filename: string): string {
   if (type) return contentFolderFor(type);
   return filename.toLowerCase().endsWith('.zip') ? 'resourcepacks' : 'mods';
@@ -44,14 +43,14 @@ export function nameFromFilename(filename: string): string {
   return pathWhen(true, filename).replace(ARCHIVE, '');
 }
 
-/** Whether a file is a mod or a pack, also outside the content folders: some lie among settings. */
+/** Whether a file is a mod or a pack, judging by its name. It may lie in any folder. */
 export function isArchive(filePath: string): boolean {
   return ARCHIVE.test(pathWhen(true, filePath));
 }
 
 /** Where a modpack's file may lie now: somebody may have switched it on or off. */
 export function possiblePaths(filePath: string): string[] {
-  // If the pack brings "a.toml.disabled", a file "a.toml" isn't the pack's: a mod has made it.
+  // The pack's "a.toml.disabled" isn't looked for as "a.toml": a mod may have made that file.
   return [filePath, isArchive(filePath) ? switchedPath(filePath) : pathWhen(false, filePath)];
 }
 
@@ -60,7 +59,7 @@ export function contentKey(filePath: string): string {
   return pathKey(pathWhen(true, filePath));
 }
 
-/** A key that is mostly the same for all versions of a mod or pack, and sometimes for different ones. */
+/** A key that most versions of a mod or pack share. Different mods or packs may share it, too. */
 export function versionlessKey(filePath: string): string {
   return contentKey(filePath).replace(/[\d.]/g, '');
 }
@@ -84,7 +83,7 @@ export function isPresent(instance: Place, item: Pick<ContentItem, 'filePath'>):
   return file !== undefined && existsSync(file);
 }
 
-/** Whether a file was deleted. If its whole content folder is missing, that was only put aside. */
+/** Whether a file was deleted. False if its content folder is missing: that may have been moved. */
 export function isGone(instance: Place, item: Pick<ContentItem, 'filePath'>): boolean {
   const [folder = ''] = item.filePath.split('/');
   return !isPresent(instance, item) && existsSync(path.join(instance.directory, folder));
@@ -100,7 +99,7 @@ function locate(
   return file !== root && isInsidePath(file, root) ? file : undefined;
 }
 
-/** The name itself, or with a number while the folder already has one like it. */
+/** Returns the name itself if it is free in the folder, else the name with a number. */
 export function freeCopyName(folder: string, filename: string): string {
   const [base, extension] = splitExtension(filename);
   const free = findFreeName(folder, filename, (copy) => `${base} (${copy})${extension}`);

@@ -41,7 +41,7 @@ import {
 } from './sync-with-disk.ts';
 import { verifyAndRepairContent } from './verify-content.ts';
 
-/** The one owner of what lies in the instances besides the game. Each job has its own file. */
+/** Manages the mods, packs and worlds of all instances. Each job has its own file. */
 export class ContentManager {
   readonly #tools: ContentTools;
 
@@ -49,7 +49,7 @@ export class ContentManager {
     this.#tools = { platforms, now: () => new Date(clock.now()) };
   }
 
-  /** Without worlds that were deleted in the game. Empty for an instance that doesn't exist. */
+  /** Leaves out worlds that were deleted in the game. Empty for an instance that doesn't exist. */
   getManifest(instanceId: string): ContentManifest {
     const instance = getInstances().getInstance(instanceId);
     if (!instance) return emptyContentManifest();
@@ -89,7 +89,6 @@ export class ContentManager {
     return removeContent(instanceId, selector);
   }
 
-  /** Leaves the file alone. */
   removeFromManifestOnly(instanceId: string, selector: ContentSelector): Promise<SuccessResult> {
     return removeFromManifestOnly(instanceId, selector);
   }
@@ -117,7 +116,7 @@ export class ContentManager {
     return copyContentToInstance(sourceId, targetId, selectors, this.#tools);
   }
 
-  /** Switched-on mods of which the game would find two. */
+  /** Finds switched-on mods that share a mod id. */
   findDuplicateMods(instanceId: string): Promise<DuplicateModGroup[]> {
     return findDuplicateMods(instanceId);
   }
@@ -171,7 +170,7 @@ export class ContentManager {
     return reconcileInstalling(instanceId, this.#tools);
   }
 
-  /** Like `reconcileInstalling`, but waits only `patienceMs` for platforms. Later answers still count. */
+  /** Like `reconcileInstalling`, but goes on in the background after `patienceMs`. */
   reconcileWithin(patienceMs: number, instanceId: string): Promise<void> {
     return reconcileWithin(patienceMs, instanceId, this.#tools);
   }

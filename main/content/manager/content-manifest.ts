@@ -31,7 +31,7 @@ export function loadContentManifest(instanceId: string): ContentManifest {
   }
 }
 
-/** Fails when the manifest can't be written; the one before then stays. */
+/** Fails when the manifest can't be written; the old one then stays. */
 export function saveContentManifest(instanceId: string, manifest: ContentManifest): void {
   const instances = getInstances();
   instances.ensureManifestsDirectory();
@@ -42,7 +42,6 @@ export function saveContentManifest(instanceId: string, manifest: ContentManifes
   writeJsonAtomic(file, manifest);
 }
 
-/** What a version needs, as a manifest says it. */
 export function toContentDependencyRefs(
   dependencies: readonly ProjectDependency[],
   isInstalled: (projectId: string) => boolean = () => false,
@@ -77,7 +76,7 @@ function isContentManifest(value: unknown): value is ContentManifest {
   );
 }
 
-/** What all code that goes through the items relies on. */
+/** Checks only the fields without which other code would fail. */
 function isContentItem(value: unknown): boolean {
   return isJsonObject(value) && typeof value.filePath === 'string' && isJsonObject(value.fileHash);
 }

@@ -7,10 +7,8 @@ import { withContentLock, withFilesLock, type Lock } from '../../core/instance-l
 import { getGames } from '../../core/registry.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
 
-/** All jobs of the content manager log as one. */
 export const log = createLogger('Content');
 
-/** What the jobs of the content manager work with. */
 export interface ContentTools {
   platforms: ContentPlatforms;
   now: () => Date;
@@ -19,7 +17,7 @@ export interface ContentTools {
 export const INSTANCE_NOT_FOUND = 'Instance not found';
 export const NOT_IN_MANIFEST = 'Content not found in manifest';
 
-/** Mods can be changed while a world is copied, but worlds can't. */
+/** Only worlds need the lock that waits until no world is being copied. */
 export function lockForContent(items: readonly Pick<ContentItem, 'contentType'>[]): Lock {
   const hasWorld = items.some(({ contentType }) => contentType === 'world');
   return hasWorld ? withFilesLock : withContentLock;
@@ -30,12 +28,12 @@ export function isHeldByGame(instance: Pick<InstanceRecord, 'id'>, error: unknow
   return isHeld(error) && isInstanceRunning(instance);
 }
 
-/** Why a file could not be changed, as pages are told. */
+/** Returns the error that a page gets when a file could not be changed. */
 export function changeFailure(instance: Pick<InstanceRecord, 'id'>, error: unknown): string {
   return isHeldByGame(instance, error) ? 'instance_running' : errorMessage(error);
 }
 
-/** Whether a game runs or starts there: it has files open, and may read any of them again. */
+/** Also true while the game is starting. */
 export function isInstanceRunning({ id }: Pick<InstanceRecord, 'id'>): boolean {
   try {
     return getGames().isLaunchingOrRunning(id);

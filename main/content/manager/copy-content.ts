@@ -48,7 +48,7 @@ export async function copyContentToInstance(
   if (isInstanceRunning(target)) return refused('instance_running');
 
   await listNewFiles(targetId, tools);
-  // Platforms are asked before the lock is taken: one may be silent for half a minute.
+  // Asks the platforms before taking the lock: their answers may take half a minute.
   const chosen = selectItems(loadContentManifest(sourceId), selectors).entries;
   const mods = chosen.filter(({ contentType }) => contentType === 'mod');
   const elsewhere = await findInUseFromElsewhere(target, mods, tools);
@@ -89,7 +89,7 @@ export async function copyContentToInstance(
   });
 }
 
-/** Whether no platform has the file, so that nobody could get it again. */
+/** Whether an item is a pack that no platform has, such as one that the player has edited. */
 async function isPlayersOwn(instance: InstanceRecord, item: ContentItem): Promise<boolean> {
   if (item.contentType === 'mod' || item.contentType === 'world') return false;
   return item.source === 'local' || isEdited(instance, item);
@@ -132,7 +132,7 @@ async function copyItem(
   const file = itemPath(source, item);
   if (!existsSync(file)) throw new Error('source_file_missing' satisfies BulkContentError);
   refuseMissingFolder(target);
-  // The target's loader may load nothing from the subfolder in which the source's loader finds the mod.
+  // If the target's loader ignores the mod's subfolder, the copy goes into "mods" itself.
   const isLost = isKeptAside(target, item) && !isKeptAside(source, item);
   const folder = isLost
     ? contentFolderFor(item.contentType)

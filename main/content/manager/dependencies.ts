@@ -77,7 +77,7 @@ export async function resolveDependencies(
   return resolution;
 }
 
-/** What these versions need and the instance has, but switched off: the game doesn't see it. */
+/** Finds required dependencies of these versions that are installed, but switched off. */
 export async function findSwitchedOff(
   instance: InstanceRecord,
   wanted: readonly ProjectWithVersion[],
@@ -96,9 +96,9 @@ export async function findSwitchedOff(
 }
 
 /**
- * Finds installed items by project id. Items that aren't from the platform of `wanted` are also found by
- * their project's id there. Items without a file or kept aside don't count. Of several copies, the enabled
- * one does.
+ * Returns a function that finds an installed item by project id, and prefers an enabled copy. Items
+ * from another source are also found by the id that their project has on the platform of `wanted`.
+ * Items that have no file or are kept aside don't count.
  */
 export async function lookThroughContent(
   instance: InstanceRecord,
@@ -130,7 +130,7 @@ export async function lookThroughContent(
 
 type FoundDependency =
   | ({ state: 'found' } & ProjectWithVersion)
-  /** The instance can't take it. */
+  /** The instance can't take this kind of content. */
   | { state: 'unneeded' }
   | { state: 'failed'; name?: string; reason: DependencyFailure };
 
@@ -161,7 +161,7 @@ class DependencyFinder {
     const named = versionId ? await this.#client.findVersion(versionId) : null;
     const id = projectId ?? named?.projectId;
     const project = id ? await this.#client.findProject(id) : null;
-    // Once a project is deleted, another one can take its id as its slug.
+    // Modrinth may return another project whose slug equals the id of a deleted one.
     if (!project || project.id !== id) return { state: 'failed', reason: 'project-not-found' };
 
     const loaders = this.#loadersFor(project);
@@ -171,7 +171,7 @@ class DependencyFinder {
     if (pinned && this.#fits(project, pinned, gameVersion)) {
       return { state: 'found', project, version: pinned };
     }
-    // Many authors pin one version for all builds of their mod.
+    // A pinned version may not fit: many authors pin the same one for all builds of their mod.
     const chosen = await this.#chooseVersion(project, { gameVersion, loaders }).catch(
       (error: unknown) => {
         if (!pinned) throw error;
@@ -209,14 +209,14 @@ class DependencyFinder {
     return pickInstanceVersion(await this.#client.getVersions(id, filter), gameVersion, loaders);
   }
 
-  /** Undefined for what the instance can't take. Some mods can also be had as a data pack. */
+  /** Undefined for what the instance can't take. Some mods also exist as a data pack. */
   #loadersFor({ type, loaders }: Project): string[] | undefined {
     if (takesContent(this.#instance, type))
       return loadersForItem(type, this.#loaders, this.#source);
     return type === 'mod' && loaders.includes('datapack') ? ['datapack'] : undefined;
   }
 
-  /** Fails when it is unknown, as without a network. */
+  /** Fails when the game version is unknown, as without a network. */
   async #gameVersion(): Promise<string> {
     const version = await getInstances().getGameVersion(this.#instance.id);
     if (!version) throw new Error(`The game version of ${this.#instance.id} is unknown`);

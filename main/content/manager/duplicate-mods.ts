@@ -11,7 +11,7 @@ import { loadContentManifest } from './content-manifest.ts';
 import { readModMetadata } from './read-mod-metadata.ts';
 import { readUnlessKnown } from './read-unless-known.ts';
 
-/** Switched-on mods of which the game would find two, and refuse to start. */
+/** Finds switched-on mods that share a mod id: the game would refuse to start with them. */
 export async function findDuplicateMods(instanceId: string): Promise<DuplicateModGroup[]> {
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return [];

@@ -42,7 +42,7 @@ export async function isEdited(instance: InstanceRecord, item: ContentItem): Pro
   }
 }
 
-/** The entry of an edited file, which no platform knows any longer. */
+/** Returns a new manifest entry for an edited file, which no platform knows any longer. */
 export async function listAsOwn(
   instance: InstanceRecord,
   item: ContentItem,

@@ -21,7 +21,7 @@ export function newFoundItem(
 ): ContentItem {
   const time = now.toISOString();
   return {
-    // Comes first, so that it replaces none of the fields below: a page may have sent it.
+    // A page may have sent the identity. It isn't trusted, so the fields below overwrite its own.
     ...(identity ?? localIdentity(filePath, filename)),
     filePath,
     filename,
@@ -44,7 +44,6 @@ export function isFoundItem({ gameVersions }: ContentItem): boolean {
   return gameVersions.length === 0;
 }
 
-/** As a manifest holds them. */
 export function hashFields(
   hashes: Partial<IdentifyingHashes> = {},
 ): Pick<ContentItem, 'fileHash' | 'fingerprint'> {

@@ -23,7 +23,7 @@ export interface IdentifiedFile extends IdentifyingHashes {
   identified?: FileIdentity | undefined;
 }
 
-/** Asks the platforms what files are, by their relative path; unreadable ones are left out. */
+/** Asks the platforms what files are. Keys are relative paths; unreadable files are left out. */
 export async function identifyFilesByHash(
   instance: InstanceRecord,
   filePaths: readonly string[],
@@ -62,8 +62,8 @@ export async function hashFiles(
 }
 
 /**
- * The SHA-1 of items by their path. Where the manifest lacks it, as other launchers don't always tell
- * it, the file is read.
+ * Returns the SHA-1 of items by their path. If the manifest lacks it, as for some items that were
+ * imported from other launchers, the file is read.
  */
 export async function sha1OfItems(
   instance: InstanceRecord,
@@ -82,7 +82,7 @@ interface Match {
   version: ProjectVersion;
 }
 
-/** By path. A match on Modrinth counts before one on CurseForge. */
+/** Returns the matches by path. A match on Modrinth counts before one on CurseForge. */
 async function matchVersions(
   files: readonly IdentifiedFile[],
   { modrinth, curseforge }: ContentPlatforms,

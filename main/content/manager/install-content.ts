@@ -39,7 +39,7 @@ import { listNewFiles } from './reconcile-content.ts';
 
 export interface ContentInstallOptions
   extends InstallContentOptions, Pick<FileInstall, 'staysDisabled'> {
-  /** Ends the download of the item itself, and the wait for platforms before it. */
+  /** Stops the installation of the item itself, but not that of its dependencies. */
   abortSignal?: AbortSignal;
 }
 
@@ -75,7 +75,7 @@ export function installContent(
     const needed = await neededProjects(instanceId, wanted, options, tools);
     if (!needed) return { ...result, dependenciesInstalled: [] };
     if (hasNewFiles) {
-      // The page that chose these may not have known that some are there.
+      // Leaves out dependencies that the player has added by hand: the page may not know of them.
       const projects = [wanted, ...needed.projects];
       const findInstalled = await lookThroughContent(instance, projects, tools);
       needed.projects = needed.projects.filter(({ project: { id } }) => !findInstalled(id));
@@ -100,7 +100,7 @@ export function installContent(
 
 /**
  * Returns the mods of which the instance already runs a copy from another source: the game refuses two.
- * Their platforms are asked only about installed mods with the same names.
+ * Only installed mods with the same names are looked up on the platforms.
  */
 export async function findInUseFromElsewhere<
   Mod extends Pick<ContentItem, 'projectId' | 'source' | 'name'>,
@@ -127,7 +127,7 @@ export async function findInUseFromElsewhere<
 
 interface Needed {
   projects: ProjectWithVersion[];
-  /** What the player wasn't told of yet. */
+  /** Dependencies that can't be installed, and of which the player wasn't told yet. */
   unmet: UnmetNeed[];
 }
 
@@ -148,7 +148,7 @@ async function neededProjects(
   return { projects: found.missingRequired, unmet };
 }
 
-/** One after the other; one that can't be installed doesn't keep the others from it. */
+/** Installs the projects one after the other. If one fails, the others are still installed. */
 async function installDependencies(
   instance: InstanceRecord,
   needed: readonly ProjectWithVersion[],
@@ -163,7 +163,7 @@ async function installDependencies(
       const wanted = { project, version, contentType, origin };
       const result = await installFile(instance, wanted, tools, lockForContent([wanted]));
       if (result.success) installed.push(result.item);
-      // The same file is installed already, from another project or platform.
+      // It is no failure if the same file is installed already, from another project or platform.
       else if (result.errorCode !== 'duplicate_source') throw installErrorOf(result, project);
     } catch (error) {
       log.warn(`Failed to install resolved dependency ${project.id}:`, error);

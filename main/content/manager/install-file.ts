@@ -75,7 +75,6 @@ export interface FileInstall extends ProjectWithVersion {
   abortSignal?: AbortSignal | undefined;
 }
 
-/** Where the new content lies, and what is known of it. */
 type PlacedContent = Pick<ContentItem, 'filePath' | 'size' | 'fileHash'>;
 
 /**
@@ -109,7 +108,7 @@ export async function installFile(
     return { success: true, item: old };
   }
 
-  // An item without its file doesn't count: it may vanish from the manifest during the download.
+  // Removing this item during the download cancels its update, unless its file was missing already.
   const before = old && isPresent(instance, old) ? old : undefined;
   const download = { ...file, url, abortSignal: wanted.abortSignal };
   let arrived: string | undefined;
@@ -135,7 +134,7 @@ function failedWith(error: unknown): InstallContentResult {
   return { success: false, error: errorMessage(error) || 'Installation failed', failure };
 }
 
-/** A refusal as the error by which players are told what to do. */
+/** Turns a failed result into the error that tells the player what to do. */
 export function installErrorOf(
   { error, errorCode, failure }: Extract<InstallContentResult, { success: false }>,
   { name }: Pick<Project, 'name'>,
@@ -145,7 +144,7 @@ export function installErrorOf(
   return failure ? new InstallError(error, failure) : new Error(error);
 }
 
-/** CurseForge leaves some addresses out of its lists and tells them only when it is asked. */
+/** CurseForge leaves some download URLs out of its lists and gives them only on request. */
 async function askForUrl(
   { project, version }: ProjectWithVersion,
   file: ProjectFile,
@@ -205,7 +204,7 @@ interface Download extends ProjectFile {
 
 interface Arrival {
   download: Download;
-  /** Where the new file waits; nothing if it was in its place already. */
+  /** The path of the downloaded file; undefined if the right file was in its place already. */
   arrived: string | undefined;
   /** The installed copy that the new file is to replace, as it was when the download began. */
   before: ContentItem | undefined;
@@ -233,7 +232,7 @@ async function receive(
 
 async function discard(arrived: string): Promise<void> {
   await rm(arrived, { force: true }).catch(() => {
-    // It only takes space, and the next download of it starts anew.
+    // A leftover file only takes up space: the next download starts anew.
   });
 }
 
@@ -250,7 +249,7 @@ function targetOf(
   return safeJoinInside(directory, folder, staysOff ? pathWhen(false, filename) : filename);
 }
 
-/** Mods may have been switched, renamed, removed and added during the download. */
+/** Looks up the old version again: it may have been renamed or removed during the download. */
 async function putInPlace(
   instance: InstanceRecord,
   wanted: FileInstall,
@@ -262,7 +261,7 @@ async function putInPlace(
   const filePath = before?.filePath ?? wanted.filePath;
   const old = findInstalled(instance, manifest, { ...wanted, filePath });
   if (before && !old) return failedWith(new Error('Installation cancelled'));
-  // On before the download and off now: the player has switched it off since, and it stays off.
+  // If the item was on before the download and is off now, the new version is off, too.
   const staysDisabled = wanted.staysDisabled || before?.enabled;
   let placed: PlacedContent;
   let kept: ContentItem | undefined;
@@ -433,14 +432,14 @@ function record(
   if (place === -1) manifest.content.push(item);
   else manifest.content[place] = item;
   if (kept) manifest.content.push(kept);
-  // An entry of another file that had this name is out of date.
+  // Any other entry with this path is out of date: the new file lies there now.
   manifest.content = manifest.content.filter(
     (other) => other === item || !isSamePath(other.filePath, item.filePath),
   );
   saveContentManifest(instanceId, manifest);
 }
 
-/** Puts an updated file's new name among the overrides, which the modpack's next version replaces. */
+/** Renames an updated file in `overrideFiles`: the modpack's next version then replaces it. */
 function followOverride(
   { modpackLink }: ContentManifest,
   old: ContentItem,

@@ -1,8 +1,7 @@
 import { isJsonObject } from '../../base/files/json-backup.ts';
 
-// What people write into the files of their mods is often not what belongs there.
+// Authors often put values of the wrong type into their mods' files.
 
-/** Undefined for anything but a text with something in it. */
 export function textOf(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }

@@ -41,7 +41,7 @@ export function readQuiltMod(text: string): ModInfo | undefined {
   };
 }
 
-/** One path, or one for each size. */
+/** `icon` is a path, or an object with a path for each size. */
 function iconPathOf(icon: unknown): string | undefined {
   return textOf(icon) ?? textsOf(Object.values(recordOf(icon)))[0];
 }
@@ -61,7 +61,7 @@ function parseJson(text: string): unknown {
 }
 
 function escapeControlCharacters(json: string): string {
-  // A text may lack its closing quote: without the last "?", each quote in it would begin a new search.
+  // Without the last "?", a text that lacks its closing quote would be searched again and again.
   return json.replace(/"[^"\\]*(?:\\[^][^"\\]*)*"?/g, (literal) =>
     // oxlint-disable-next-line no-control-regex -- they are what is looked for
     literal.replace(/[\u0000-\u001f]/g, (character) => JSON.stringify(character).slice(1, -1)),

@@ -1,6 +1,6 @@
 import type { GameType } from '../../../bridge/game-types.ts';
 
-/** What a jar tells of itself. Libraries lie among the mods, but are none. */
+/** What a jar says about itself. Libraries also lie in the mods folder, but aren't mods. */
 export type ModMetadata = { kind: 'mod'; metadata: ModInfo } | { kind: 'library' | 'unknown' };
 
 export interface ModInfo {
@@ -15,6 +15,6 @@ export interface ModInfo {
   /** Inside the jar. */
   iconPath?: string;
   loader: GameType;
-  /** Of further mods that the jar provides or contains. */
+  /** The ids of further mods that the jar provides or contains. */
   additionalIds: string[];
 }

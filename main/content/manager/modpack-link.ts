@@ -8,8 +8,8 @@ import type { ContentTools } from './content-tools.ts';
 import { isFoundItem } from './found-item.ts';
 
 /**
- * Tells whether the modpack has brought an item. A file among the pack's overrides counts only if it was
- * found on disk: a version that was installed in its place is the player's choice.
+ * Tells whether an item came with the modpack. A file from the pack's overrides no longer counts
+ * once the player has installed another version in its place.
  */
 export function modpackItems({ modpackLink }: ContentManifest): (item: ContentItem) => boolean {
   const held = new Set(modpackLink?.overrideFiles?.map(toForwardSlashes).map(contentKey));
@@ -17,7 +17,7 @@ export function modpackItems({ modpackLink }: ContentManifest): (item: ContentIt
     item.origin === 'modpack' || (held.has(contentKey(item.filePath)) && isFoundItem(item));
 }
 
-/** From now on the instance is the player's own; all that the pack brought stays. */
+/** Ends the instance's link to its modpack. All that the pack brought stays. */
 export async function unlinkModpack(instanceId: string, { now }: ContentTools): Promise<boolean> {
   const time = now().toISOString();
   const isDone = await changeLink(instanceId, {
@@ -29,7 +29,7 @@ export async function unlinkModpack(instanceId: string, { now }: ContentTools): 
   return isDone;
 }
 
-/** Whether the player wants no reminder of the update that is there. */
+/** `locked` means that the player wants no reminder of the modpack update available now. */
 export function setModpackLocked(
   instanceId: string,
   locked: boolean,

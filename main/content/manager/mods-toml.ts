@@ -12,11 +12,11 @@ export function readModsToml(
     loader,
     likelyLoader,
   }: {
-    /** What the jar's manifest says; the file may refer to it. */
+    /** The version in the jar's manifest, to which "mods.toml" may refer. */
     jarVersion: string | undefined;
-    /** Given when the file's place tells it already. */
+    /** The mod's loader, if the file's name tells it already. */
     loader: Forge | undefined;
-    /** For a mod that doesn't say which of them it needs. */
+    /** The loader to assume for a mod that doesn't say which one it needs. */
     likelyLoader: Forge;
   },
 ): ModInfo | undefined {
@@ -45,12 +45,12 @@ function parseToml(text: string): Record<string, unknown> {
   try {
     return parse(text);
   } catch {
-    // The mod may have another file that can be read.
+    // A broken file counts as empty: the mod may have another one that can be read.
     return {};
   }
 }
 
-/** A list, or a text with commas. */
+/** Mods name their authors in a list, or in one text with commas. */
 function authorsOf(authors: unknown): string[] | undefined {
   if (Array.isArray(authors)) return textsOf(authors);
   return textOf(authors)

@@ -10,8 +10,8 @@ import { log } from './content-tools.ts';
 import { hashFiles, sha1OfItems } from './identify-files.ts';
 
 /**
- * Finds out which projects a platform has for items that came from elsewhere. The keys are the items'
- * paths. The game refuses two copies of one mod, whichever platforms they are from.
+ * Finds out which projects a platform has for items that came from elsewhere. The keys are the
+ * items' paths. Callers use this to avoid a second copy of a mod, which the game refuses.
  */
 export async function findProjectsOn(
   platform: ContentPlatform,
@@ -39,7 +39,7 @@ export async function findProjectsOn(
   }
 }
 
-/** By path; undefined for what the platform doesn't have. */
+/** The version is undefined if the platform doesn't have the file. */
 type FoundVersions = [filePath: string, version: ProjectVersion | undefined][];
 
 async function askModrinth(

@@ -12,9 +12,9 @@ import { log } from './content-tools.ts';
 const RESOURCE_PACKS = `${contentFolderFor('resourcepack')}/`;
 const SHADERS = `${contentFolderFor('shader')}/`;
 
-/** Where the game and its shader mods name what they use. */
+/** The settings files in which the game and its shader mods name the packs in use. */
 const NOTES = [
-  // In two lists: of all packs, and of those made for another version of the game.
+  // This finds the names in both lists: `resourcePacks` and `incompatibleResourcePacks`.
   { file: 'options.txt', folder: RESOURCE_PACKS, names: /(?<=")(?:[^"\\]|\\.)+(?=")/g },
   ...['optionsshaders.txt', 'config/iris.properties', 'config/oculus.properties'].map((file) => ({
     file,
@@ -22,7 +22,7 @@ const NOTES = [
     names: /(?<=^shaderPack *[=:] *)\S.*$/gm,
   })),
 ];
-/** Since Minecraft 1.13 it stands before the names of resource packs. */
+/** Since Minecraft 1.13, the game puts this before the file names of resource packs. */
 const OF_FILE = 'file/';
 
 /**
@@ -56,13 +56,13 @@ export async function keepInUse(
   }
 }
 
-/** All but the names stays as it is, byte by byte. */
+/** Changes only the names in a file. All other bytes stay as they are. */
 async function changeNames(
   file: string,
   pattern: RegExp,
   follow: (name: string) => string | undefined,
 ): Promise<void> {
-  // The file may be a link, by which players share one among instances: the link stays.
+  // Players may share this file among instances through a link, which must stay.
   const target = await realpath(file);
   const { mode } = await stat(target);
   // A player who has made it read-only wants it to stay as it is.

@@ -12,7 +12,7 @@ const MANIFEST = 'META-INF/MANIFEST.MF';
 
 type Loader = 'neoforge' | 'forge' | 'fabric' | 'quilt';
 
-/** Where the mods of each loader describe themselves, in the order in which that counts. */
+/** The files in which mods describe themselves, by loader. They are tried in this order. */
 const MOD_FILES: readonly [loader: Loader, path: string][] = [
   ['neoforge', 'META-INF/neoforge.mods.toml'],
   ['forge', 'META-INF/mods.toml'],
@@ -26,8 +26,8 @@ const MAX_DESCRIPTION_BYTES = 1024 * 1024;
 const FABRIC_FAMILY: readonly (GameType | undefined)[] = ['legacy-fabric', 'babric', 'ornithe'];
 
 /**
- * What a jar tells of itself. If it is for several loaders, that of the instance comes first.
- * Never fails; a jar that can't be read is "unknown".
+ * Reads what a jar says of itself. If the jar is for several loaders, the description for the
+ * instance's loader is tried first. Never fails; a jar that can't be read is "unknown".
  */
 export async function readModMetadata(file: string, preferred?: GameType): Promise<ModMetadata> {
   try {
@@ -47,7 +47,7 @@ export async function readModMetadata(file: string, preferred?: GameType): Promi
   }
 }
 
-/** Without the byte order mark that some editors put in front. */
+/** Decodes a text, and drops the byte order mark that some editors put in front. */
 function textIn(entry: Uint8Array | undefined): string {
   return new TextDecoder().decode(entry);
 }

@@ -50,7 +50,7 @@ export async function reconcileInstalling(
 ): Promise<ReconcileResult> {
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return { ...NO_CHANGES, manifest: emptyContentManifest() };
-  // Before the lock is taken: a silent platform must not keep the player from switching his mods.
+  // Platforms are asked before locking, so that a slow one doesn't stop the player's changes.
   const answers = await askPlatforms(instance, loadContentManifest(instanceId), tools);
   return withContentLock(instanceId, async () => {
     const manifest = loadContentManifest(instanceId);
@@ -66,8 +66,8 @@ export async function reconcileInstalling(
 }
 
 /**
- * Lists files that the player has added by hand, so that nothing is installed a second time beside
- * them. Returns whether there were any that the game uses; if not, no platform is asked.
+ * Adds files to the manifest that the player has put into the instance by hand, so that none is
+ * installed twice. If the game uses none of them, this changes nothing and returns false.
  */
 export async function listNewFiles(instanceId: string, tools: ContentTools): Promise<boolean> {
   const instance = getInstances().getInstance(instanceId);
@@ -80,7 +80,7 @@ export async function listNewFiles(instanceId: string, tools: ContentTools): Pro
   return true;
 }
 
-/** Like `reconcileInstalling`, but waits only `patienceMs` for platforms. Later answers still count. */
+/** Like `reconcileInstalling`, but after `patienceMs` it goes on in the background. */
 export async function reconcileWithin(
   patienceMs: number,
   instanceId: string,
@@ -107,7 +107,7 @@ async function reconcileFound(
 }
 
 interface Answers {
-  /** What a file is, by its SHA-512: it may get another name before this is of use. */
+  /** What platforms know of files, by SHA-512 and not by path: files may be renamed meanwhile. */
   identities: ReadonlyMap<string, FileIdentity | undefined>;
   projectOf: (ref: ProjectRef) => Project | undefined;
   now: Date;
@@ -130,7 +130,7 @@ async function askPlatforms(
   return { identities, projectOf, now: tools.now() };
 }
 
-/** Whether no platform has told yet what an item is. Files of modpacks can be such items, too. */
+/** Whether an item's project is unknown. Files of modpacks may have a source, but no project. */
 function isLocal({ source, projectId }: ContentItem): boolean {
   return source === 'local' || projectId === '';
 }
@@ -169,7 +169,7 @@ function dropGone(instance: InstanceRecord, manifest: ContentManifest): number {
   manifest.content = manifest.content.filter((item) => !gone.includes(item));
   const fromModpack = gone.filter(({ origin }) => origin === 'modpack');
   if (fromModpack.length > 0) {
-    // They may come back: the player may have put the folder aside, and the game made an empty one.
+    // These items are remembered, since the player may only have moved their folder away.
     manifest.awayFromModpack = [...(manifest.awayFromModpack ?? []), ...fromModpack];
   }
   return gone.length;

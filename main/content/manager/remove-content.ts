@@ -23,7 +23,7 @@ import {
   NOT_IN_MANIFEST,
 } from './content-tools.ts';
 
-/** Deletes an item's file, or the world that it is. */
+/** Deletes an item's file or world folder, and its entry in the manifest. */
 export function removeContent(
   instanceId: string,
   selector: ContentSelector,
@@ -86,7 +86,7 @@ async function deleteItem(
   const file = itemPath(instance, item);
   if (item.contentType === 'world') return deleteWorldFolder(file);
   if (existsSync(file)) return removeAll(file);
-  // Somebody may have switched it off by hand.
+  // The file may have been switched off by hand: its name then ends in ".disabled".
   const filePath = pathWhen(false, item.filePath);
   if (content.some((other) => isSamePath(other.filePath, filePath))) return;
   await removeAll(itemPath(instance, { filePath }));

@@ -8,7 +8,7 @@ import { loadContentManifest, saveContentManifest } from './content-manifest.ts'
 import { hashFiles, type IdentifiedFile } from './identify-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
-/** The manifest, in which renamed files have their items again. The caller holds the lock of content. */
+/** Loads the manifest and updates items whose files were renamed. Needs the content lock. */
 export async function loadWithRenamedFiles(instance: InstanceRecord): Promise<ContentManifest> {
   const manifest = loadContentManifest(instance.id);
   if ((await followRenamedFiles(instance, manifest)) > 0) {
@@ -18,9 +18,9 @@ export async function loadWithRenamedFiles(instance: InstanceRecord): Promise<Co
 }
 
 /**
- * Lets the items of a manifest follow their files, which somebody may have switched or renamed by
- * hand: else a modpack's mod would become the player's. A modpack's file that was missing and has come
- * back gets its item again. Returns how many items have found their file.
+ * Updates items whose files somebody has switched or renamed by hand: otherwise a modpack's mod
+ * would count as the player's own. When a modpack's missing file has come back, its item does, too.
+ * Returns how many items have found their file.
  */
 export async function followRenamedFiles(
   instance: InstanceRecord,
@@ -65,7 +65,7 @@ export async function followRenamedFiles(
   return missing.length + awayFromModpack.length - lost.length;
 }
 
-/** What a modpack has put outside the content folders, such as a data pack among the settings. */
+/** Finds files of missing items outside the content folders, where modpacks may put data packs. */
 function findElsewhere(
   instance: InstanceRecord,
   sought: readonly ContentItem[],
@@ -83,7 +83,7 @@ function findElsewhere(
 
 /** Some platforms tell only one of the hashes. */
 function hasBytesOf({ fileHash, source }: ContentItem, { sha1, sha512 }: IdentifiedFile): boolean {
-  // An item that no platform knows has only its file's name: a renamed file gets a new item.
+  // A file that no platform knows is recognised only by its name. Once renamed, it is a new item.
   if (source === 'local') return false;
   return fileHash.sha512
     ? fileHash.sha512.toLowerCase() === sha512

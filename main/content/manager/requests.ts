@@ -64,7 +64,6 @@ export function registerManagerRequests(): void {
   });
 }
 
-/** As requests for a single item name it. */
 type ItemArguments = [projectId: string, source: ContentSource, filePath?: string];
 
 function selectorOf([projectId, source, filePath]: ItemArguments): ContentSelector {

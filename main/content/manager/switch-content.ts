@@ -24,7 +24,6 @@ import {
   type ContentTools,
 } from './content-tools.ts';
 
-/** Switches one item on or off. */
 export function toggleContent(
   instanceId: string,
   selector: ContentSelector,

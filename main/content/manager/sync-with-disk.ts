@@ -56,7 +56,7 @@ export async function syncWithDisk(
   };
 }
 
-/** Tells of every file in the content folders what it is, whatever the manifest says. */
+/** Identifies all files in the content folders, even those that the manifest lists. */
 export async function scanAndIdentifyContent(
   instanceId: string,
   tools: ContentTools,

@@ -12,8 +12,8 @@ import { contentFolderFor } from './content-folders.ts';
 import { log } from './content-tools.ts';
 
 /**
- * Where to look, and how deep: some loaders also read mods from subfolders, and players keep copies
- * there. Worlds are managed apart.
+ * Where to look, and how deep: some loaders also read mods from subfolders, and players keep mods
+ * there that they don't use. Worlds are managed apart.
  */
 const UNMANAGED_SCAN_DIRS: { type: ContentType; extension: string; maxDepth: number }[] = [
   { type: 'mod', extension: '.jar', maxDepth: 3 },

@@ -42,7 +42,7 @@ interface BrokenItem {
 
 /**
  * Compares every recorded file with its hash and downloads again what is broken, but not what the
- * player has edited. What nobody can download loses its entry.
+ * player has edited. A broken item that is on no platform loses its entry.
  */
 export async function verifyAndRepairContent(
   instanceId: string,
@@ -70,7 +70,7 @@ export async function verifyAndRepairContent(
     ]);
   };
   return withArrivalsLock(instanceId, () => {
-    // If the manifest lists no worlds, others can copy and move worlds while mods are downloaded.
+    // Worlds are locked only if the manifest lists any. If not, they can be changed during repairs.
     const lock = lockForContent(loadContentManifest(instanceId).content);
     return lock(instanceId, repair);
   });
@@ -152,8 +152,8 @@ async function takeOverUpdated(
 }
 
 /**
- * Mods that have updated themselves under another name, or were replaced by hand. The game refuses to
- * start with the old version beside the new one.
+ * Finds missing mods of which another version is there under a new file name. They must not be
+ * downloaded again: the game refuses to start with two versions of a mod.
  */
 async function findReplaced(
   instance: InstanceRecord,
@@ -184,7 +184,6 @@ function isSameMod(a: ModIdentity, b: ModIdentity): boolean {
   return isKnown && a.name.toLowerCase() === b.name.toLowerCase();
 }
 
-/** One after the other. */
 async function repairItems(
   instance: InstanceRecord,
   broken: readonly BrokenItem[],
@@ -231,7 +230,7 @@ async function reinstall(
   }
 }
 
-/** Takes exactly these out of the manifest, and leaves their files alone. */
+/** Removes items from the manifest, but leaves their files alone. */
 function dropItems(
   instanceId: string,
   items: readonly ContentItem[],

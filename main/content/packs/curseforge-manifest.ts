@@ -4,16 +4,16 @@ import type { PackLoader } from './mrpack-index.ts';
 import { readPackDocument } from './pack-document.ts';
 import { namedIcon } from './tarnpack-icon.ts';
 
-/** Stands at the top of every modpack of CurseForge. */
+/** Every CurseForge modpack has this file in its root folder. */
 export const CURSEFORGE_MANIFEST = 'manifest.json';
 
 export interface CurseforgeManifest {
   manifestType: string;
   name?: string;
-  /** The pack's own. */
+  /** The pack's own version. */
   version?: string;
   author?: string;
-  /** Address of a picture. */
+  /** The pack's icon: a web address or a built-in icon's name. */
   image?: string;
   minecraft: {
     version: string;
@@ -22,7 +22,7 @@ export interface CurseforgeManifest {
     recommendedRam?: number;
   };
   files: CurseforgeManifestFile[];
-  /** The folder with what the pack holds itself. */
+  /** The folder in the archive whose files are copied into the instance. */
   overrides?: string;
 }
 
@@ -47,7 +47,7 @@ export async function readCurseforgeManifest(file: string): Promise<CurseforgeMa
   return { ...manifest, image: namedIcon(manifest.image) } as unknown as CurseforgeManifest;
 }
 
-/** Undefined for the plain game; else perhaps a loader that this launcher doesn't know. */
+/** Undefined for the plain game. The loader may be one that this launcher doesn't know. */
 export function curseforgePrimaryLoader({ minecraft }: CurseforgeManifest): PackLoader | undefined {
   const loaders = (minecraft.modLoaders ?? []).filter(({ id }) => /-./.test(id));
   const id = (loaders.find(({ primary }) => primary) ?? loaders[0])?.id;

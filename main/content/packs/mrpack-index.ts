@@ -4,7 +4,7 @@ import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { packFileState, readPackDocument, type PackFileState } from './pack-document.ts';
 
-/** Stands at the top of every modpack of Modrinth. */
+/** Every Modrinth modpack has this file in its root folder. */
 export const MRPACK_INDEX = 'modrinth.index.json';
 
 export interface MrpackIndex {
@@ -45,24 +45,24 @@ export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
   return index as unknown as MrpackIndex;
 }
 
-/** Undefined for the plain game; else perhaps a loader that this launcher doesn't know. */
+/** Undefined for the plain game. The loader may be one that this launcher doesn't know. */
 export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoader | undefined {
   const { minecraft: _, ...loaders } = dependencies;
   const named = Object.entries(loaders).flatMap(([key, version]) =>
-    // Fabric's is called "fabric-loader".
+    // The key for Fabric is "fabric-loader", and for Quilt "quilt-loader".
     version ? [{ name: key.replace(/-loader$/, ''), version }] : [],
   );
   return named.find(({ name }) => GAME_TYPE_BY_PACK_LOADER.has(name)) ?? named[0];
 }
 
-/** Without those that only servers need. */
+/** Leaves out files that only servers need. */
 export function mrpackClientFiles({ files }: Pick<MrpackIndex, 'files'>): MrpackFile[] {
   return files.filter(({ env }) => env?.client !== 'unsupported');
 }
 
 /**
- * Modrinth's addresses of files hold the ids of their project and version. A pack may have false ones: a
- * caller that trusts files from Modrinth must ask the platform for the file's hash.
+ * Reads the ids of a file's project and version from its address at Modrinth. A pack may name a
+ * false address: to be sure of the ids, look the file up by its hash instead.
  */
 export function idsInAddresses(
   addresses: readonly string[],

@@ -3,10 +3,10 @@ import { isJsonObject } from '../../base/files/json-backup.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 
-/** A small archive can hold a document that would take minutes to read, and all memory. */
+/** Without this limit, a document from a small archive could fill the whole memory. */
 export const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
 
-/** For names and the like. A window that shows millions of letters is busy with nothing else. */
+/** Longer texts are cut: a window that had to show millions of letters would hang. */
 export const MAX_TEXT_LENGTH = 2000;
 
 /** The document that describes a pack; undefined when the archive has none of that name. */
@@ -26,11 +26,9 @@ export async function readPackDocument(
   return Object.fromEntries(fields) as Record<string, unknown>;
 }
 
-/** A file as a pack names it. */
 export interface PackFileState {
-  /** Relative to the instance folder, with "/", as it is called when it is switched on. */
+  /** Relative to the instance folder, with "/" and without ".disabled". */
   path: string;
-  /** Whether the game is to load it. */
   enabled: boolean;
 }
 

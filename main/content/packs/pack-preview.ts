@@ -11,7 +11,7 @@ import { MRPACK_INDEX, mrpackLoader, readMrpackIndex } from './mrpack-index.ts';
 import { readTarnpackIcon } from './tarnpack-icon.ts';
 import { readTarnpackManifest, TARNPACK_MANIFEST } from './tarnpack-manifest.ts';
 
-/** In the order in which they count. */
+/** The files by which formats are recognised. If an archive has several, the first counts. */
 const MARKERS: [name: string, format: PackFileFormat][] = [
   [TARNPACK_MANIFEST, 'tarnpack'],
   [MRPACK_INDEX, 'mrpack'],
@@ -26,7 +26,7 @@ export async function detectPackFormat(file: string): Promise<PackFileFormat> {
   return MARKERS.find(([name]) => names.has(name))?.[1] ?? 'mmc';
 }
 
-/** What a pack says of itself; null for an archive that is none. Fails for a damaged one. */
+/** Reads what a pack says of itself. Null if the archive is no pack; fails if it is damaged. */
 export async function previewPackFile(file: string): Promise<PackFilePreview | null> {
   const format = await detectPackFormat(file);
   const filename = path.basename(file);

@@ -4,7 +4,7 @@ import type { TarnpackManifest } from './tarnpack-manifest.ts';
 
 const MAX_BYTES = 5 * 1024 * 1024;
 
-/** As an instance's record names it: a data address, a web address or a built-in icon. */
+/** Returns the icon as instances store it: a data URL, a web address or a built-in icon's name. */
 export async function readTarnpackIcon(
   file: string,
   { icon }: TarnpackManifest,
@@ -17,8 +17,8 @@ export async function readTarnpackIcon(
 }
 
 /**
- * What a pack may name as its icon: a web address or a built-in icon. An address that holds the
- * picture itself could bring one that keeps every window busy for ever.
+ * Returns the icon that a pack names if it is a web address or a built-in icon. Data URLs are
+ * refused: an SVG picture in one could keep every window busy for ever.
  */
 export function namedIcon(icon: unknown): string | undefined {
   const isName = typeof icon === 'string' && /^(?:https?:\/\/|[\w-]+$)/i.test(icon);

@@ -10,16 +10,16 @@ import { packFileState, readPackDocument, type PackFileState } from './pack-docu
 
 const log = createLogger('Install/Modpack');
 
-/** Stands at the top of every pack of this launcher. */
+/** Every pack of this launcher has this file in its root folder. */
 export const TARNPACK_MANIFEST = 'tarnpack.json';
-/** Holds what a pack brings itself. */
+/** The folder in the archive whose files are copied into the instance. */
 export const TARNPACK_OVERRIDES = 'overrides';
 
 export interface TarnpackManifest {
   formatVersion: 1;
   game: 'minecraft';
   name: string;
-  /** The pack's own. */
+  /** The pack's own version. */
   version?: string;
   author?: string;
   /** ISO 8601. */
@@ -36,25 +36,25 @@ export interface TarnpackManifest {
   files: TarnpackFile[];
 }
 
-/** A file of the archive, an address or the name of a built-in icon. */
+/** The value is a path in the archive, a web address or a built-in icon's name. */
 export interface PackIcon {
   kind: 'file' | 'url' | 'builtin';
   value: string;
 }
 
-/** For the new instance; packs made here have none. */
+/** Settings for the new instance. Packs that this launcher exports have none. */
 export interface TarnpackSettings {
   /** MB. */
   memoryMax?: number;
   jvmArgs?: string[];
-  /** Never taken over: they could name other servers for the player's token. */
+  /** Always ignored: these arguments could send the player's token to other servers. */
   gameArgs?: string[];
   resolution?: InstanceResolution;
   javaComponent?: string;
   launcherVisibility?: LauncherVisibility;
 }
 
-/** A file that is fetched again from where it came. */
+/** A file that isn't in the archive: installing the pack downloads it from its platform. */
 export interface TarnpackFile {
   path: string;
   enabled: boolean;
@@ -78,7 +78,7 @@ export async function readTarnpackManifest(file: string): Promise<TarnpackManife
   return manifest;
 }
 
-/** Also drops what is only odd, such as an icon that can't exist, and what could do harm. */
+/** Fails if the manifest can't be used. Deletes invalid icon names and dangerous arguments. */
 export function validateTarnpackManifest(manifest: object): asserts manifest is TarnpackManifest {
   const { formatVersion, game, name, minecraft, files } = manifest as Partial<TarnpackManifest>;
   if (formatVersion !== 1) {

@@ -47,9 +47,9 @@ const log = createLogger('CurseForge');
 const FILES_PER_REQUEST = 50;
 /** An answer has all the latest files of each project: up to a hundred kilobytes for one fingerprint. */
 const FINGERPRINTS_PER_REQUEST = 250;
-/** Of one project; that takes six requests. */
+/** The most files that are read of one project. That takes six requests. */
 const MAX_FILES = 300;
-/** For one page of a search. */
+/** The most requests for one page of search results. */
 const MAX_READS = 4;
 
 interface Answer<T> {
@@ -62,7 +62,7 @@ interface ListAnswer<T> extends Answer<T[]> {
 
 interface FileList {
   files: CurseforgeFile[];
-  /** The platform has more. */
+  /** Whether the platform has more files than these. */
   isCut: boolean;
 }
 
@@ -72,7 +72,7 @@ interface SearchPlace {
   skipped: number;
 }
 
-/** Asks CurseForge. Without a key nothing is asked, and all reads find nothing. */
+/** Asks CurseForge. Without an API key, no request is sent, and searches find nothing. */
 export class CurseforgeClient implements FingerprintPlatform {
   readonly #cache: TtlCache;
   readonly #apiKey: () => string;
@@ -94,7 +94,7 @@ export class CurseforgeClient implements FingerprintPlatform {
   async search(query: SearchQuery): Promise<SearchResult> {
     if (!this.#apiKey()) return { hits: [], offset: 0, limit: 0, totalHits: 0 };
     const key = `curseforge:search:${JSON.stringify(query)}`;
-    // The platform looks at loaders only together with a game version.
+    // Without a game version, the platform ignores loaders, so its results are filtered here.
     const isFiltered =
       (!query.gameVersions?.length && Boolean(query.loaders?.length)) || wantsUnnamedLoaders(query);
     return this.#cache.getOrAsk(key, API_CACHE_TTL.SEARCH, () =>
@@ -126,7 +126,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     return (await this.getMods(ids)).map(mapCurseforgeProject);
   }
 
-  /** As the platform describes them, with what each has for which game version. */
+  /** Returns the platform's own records, which list the newest files for each game version. */
   async getMods(ids: readonly string[]): Promise<CurseforgeMod[]> {
     const modIds = toNumbers(ids);
     if (!this.#apiKey() || modIds.length === 0) return [];
@@ -135,8 +135,8 @@ export class CurseforgeClient implements FingerprintPlatform {
   }
 
   /**
-   * The newest first, up to 300 of them, or 50 for one game version. The newest for each game
-   * version is among them, however many came after it.
+   * Returns the newest versions first: up to 300, or 50 for one game version. Older ones follow
+   * only if they are the newest for their game version.
    */
   async getVersions(
     projectId: string,
@@ -263,7 +263,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     return checkCurseforgeUpdates(this, candidates, gameVersion, options);
   }
 
-  /** In one request, however many they are; without those that are not offered any more. */
+  /** Sends one request for any number of files. Leaves out those that are no longer offered. */
   async getOfferedVersions(fileIds: readonly string[]): Promise<ProjectVersion[]> {
     return toOffered(await this.#readFiles(fileIds));
   }
@@ -306,7 +306,7 @@ export class CurseforgeClient implements FingerprintPlatform {
       const index = start + found.length;
       const pageSize = asked === 0 ? limit : Math.min(MAX_PAGE_SIZE, MAX_RESULTS - index);
       const page = await this.#readSearch({ ...query, offset: index, limit: pageSize });
-      // Unreadable results stay in the list: its length is the index from which more is asked for.
+      // Unreadable results stay in the list, since its length tells where the next request begins.
       found.push(...page.data.map((mod) => readRecord(mod, toHit) ?? { loaders: [] }));
       total = Math.min(page.pagination.totalCount, MAX_RESULTS);
       const readable = found.filter(({ project }) => project);
@@ -315,7 +315,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     }
     const hits = fitting.flatMap(({ project }) => project ?? []);
     const read = hits.length < limit ? found.length : found.indexOf(fitting.at(-1)!) + 1;
-    // The next page begins `limit` later, even if this one isn't full.
+    // Callers add `limit` to the offset for the next page, even if this one isn't full.
     const next = { offset: offset + limit, skipped: start + read - (offset + limit) };
     const others = places.filter((place) => place.offset !== next.offset);
     const sorted = [...others, next].sort((a, b) => a.offset - b.offset);
@@ -325,7 +325,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     return { hits, offset, limit, totalHits };
   }
 
-  /** Undefined when it can't be had. */
+  /** Undefined when it can't be fetched. */
   async #getDescription(id: string): Promise<string | undefined> {
     try {
       return (await this.#request<Answer<string>>(`/mods/${idPart(id)}/description`)).data;
@@ -335,7 +335,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     }
   }
 
-  /** For one version of the game the first page will do. */
+  /** Reads only the first page if a game version is given. */
   async #readFileList(
     projectId: string,
     gameVersion: string | undefined,
@@ -364,7 +364,7 @@ export class CurseforgeClient implements FingerprintPlatform {
     return { files, isCut: files.length < totalCount };
   }
 
-  /** The newest file for each game version and loader. */
+  /** Reads the newest file for each game version and loader, however old it is. */
   async #readOlder(
     projectId: string,
     loaderTypes: ReadonlySet<number | undefined>,

@@ -12,7 +12,7 @@ export interface IdentifyingHashes {
   fingerprint: number;
 }
 
-/** All by which Modrinth and CurseForge recognise a file. */
+/** Returns the hashes by which Modrinth and CurseForge recognise a file. */
 export async function hashFileForIdentification(
   file: string,
   threshold = IN_MEMORY_BYTES,
@@ -50,7 +50,7 @@ async function fingerprintFile(
     see(bytes);
     return fingerprintOwnBytes(bytes);
   }
-  // The hash begins with the number of bytes that count.
+  // The hash depends on the number of bytes without white space, so they are counted first.
   let count = 0;
   await readChunks(file, (chunk) => {
     see(chunk);
@@ -76,7 +76,7 @@ for (const byte of [9, 10, 13, 32]) COUNTS[byte] = 0;
 /** Moves the bytes that count to the front and returns them. */
 function dropWhiteSpace(bytes: Buffer): Buffer {
   let kept = 0;
-  // Without a branch: in packed files the processor couldn't guess which way it goes.
+  // An `if` would be slow here: in compressed files, the processor can't predict its outcome.
   for (let i = 0; i < bytes.length; i++) {
     const byte = bytes[i]!;
     bytes[kept] = byte;
@@ -122,7 +122,7 @@ class MurmurHash2 {
   }
 }
 
-/** Kept apart from the object: only so does it run at full speed. */
+/** This is not a method of the class, since it runs faster outside. */
 function mixWords(hash: number, bytes: Buffer): number {
   for (let i = 0; i < bytes.length; i += 4) {
     const word = bytes[i]! | (bytes[i + 1]! << 8) | (bytes[i + 2]! << 16) | (bytes[i + 3]! << 24);

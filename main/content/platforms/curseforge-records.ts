@@ -8,10 +8,9 @@ import type {
 } from '../../../bridge/records/content.ts';
 import { text } from './read-records.ts';
 
-/** Minecraft, among the games of the platform. */
 export const CURSEFORGE_GAME_ID = 432;
 
-/** The platform's "class" of a project. */
+/** CurseForge calls the type of a project its "class". */
 const CLASS_IDS = {
   mod: 6,
   modpack: 4471,
@@ -60,7 +59,7 @@ export interface CurseforgeMod {
   categories: { slug: string }[];
   /** The newest files, one for each game version, loader and kind of release. */
   latestFilesIndexes: { fileId: number; gameVersion: string; modLoader?: number | null }[];
-  /** An address that isn't there may be an empty text. */
+  /** A missing address may be an empty text. */
   links?: Partial<
     Record<'websiteUrl' | 'sourceUrl' | 'issuesUrl' | 'wikiUrl', string | null>
   > | null;
@@ -79,7 +78,7 @@ export interface CurseforgeFile {
   fileLength: number;
   downloadCount: number;
   downloadUrl?: string | null;
-  /** Names of loaders and sides stand among them. */
+  /** This list also has the names of loaders, and "Client" and "Server". */
   gameVersions: string[];
   /** Algorithm 1 is SHA-1, 2 is MD5. */
   hashes: { value: string; algo: number }[];
@@ -102,13 +101,13 @@ export function curseforgeLoaderTypeFor(loaders: readonly string[] = []): number
   return undefined;
 }
 
-/** The loader that has this number on the platform, in a list; empty when no instance could use it. */
+/** Returns a list with the loader of this number; empty if no instance can use that loader. */
 export function curseforgeLoaderNames(type: number | null | undefined): string[] {
   const name = LOADER_NAMES.get(type);
   return name ? [name] : [];
 }
 
-/** The loaders of a mod's newest files: of those for one version of the game, or of all. */
+/** The loaders of a mod's newest files, either for one game version or for all. */
 export function curseforgeLoadersOf(mod: CurseforgeMod, gameVersion?: string): string[] {
   const isMod = contentTypeOf(mod.classId) === 'mod';
   const loaders = mod.latestFilesIndexes
@@ -161,7 +160,7 @@ export function mapCurseforgeProject(mod: CurseforgeMod): Project {
 
 export function mapCurseforgeFile(file: CurseforgeFile): ProjectVersion {
   const id = String(file.id);
-  // The platform has no number for the loader Rift.
+  // The platform has no number for the loader Rift, but names it in `gameVersions`.
   const loaderNames = new Set([...LOADER_NAMES.values(), 'rift']);
   const hashOf = (algorithm: number) => file.hashes.find(({ algo }) => algo === algorithm)?.value;
   const [sha1, md5] = [hashOf(1), hashOf(2)];

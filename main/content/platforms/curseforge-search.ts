@@ -7,14 +7,14 @@ import {
 } from './curseforge-records.ts';
 
 export const MAX_PAGE_SIZE = 50;
-/** The platform shows no more of a search, however many there are. */
+/** The platform returns no more results of one search, even if it finds more. */
 export const MAX_RESULTS = 10_000;
 
 const SORT_FIELDS = { relevance: 1, follows: 2, updated: 3, downloads: 6, newest: 11 };
 
 /**
- * Whether mods whose files name no loader are wanted: before 1.14 nearly all were for Forge, and
- * don't say so. Asked for a loader, the platform leaves them out.
+ * Whether to include mods that name no loader: before 1.14, nearly all of them were for Forge. The
+ * platform leaves them out when it is asked for a loader.
  */
 export function wantsUnnamedLoaders({
   type = 'mod',
@@ -29,7 +29,7 @@ export function wantsUnnamedLoaders({
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
   const loaders = wantsUnnamedLoaders(query) ? [] : (query.loaders ?? []);
-  // One loader: Fabric before Quilt, which runs its mods. If a list is sent as well, only that counts.
+  // Prefers Fabric, since Quilt runs its mods too. If `modLoaderTypes` is sent, only that counts.
   const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
   const loaderTypes = [
     ...new Set(loaders.flatMap((loader) => curseforgeLoaderTypeFor([loader]) ?? [])),

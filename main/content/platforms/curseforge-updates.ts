@@ -18,8 +18,8 @@ export interface CurseforgeVersions {
 }
 
 /**
- * Three requests for any number of files: which of them the platform knows, what their projects have
- * for the game version, and those files.
+ * Finds updates without a request for each file: asks which files the platform knows, then which
+ * newest files their projects have for the game version, and then for the details of those.
  */
 export async function checkCurseforgeUpdates(
   platform: CurseforgeVersions,
@@ -52,7 +52,7 @@ export async function checkCurseforgeUpdates(
       const known = fileIds.flatMap((id) => fileById.get(id) ?? []);
       const offered = sortNewestFirst(filterVersionsByLoaders(known, candidate.loaders));
       const newest = offered.find((offer) => isReleaseAllowed(offer, { allowPrereleases }));
-      // Authors upload one file several times, for as many versions of the game or loaders.
+      // Authors may upload the same file several times, for different game versions or loaders.
       const sha1 = mainFileOf(version)?.hashes.sha1;
       const isInstalled = (offer: ProjectVersion): boolean =>
         offer.id === candidate.currentVersionId ||

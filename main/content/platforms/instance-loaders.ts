@@ -9,7 +9,7 @@ export function instanceContentLoaders(
   return withLoadersInCommon(instancePackLoaders(instance), instance.minecraftVersion);
 }
 
-/** The loaders whose modpacks an instance runs: a pack brings its loader along. */
+/** The loaders whose modpacks fit an instance. NeoForge may run Forge mods, but no Forge packs. */
 export function instancePackLoaders({
   modLoaders,
   gameType,
@@ -18,15 +18,15 @@ export function instancePackLoaders({
 }
 
 /**
- * The loaders of packs on Modrinth, where the same project may also have mods and shaders. Modrinth counts
- * resource packs for "vanilla" and "canvas" as shaders.
+ * Modrinth marks data packs and resource packs with these loaders, as their project may also have
+ * mods or shaders. The resource packs in a shader's project have "vanilla" or "canvas".
  */
 const MODRINTH_PACK_LOADERS: Partial<Record<ContentType, readonly string[]>> = {
   datapack: ['datapack'],
   resourcepack: ['minecraft', 'vanilla', 'canvas'],
 };
 
-/** The loaders by which a platform is asked for versions of an item: only mods depend on them. */
+/** Returns the loaders by which to filter an item's versions on a platform; empty for no filter. */
 export function loadersForItem(
   type: ContentType,
   instanceLoaders: readonly string[],

@@ -40,7 +40,6 @@ const IDS_PER_REQUEST = 200;
 
 export type HashAlgorithm = 'sha1' | 'sha512';
 
-/** Asks Modrinth, whose files are known by their hashes. */
 export class ModrinthClient implements HashPlatform {
   readonly #cache: TtlCache;
   readonly #request = platformRequest('Modrinth', () => ({
@@ -88,13 +87,13 @@ export class ModrinthClient implements HashPlatform {
     return mapped;
   }
 
-  /** Without their authors, which the platform tells for single projects only. */
+  /** Returns the projects without their authors: only `findProject` asks for those. */
   async getProjects(ids: readonly string[]): Promise<Project[]> {
     const projects = await this.#readInChunks<ModrinthProject>('projects', ids);
     return readRecords(projects, (project) => mapModrinthProject(project));
   }
 
-  /** Without those that only a server can load. */
+  /** Leaves out versions that only a server can load. */
   getVersions(
     projectId: string,
     query: VersionQuery = {},
@@ -219,7 +218,7 @@ export class ModrinthClient implements HashPlatform {
     });
   }
 
-  /** Undefined when they can't be had. */
+  /** Undefined when the request fails. */
   async #getMembers({ team }: ModrinthProject): Promise<ModrinthTeamMember[] | undefined> {
     if (!team) return [];
     try {
@@ -243,7 +242,7 @@ export class ModrinthClient implements HashPlatform {
     );
   }
 
-  /** Without those that could not be had. */
+  /** Leaves out projects and versions that can't be fetched. */
   async #readInChunks<T>(
     kind: 'projects' | 'versions',
     ids: readonly string[],
@@ -264,7 +263,7 @@ export class ModrinthClient implements HashPlatform {
   }
 }
 
-/** The beginning of a key, to which the query is added. */
+/** Returns the start of the cache keys for a project's versions. The query follows it. */
 function versionsKey(projectId: string): string {
   return `modrinth:versions:${projectId}:`;
 }

@@ -34,7 +34,7 @@ export interface ModrinthSearchHit extends ModrinthProjectBase {
   project_id: string;
   author: string;
   follows: number;
-  /** Of the game. */
+  /** Game versions. */
   versions: string[];
   date_created: string;
   date_modified: string;
@@ -75,7 +75,7 @@ export interface ModrinthVersion {
     filename: string;
     size: number;
     primary: boolean;
-    /** Only additional files have one, such as a mod's resource packs. */
+    /** Set only for additional files, such as the resource pack of a mod. */
     file_type?: string | null;
   }[];
   dependencies: {
@@ -88,10 +88,7 @@ export interface ModrinthVersion {
   changelog?: string | null;
 }
 
-/**
- * A search result. `searched` is the type that was searched for: the platform itself calls data packs
- * mods.
- */
+/** The project has the `searched` type, if given: Modrinth itself calls data packs mods. */
 export function mapModrinthSearchHit(hit: ModrinthSearchHit, searched?: ContentType): Project {
   return {
     ...commonFields(hit),

@@ -3,7 +3,7 @@ import type { SearchQuery } from '../../../bridge/records/content.ts';
 
 const MAX_LIMIT = 100;
 
-/** Keeps data packs and server plugins out of a search: the platform calls them mods, too. */
+/** Without these loaders, a search for mods would also find data packs and server plugins. */
 const MOD_LOADERS = [
   ...new Set(gameTypesForProjectType('mod').flatMap(({ contentLoaders }) => contentLoaders)),
 ];

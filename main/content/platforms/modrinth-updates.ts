@@ -24,7 +24,7 @@ interface Suggestion {
   version: ProjectVersion;
 }
 
-/** Needs few requests for any number of files. Fails only if all those for the newest versions do. */
+/** Checks many files with each request. Fails only if all requests for the newest versions fail. */
 export async function checkModrinthUpdates(
   platform: ModrinthVersions,
   candidates: readonly UpdateCandidate[],
@@ -67,16 +67,16 @@ async function suggestVersions(
   const newest = await platform.batchCheckUpdates([...byHash.keys()], wanted);
   return [...newest].flatMap(([hash, version]) => {
     const candidate = byHash.get(hash);
-    // An author may have taken the installed version back, and a stranger uploaded its file since.
+    // The hash may lead to another project, to which somebody else has uploaded the same file.
     if (candidate?.projectId !== version.projectId) return [];
     return version.id === candidate.currentVersionId ? [] : [{ candidate, version }];
   });
 }
 
 /**
- * Where the newest version is a beta that the player doesn't want: the newest release since the
- * installed version. The platform can't be asked for that, but it lists the versions of a project in
- * their order.
+ * Returns the newest release since the installed version, for files whose newest version is a beta
+ * that the player doesn't want. Modrinth can't be asked for that release, but it lists a project's
+ * versions in their order.
  */
 async function findReleases(
   platform: ModrinthVersions,

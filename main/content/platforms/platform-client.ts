@@ -9,20 +9,20 @@ import type {
 /** What both platforms can be asked. Methods throw if a request fails, unless they say otherwise. */
 export interface PlatformClient {
   search(query: SearchQuery): Promise<SearchResult>;
-  /** Null for what the platform doesn't have, and when it can't be asked. */
+  /** Null if the platform has no such project, and also if the request fails. */
   getProject(id: string): Promise<Project | null>;
-  /** Null only for what the platform doesn't have. */
+  /** Null if the platform has no such project. A failed request throws. */
   findProject(id: string): Promise<Project | null>;
-  /** In no certain order, without those that the platform doesn't have. */
+  /** In any order. Unknown projects are left out. A failed request throws only on CurseForge. */
   getProjects(ids: readonly string[]): Promise<Project[]>;
   getVersions(
     projectId: string,
     query?: VersionQuery,
     options?: ReadOptions,
   ): Promise<ProjectVersion[]>;
-  /** Null only for what the platform doesn't have. */
+  /** Null if the platform has no such version. A failed request throws. */
   findVersion(id: string, options?: ReadOptions): Promise<ProjectVersion | null>;
-  /** By id, without those that could not be had. */
+  /** Returns the versions by id. Those that can't be fetched are left out. */
   getVersionsByIds(
     ids: readonly string[],
     onFailure?: OnFailure,
@@ -33,34 +33,33 @@ export interface PlatformClient {
     gameVersion: string,
     options?: UpdateCheckOptions,
   ): Promise<Map<string, ProjectVersion>>;
-  /** The next questions for the project's versions, and for this one, go to the platform again. */
+  /** Removes the project's lists of versions, and this version, from the cache. */
   forgetVersions(projectId: string, versionId: string): void;
 }
 
 /** Modrinth knows files by their hashes. */
 export interface HashPlatform extends PlatformClient {
-  /** By hash. */
+  /** The result's keys are the hashes. */
   batchGetVersionsFromHashes(
     hashes: readonly string[],
     algorithm?: 'sha1' | 'sha512',
   ): Promise<Map<string, ProjectVersion>>;
 }
 
-/** CurseForge knows files by its own fingerprint, and keeps some addresses to itself. */
+/** CurseForge knows files by its own fingerprint, and doesn't give every file's download URL. */
 export interface FingerprintPlatform extends PlatformClient {
-  /** By fingerprint. */
+  /** The result's keys are the fingerprints. */
   matchFingerprints(fingerprints: readonly number[]): Promise<Map<number, ProjectVersion>>;
-  /** Null only when the author allows downloads from the platform's own pages only. */
+  /** Null if CurseForge gives no URL: some authors allow downloads from its website only. */
   getDownloadUrl(projectId: string, fileId: string): Promise<string | null>;
 }
 
-/** Both platforms, for services that use the two. */
 export interface ContentPlatforms {
   modrinth: HashPlatform;
   curseforge: FingerprintPlatform;
 }
 
-/** Called with the reason when some of the answers are missing. If it throws, the look-up ends. */
+/** Called with the error when a request fails. If this function throws, the look-up ends. */
 export type OnFailure = (error: unknown) => void;
 
 export interface ReadOptions {
@@ -74,14 +73,14 @@ export interface UpdateCheckOptions extends ReadOptions {
 
 /** An installed file for which a newer version is looked for. */
 export interface UpdateCandidate {
-  /** Its path in the instance, by which the result names it. */
+  /** The file's path in the instance. The result of `checkUpdates` has the same key. */
   key: string;
   projectId: string;
   currentVersionId: string;
-  /** As they are sent to the platform. */
+  /** The newer version must be for one of these. Empty if any loader will do. */
   loaders: string[];
   sha1?: string;
   sha512?: string;
-  /** By which CurseForge knows the file; an unsigned 32-bit number. */
+  /** CurseForge's own hash of the file, an unsigned 32-bit number. */
   fingerprint?: number;
 }

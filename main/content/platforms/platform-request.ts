@@ -12,7 +12,7 @@ class PlatformError extends Error {
 
   constructor(platform: string, cause: FetchError, ifForbidden?: string) {
     const { kind, status, message } = cause;
-    // A retired interface never comes back.
+    // Status 410 means that the platform has retired this version of its API.
     const advice = { 403: ifForbidden, 410: 'update the launcher' }[status ?? 0];
     const text = advice ? `${message}, ${advice}` : message;
     super(`${kind}: ${platform} API error (${text})`, { cause });
@@ -26,7 +26,7 @@ export type PlatformRequest = <T>(path: string, body?: object) => Promise<T>;
 interface Target {
   base: string;
   headers?: Record<string, string>;
-  /** What the player can do about it. */
+  /** Advice for the player, which is added to the error message for status 403. */
   ifForbidden?: string;
 }
 
@@ -57,14 +57,14 @@ export function platformRequest(
   };
 }
 
-/** An id as a part of an address. It may come from a pack that somebody else made. */
+/** Encodes an id as a part of a URL. The id may come from a pack that somebody else made. */
 export function idPart(id: string): string {
-  // An address drops "." and "..", and would then name something else.
+  // A URL is shortened at "." and "..", so the request would go to another address.
   if (/^\.{0,2}$/.test(id)) throw new Error(`Invalid id: "${id}"`);
   return encodeURIComponent(id);
 }
 
-/** Returns null if the request fails with one of these statuses: there is no such thing. */
+/** Returns null if the request fails with one of these statuses. Other errors are thrown. */
 export async function nullIfMissing<T>(
   answer: Promise<T>,
   statuses: readonly number[] = [404],

@@ -8,16 +8,12 @@ import type { ContentPlatforms, OnFailure } from './platform-client.ts';
 
 const log = createLogger('Content');
 
-/** Names a project of a platform, as manifests do. */
 export interface ProjectRef {
   source: ContentSource;
   projectId: string;
 }
 
-/**
- * Asks each platform once for all of its projects. What can't be had is left out without an error:
- * mostly only names and pictures are wanted.
- */
+/** Asks each platform once for all of its projects. Those that can't be fetched are left out. */
 export async function lookUpProjects(
   wanted: readonly ProjectRef[],
   platforms: ContentPlatforms,

@@ -3,7 +3,7 @@ import { createLogger } from '../../base/log.ts';
 
 const log = createLogger('Content');
 
-/** Undefined for a record that can't be read: platforms may change theirs after this was written. */
+/** Undefined for a record that can't be read, as when a platform has changed its format. */
 export function readRecord<Raw, Value>(
   record: Raw,
   read: (record: Raw) => Value,
@@ -26,7 +26,7 @@ export function readRecords<Raw, Value extends object>(
     .filter((value): value is Value => value !== undefined);
 }
 
-/** Returns the text itself. Fails for anything else, which would cause errors later. */
+/** Returns the value. Throws if it isn't a string, since that would cause errors later. */
 export function text(value: string): string {
   if (typeof value !== 'string') throw new TypeError(`Not a text: ${JSON.stringify(value)}`);
   return value;

@@ -44,7 +44,7 @@ export function registerPlatformRequests(): void {
   });
 }
 
-/** The platforms don't know "latest-release" and "latest-snapshot". */
+/** Replaces "latest-release" and "latest-snapshot", which the platforms don't know. */
 async function withRealVersions<Q extends SearchQuery | VersionQuery>(
   query: Q,
   versions: VersionCache,

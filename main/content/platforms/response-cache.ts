@@ -19,7 +19,7 @@ interface CacheEntry {
   lifetimeMs: number;
 }
 
-/** Answers that are good for a while. When it is full, the oldest one goes. */
+/** A cache of answers that expire. When it is full, the oldest answer is removed. */
 export class TtlCache {
   readonly #entries = new Map<string, CacheEntry>();
   readonly #clock: Clock;
@@ -28,7 +28,7 @@ export class TtlCache {
     this.#clock = clock;
   }
 
-  /** The caller knows by the key what was stored there. */
+  /** The type isn't checked: the caller must know what is stored under the key. */
   get<T>(key: string): T | null {
     const entry = this.#entries.get(key);
     if (!entry) return null;
@@ -47,7 +47,7 @@ export class TtlCache {
     this.#entries.set(key, { data, storedAt: this.#clock.now(), lifetimeMs });
   }
 
-  /** What is stored, else the answer, which is then stored unless it is null. */
+  /** Returns the stored answer. If there is none, asks for it and stores it, unless it is null. */
   async getOrAsk<T>(
     key: string,
     lifetimeMs: number,

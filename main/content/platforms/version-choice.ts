@@ -1,8 +1,8 @@
 import type { ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
 
 /**
- * The version's file with this hash; none if its author has replaced it. CurseForge has one file for each
- * version, and may not tell its hash.
+ * Returns the version's file with this hash; undefined if the author has replaced the file. Where
+ * CurseForge doesn't tell the hash, this returns the version's only file.
  */
 export function fileWithHash(
   version: Pick<ProjectVersion, 'files'>,
@@ -12,7 +12,7 @@ export function fileWithHash(
   return version.files.find(({ hashes }) => (hashes.sha1 ?? wanted) === wanted);
 }
 
-/** Versions that name no loader run with every one. Without loaders all versions remain. */
+/** Keeps versions for one of the loaders, and those that name none. An empty list keeps all. */
 export function filterVersionsByLoaders<V extends Pick<ProjectVersion, 'loaders'>>(
   versions: readonly V[],
   loaders: readonly string[] = [],
@@ -39,7 +39,7 @@ export function sortNewestFirst<V extends Pick<ProjectVersion, 'datePublished'>>
   return versions.toSorted((a, b) => publishedAt(b) - publishedAt(a));
 }
 
-/** Whether the one was published after the other; platforms write equal times in several ways. */
+/** Compares times, not texts: platforms write the same time in several ways. */
 export function isNewer(
   version: Pick<ProjectVersion, 'datePublished'>,
   than: Pick<ProjectVersion, 'datePublished'>,
@@ -61,7 +61,7 @@ export function pickInstanceVersion(
   return fitting.find((version) => isReleaseAllowed(version)) ?? fitting[0];
 }
 
-/** The newest allowed version, unless the current one is among `versions` and at least as new. */
+/** The newest allowed version, unless the current one is in `versions` and at least as new. */
 export function pickNewerEligibleVersion(
   versions: readonly ProjectVersion[],
   currentVersionId: string,

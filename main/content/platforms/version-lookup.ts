@@ -6,13 +6,12 @@ import type {
 } from '../../../bridge/records/content.ts';
 import type { ContentPlatforms, OnFailure } from './platform-client.ts';
 
-/** Names a version of a platform, as manifests do. */
 export interface VersionRef {
   source: ContentSource;
   versionId: string;
 }
 
-/** Asks each platform once for all of its versions. What can't be had is left out without an error. */
+/** Asks each platform once for all of its versions. Those that can't be fetched are left out. */
 export async function lookUpVersions(
   wanted: readonly VersionRef[],
   platforms: ContentPlatforms,

@@ -4,7 +4,7 @@ import type { ServerAddress } from './server-address.ts';
 import type { ServerConnection } from './server-connection.ts';
 
 const LONGEST_STATUS = 32771;
-/** What a client sends that only asks for the status. */
+/** Sent in place of a protocol version when only the status is wanted. */
 const ANY_PROTOCOL = -1;
 const NEXT_STATE_STATUS = 1;
 
@@ -63,7 +63,7 @@ async function readLength(connection: ServerConnection): Promise<number> {
   return length;
 }
 
-/** In whole milliseconds; nothing when the server answers something else than it was sent. */
+/** Returns whole milliseconds; undefined if the server doesn't send the same bytes back. */
 async function measurePing(connection: ServerConnection): Promise<number | undefined> {
   const sent = Buffer.alloc(8);
   sent.writeBigInt64BE(BigInt(Date.now()));

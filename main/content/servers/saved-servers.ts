@@ -24,7 +24,7 @@ export async function listInstanceServers(instanceId: string): Promise<SavedServ
   return Array.isArray(servers) ? servers.flatMap(toEntry) : [];
 }
 
-/** Nothing for servers that the game doesn't show either. */
+/** Empty for servers that the game doesn't show either. */
 function toEntry(server: NbtValue, index: number): SavedServerEntry | [] {
   if (!(server instanceof Map) || server.get('hidden') === 1) return [];
   const [name, ip, icon] = ['name', 'ip', 'icon'].map((key) => server.get(key));

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import type { ServerAddress } from './server-address.ts';
 
-/** A connection for one question, from which exactly as many bytes are taken as are wanted. */
+/** A connection for a single ping. `take` waits until as many bytes have arrived as are wanted. */
 export class ServerConnection implements Disposable {
   readonly #socket: Socket;
   readonly #chunks: AsyncIterator<Buffer>;
@@ -17,7 +17,7 @@ export class ServerConnection implements Disposable {
     socket.on('error', () => {});
   }
 
-  /** All that is done with the connection must fit into the time. */
+  /** `limitMs` limits the whole life of the connection, not only its opening. */
   static async open(address: ServerAddress, limitMs: number): Promise<ServerConnection> {
     const connection = new ServerConnection(connect({ ...address, noDelay: true }), limitMs);
     try {

@@ -15,7 +15,7 @@ const log = createLogger('ServerModpack');
 export interface ServerModpackTools {
   platforms: Record<ContentPlatform, PlatformClient>;
   allocateInstanceId: (name: string) => string;
-  /** Ends with the installation, which nobody here waits for. */
+  /** Resolves when the installation has ended. `installServerModpack` doesn't wait for that. */
   installModpack: (request: ModpackInstallRequest) => Promise<unknown>;
 }
 
@@ -66,7 +66,7 @@ export async function installServerModpack(
   return { instanceId, reason: null, message: null };
 }
 
-/** The one that the server names, or the newest when that is gone. */
+/** Returns the version that the server names, or the newest if it names none or a deleted one. */
 async function findWantedVersion(
   { projectId, versionId }: ServerModpackRequest,
   client: PlatformClient,

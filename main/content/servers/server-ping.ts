@@ -11,7 +11,7 @@ interface PingOptions {
   resolver?: Resolver;
 }
 
-/** What a server tells about itself. The failure of the newer way to ask counts when both fail. */
+/** If the modern and the legacy ping both fail, the error is that of the modern one. */
 export async function pingServer(
   address: string,
   { limitMs = 10_000, resolver }: PingOptions = {},

@@ -54,7 +54,7 @@ export async function checkContentUpdates(
   return { ...answer, updates };
 }
 
-/** What a linked modpack brought is updated with the pack, unless the player wants it otherwise. */
+/** Leaves out a linked modpack's content, unless the player allows updating it without the pack. */
 function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): ContentItem[] {
   const manifest = content.getManifest(instance.id);
   const isOfPack = modpackItems(manifest);
@@ -99,9 +99,9 @@ async function checkPlatform(
 }
 
 /**
- * Whether a new version belongs to another pack of the same project. Some projects hold several packs,
- * told apart by their files' names without digits: if one were updated to another, a player who has both
- * would have that one twice. Others hold shaders and resource packs, which can't replace each other.
+ * Whether a new version belongs to another pack of the same project, so it can't replace the item.
+ * That is so if one is a shader and the other a resource pack. It is also so if the new file's name
+ * without digits is that of another installed pack: the player would then have that pack twice.
  */
 function isOfOther(
   item: ContentItem,
@@ -117,7 +117,7 @@ function isOfOther(
   return !isCalledSo(item) && others.some(isCalledSo);
 }
 
-/** The update of the item as it is now; none if that is gone or has another version. */
+/** Puts the current item into the update. Empty if the item is gone or has another version now. */
 function asInstalled(update: ModUpdate, items: readonly ContentItem[]): ModUpdate[] {
   const { filePath, versionId } = update.mod;
   const mod = items.find(

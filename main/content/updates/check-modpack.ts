@@ -13,7 +13,7 @@ import { filterVersionsByLoaders, isNewer, sortNewestFirst } from '../platforms/
 import { loadUpdateCheckCache, saveUpdateCheckCache } from './update-cache.ts';
 import { gameVersionOf, log, type CheckOptions, type UpdateTools } from './update-tools.ts';
 
-/** Null only when there is no newer version of the instance's modpack. Remembers the answer. */
+/** Looks for a newer version of the modpack and saves the result. A failed request throws. */
 export async function findModpackUpdate(
   instanceId: string,
   { forceRefresh: bypassCache = false }: CheckOptions,
@@ -33,7 +33,7 @@ export async function findModpackUpdate(
   return update;
 }
 
-/** For the same game version and loader. Betas count like releases. */
+/** The newer version must be for the same game version and loader. It may be a beta. */
 async function findNewerVersion(
   instance: InstanceRecord,
   link: ModpackLink,
@@ -52,7 +52,7 @@ async function findNewerVersion(
   const [newest] = sortNewestFirst(
     versions.filter(
       (version) =>
-        // Once a project is deleted, another one can take its id as its slug.
+        // Modrinth may return versions of a project whose slug equals the id of a deleted one.
         version.projectId === projectId &&
         version.gameVersions.includes(gameVersion) &&
         runsWith(version, loaders),
@@ -82,13 +82,13 @@ async function findNewerVersion(
   };
 }
 
-/** On Modrinth the format of a pack counts as one of its loaders. */
+/** Ignores "mrpack": Modrinth lists this file format among a pack's loaders. */
 function runsWith(version: ProjectVersion, instanceLoaders: readonly string[]): boolean {
   const loaders = version.loaders.filter((loader) => loader.toLowerCase() !== 'mrpack');
   return filterVersionsByLoaders([{ loaders }], instanceLoaders).length > 0;
 }
 
-/** Whether the version is new since the last check, so that a switched-off reminder comes back. */
+/** Whether the last check hadn't found this version yet. False if there was no earlier check. */
 function isNews(instanceId: string, { latestVersion }: ModpackUpdate): boolean {
   const known = loadUpdateCheckCache(instanceId).modpack;
   return known !== null && known.update?.latestVersion.id !== latestVersion.id;

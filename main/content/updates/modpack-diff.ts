@@ -42,7 +42,7 @@ export function diffModpackFiles(
   return diff;
 }
 
-/** As the pack knows the file: the player may have switched it off. */
+/** Returns the file's name in the pack. Switching a file off adds an ending to its name. */
 function nameOf({ filename }: ContentItem): string {
   return pathWhen(true, filename).toLowerCase();
 }

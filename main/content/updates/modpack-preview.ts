@@ -12,7 +12,7 @@ import { diffModpackFiles, type ModpackFileRef } from './modpack-diff.ts';
 import { fetchModpackFiles } from './modpack-files.ts';
 import { log, type UpdateTools } from './update-tools.ts';
 
-/** What an update would change, with names to show. Nothing when the new pack can't be read. */
+/** What an update would change, with names to show. Empty lists if the new pack can't be read. */
 export async function previewModpackDiff(
   instance: InstanceRecord,
   { latestVersion, source: platform }: ModpackUpdate,

@@ -4,7 +4,7 @@ import { appSettings } from '../../core/settings.ts';
 import { loadUpdateCheckCache } from './update-cache.ts';
 import { getUpdateChecker } from './update-checker.ts';
 
-/** What the windows ask of updates. Installing them is up to the installations. */
+/** These requests only look for updates. `main/instances` has those that install them. */
 export function registerUpdateRequests(): void {
   const checker = getUpdateChecker();
   serve(API.content.updates, {

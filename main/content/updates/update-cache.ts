@@ -26,7 +26,7 @@ export function loadUpdateCheckCache(instanceId: string): CachedUpdates {
   return { mods: null, modpack: null };
 }
 
-/** Keeps the half that isn't given. A failure only means that the next start knows less. */
+/** If only `mods` or `modpack` is given, the other one stays as stored. Errors are only logged. */
 export function saveUpdateCheckCache(instanceId: string, found: Partial<CachedUpdates>): void {
   try {
     writeJsonWithBackup(updateCheckCachePath(instanceId), {

@@ -13,7 +13,7 @@ import { log } from './update-tools.ts';
 
 const FILES_AT_ONCE = 4;
 
-/** What a platform has to know of the items that came from it. */
+/** Describes the items that came from a platform, so that it can look for newer versions. */
 export async function updateCandidates(
   instance: InstanceRecord,
   items: readonly ContentItem[],
@@ -40,7 +40,7 @@ function toCandidate(item: ContentItem, instanceLoaders: string[]): UpdateCandid
   };
 }
 
-/** Without the items whose file can't be read. */
+/** Adds CurseForge's fingerprints. Items whose file can't be read are left out. */
 async function withFingerprints(
   instance: InstanceRecord,
   candidates: readonly UpdateCandidate[],

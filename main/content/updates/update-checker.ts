@@ -15,7 +15,7 @@ import { findModpackUpdate } from './check-modpack.ts';
 import { previewModpackDiff } from './modpack-preview.ts';
 import type { CheckOptions, UpdateTools } from './update-tools.ts';
 
-/** Finds newer versions of what is installed. Each job has its own file. */
+/** Finds newer versions of what is installed, and updates modpacks. */
 class UpdateChecker {
   readonly #tools: UpdateTools;
 
@@ -27,7 +27,7 @@ class UpdateChecker {
     return checkContentUpdates(instanceId, options, this.#tools);
   }
 
-  /** Null only when there is none. */
+  /** Null when there is no update. A failed request throws. */
   checkModpackUpdate(
     instanceId: string,
     options: CheckOptions = {},
@@ -35,7 +35,6 @@ class UpdateChecker {
     return findModpackUpdate(instanceId, options, this.#tools);
   }
 
-  /** Null when there is no update. */
   async previewModpackUpdate(instanceId: string): Promise<ModpackUpdatePreview | null> {
     const update = await this.checkModpackUpdate(instanceId);
     const instance = getInstances().getInstance(instanceId);
@@ -45,7 +44,7 @@ class UpdateChecker {
     return { currentVersionId, latestVersion, modpackName, diff };
   }
 
-  /** The installation manager hands over how it installs a modpack. */
+  /** `install` is the installation manager's function for installing a modpack. */
   applyModpackUpdate(
     instanceId: string,
     install: (request: ModpackInstallRequest) => Promise<InstallResult>,

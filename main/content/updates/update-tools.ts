@@ -5,10 +5,9 @@ import { getInstances } from '../../core/registry.ts';
 import type { ContentManager } from '../manager/content-manager.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
 
-/** All jobs of the update checker log as one. */
+/** Shared by all files of the update checker. */
 export const log = createLogger('Content/UpdateChecker');
 
-/** What the jobs of the update checker work with. */
 export interface UpdateTools {
   platforms: ContentPlatforms;
   content: Pick<
@@ -23,7 +22,7 @@ export interface CheckOptions {
   forceRefresh?: boolean;
 }
 
-/** Fails for a built-in instance as long as nobody can tell the newest version of the game. */
+/** Fails for a built-in instance while the newest version of the game is unknown. */
 export async function gameVersionOf({ id }: Pick<InstanceRecord, 'id'>): Promise<string> {
   const version = await getInstances().getGameVersion(id);
   if (!version) throw new Error('offline: The newest game version is unknown');

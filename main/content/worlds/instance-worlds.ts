@@ -39,7 +39,7 @@ const INVALID_NAME = refused('Invalid world folder name');
 const NO_INSTANCE = refused('Instance not found');
 const NO_WORLD = refused('World not found');
 
-/** The one played last comes first. What can't be read is left out. */
+/** The world played last comes first. Folders that hold no world are left out. */
 export async function listWorlds(instanceId: string): Promise<WorldInfo[]> {
   const instance = getInstances().getInstance(instanceId);
   if (!instance) return [];
@@ -132,7 +132,7 @@ function savesDirOf({ directory }: InstanceRecord): string {
   return path.join(directory, 'saves');
 }
 
-/** Nothing for a folder that is no world, or has just gone. */
+/** Undefined for a folder that is no world, or has just gone. */
 async function readWorld(
   instance: InstanceRecord,
   folderName: string,
@@ -170,7 +170,7 @@ interface Places {
   targetSavesDir: string;
 }
 
-/** Takes the lock of both instances at once: a deletion that comes later waits for the transfer. */
+/** Locks both instances, so that neither can be deleted before the transfer has ended. */
 async function transfer(
   fromId: string,
   folderName: string,
@@ -228,7 +228,7 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
     return stays('The world was played meanwhile and stays where it was. The copy may be older.');
   }
   try {
-    // What can't be deleted stays hidden: half a world under its own name would pass for the whole.
+    // Hides the folder first: if only a part can be deleted, the rest isn't listed as a world.
     await removeIfPossible(await hideForDeletion(worldDir));
     return copied;
   } catch (error) {
@@ -258,14 +258,14 @@ function freeNameFor({ worldDir, targetSavesDir }: Places): string {
   return uniqueWorldFolderName(targetSavesDir, path.basename(worldDir));
 }
 
-/** Half a world that a killed program left, or what remains of one that it was deleting. */
+/** Deletes worlds that were left half copied or half deleted when the launcher was killed. */
 async function clearLeftovers(instance: InstanceRecord): Promise<void> {
   await withWorldsLock(instance.id, () => clearHiddenLeftovers(savesDirOf(instance))).catch(
     (error: unknown) => log.warn(`Failed to clear the saves of ${instance.id}:`, error),
   );
 }
 
-/** The manifest then no longer says that the world is installed. */
+/** Removes a deleted world from the manifest. */
 function forgetWorld(instanceId: string, folderName: string): void {
   try {
     const manifest = loadContentManifest(instanceId);

@@ -19,13 +19,12 @@ export const UNKNOWN_LEVEL: LevelDatSummary = {
 };
 
 const GAME_MODES: readonly WorldGameMode[] = ['survival', 'creative', 'adventure', 'spectator'];
-/** No date can lie later. */
+/** The latest time that a `Date` can hold. */
 const LATEST_MS = 8.64e15;
 
 /** Null when the file can't be read. */
 export async function readLevelDat(file: string): Promise<LevelDatSummary | null> {
   const data = await readData(file);
-  // The world is still listed, by the name of its folder.
   if (!data) return null;
   const levelName = data.get('LevelName');
   return {

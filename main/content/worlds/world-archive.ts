@@ -10,7 +10,7 @@ import { freeWorldFolderName, sanitizeWorldFolderName } from './world-names.ts';
 
 const log = createLogger('Worlds');
 
-/** Every world has it at its top. */
+/** Every world has this file directly in its folder. */
 export const LEVEL_FILE = 'level.dat';
 
 export interface InstalledWorld {
@@ -52,8 +52,8 @@ export async function installWorldArchive(
 }
 
 /**
- * The folder of an archive in which the world lies; empty for a world at the archive's top. Other
- * folders hold notes, or copies that somebody made of the world.
+ * Returns the archive's folder that holds the world; empty for a world at the archive's top.
+ * Worlds in deeper folders are ignored, as they may be copies of it.
  */
 function findWorldFolder(names: string[]): string {
   if (names.length === 0) throw new Error('World archive is empty');

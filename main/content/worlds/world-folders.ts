@@ -5,7 +5,7 @@ import { errorCode } from '../../base/errors.ts';
 import { removeAsWhole } from '../../base/files/whole-folders.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 
-/** The game holds a lock on it while it has the world open. */
+/** The game keeps this file locked while it has the world open. */
 const LOCK_FILE = 'session.lock';
 
 const LOCKED = new Set(['EBUSY', 'EPERM', 'EACCES', 'EAGAIN']);
@@ -14,7 +14,7 @@ const HELD = new Set(['EBUSY', 'EPERM']);
 /** The flag O_SHLOCK of macOS: opening fails while somebody else has the file locked. */
 const SHARED_LOCK = 0x10;
 
-/** For reading alone: a file that is write-protected, such as a backup's, isn't locked. */
+/** Opens the file only for reading: otherwise a write-protected one would seem to be locked. */
 const LOCK_FILE_FLAGS =
   constants.O_RDONLY | (platformInfo.isMacOS ? SHARED_LOCK | constants.O_NONBLOCK : 0);
 
@@ -47,8 +47,8 @@ export async function deleteWorldFolder(worldDir: string): Promise<void> {
 }
 
 /**
- * Linux tells of locks only to those who ask for one, and in this list. It names files by device
- * and inode; the device differs from that of `stat` on some file systems.
+ * Linux opens a locked file like any other, but lists all locks, with each file's device and inode.
+ * Only the inode is compared: on some file systems `stat` returns another device.
  */
 async function hasLinuxLock(inode: number): Promise<boolean> {
   const locks = await readFile('/proc/locks', 'latin1').catch(() => '');

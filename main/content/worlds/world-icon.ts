@@ -8,10 +8,10 @@ import { toDataUrl } from '../icons/image-format.ts';
 
 const log = createLogger('Quickplay');
 
-/** The game's own have 64 by 64 pixels. */
+/** Far more than the game's own icons need, which have 64 by 64 pixels. */
 const MAX_ICON_BYTES = 1024 ** 2;
 
-/** The picture of a world as a data address; null when it has none, or a much too large one. */
+/** The picture of a world as a data URL; null when it has none, or a much too large one. */
 export async function readWorldIcon(
   { directory }: InstanceRecord,
   worldName: string,

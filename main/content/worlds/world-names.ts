@@ -3,7 +3,7 @@ import { isReservedWindowsName } from '../../base/files/names.ts';
 
 const LONGEST_NAME = 240;
 
-/** Whether a name from a page can't be that of a folder right below "saves". */
+/** Whether a name from a page is empty or a path, which could lead out of "saves". */
 export function isInvalidWorldFolderName(name: string): boolean {
   return typeof name !== 'string' || /^\.{0,2}$|[/\\\0]/.test(name);
 }
@@ -16,17 +16,17 @@ export function sanitizeWorldFolderName(name: string): string {
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, LONGEST_NAME)
-    // Windows drops them silently, and the folder would have another name than was asked for.
+    // Windows silently drops dots and spaces at the end, so the folder would get another name.
     .replace(/[. ]+$/, '');
   return isReservedWindowsName(clean) ? `_${clean}` : clean;
 }
 
-/** The name itself, or with a number that makes it free. */
+/** Returns the name, with a number added if it is taken. */
 export function uniqueWorldFolderName(savesDir: string, name: string): string {
   return findFreeWorldName(savesDir, name) ?? `${name} (${Date.now()})`;
 }
 
-/** The name itself, or with a number that makes it free. Fails when too many are taken. */
+/** Returns the name, with a number added if it is taken. Fails when too many are taken. */
 export function freeWorldFolderName(savesDir: string, name: string): string {
   const free = findFreeWorldName(savesDir, name);
   if (free === undefined) throw new Error(`Could not find a free world folder name for "${name}"`);
